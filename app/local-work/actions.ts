@@ -93,7 +93,7 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
   return {
     "site:get"(asking, { dir }) {
       const folder = folderOf(asking, dir);
-      return { site: (folder && store.project(folder).site) || null };
+      return { site: (folder && store.publication(folder).site) || null };
     },
     "site:remember"(asking, { dir, site }) {
       const folder = folderOf(asking, dir);
@@ -102,7 +102,7 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
     },
     "site:changed"(asking, { dir }) {
       const folder = folderOf(asking, dir);
-      const { site, siteBuild: build } = folder ? store.project(folder) : {};
+      const { site, siteBuild: build } = folder ? store.publication(folder) : {};
       const keptBack = Object.entries(site?.shared ?? {}).flatMap(([path, isShared]) => (isShared ? [] : [path]));
       return { changed: build !== undefined && sites.hasChanged(folder!, build, keptBack) };
     },

@@ -37,16 +37,23 @@ test("a later run finds the folders, approvals, pins and memories of an earlier 
   expect(later.settings.autoBuildApk).toBe(false);
 });
 
-test("an app keeps its address and what people entered when its folder gets another name", () => {
+test("an app keeps its address, its website and what people entered when its folder gets another name", () => {
   const store = new WorkspaceStore(file);
   const [shop, bakery] = [join(folder, "shop"), join(folder, "bakery")];
   mkdirSync(shop);
   const { storage, home } = store.app(shop);
   expect(home).toBeUndefined();
-  store.updateProject(shop, { port: 12_345, host: "localhost", runAllowed: "abc" });
+  const site = { workspaceId: "w1", brimloId: 1, url: "https://shop.example", shared: { "menu.pdf": true } };
+  store.updateProject(shop, { port: 12_345, host: "localhost", runAllowed: "abc", site, siteBuild: { at: 1, files: 2 } });
   renameSync(shop, bakery);
   expect(store.app(bakery)).toMatchObject({ storage, home: { port: 12_345, host: "localhost" } });
+  expect(store.publication(bakery)).toMatchObject({ site, siteBuild: { at: 1, files: 2 } });
   expect(store.project(bakery).runAllowed).toBeUndefined();
+  // On another disk it is another folder.
+  const copy = join(folder, "copy");
+  mkdirSync(copy);
+  store.movePublication(bakery, copy);
+  expect([store.publication(copy).site, store.publication(bakery).site]).toEqual([site, null]);
   // The next project of the old name has its own.
   mkdirSync(shop);
   const next = store.app(shop);

@@ -199,6 +199,20 @@ export class WorkspaceStore {
     return Object.keys(this.data.projects).filter((dir) => this.data.projects[dir]!.installing);
   }
 
+  /** Where a folder was published, and the build that is online: also under its earlier name. */
+  publication(dir: string): Pick<ProjectMemory, "site" | "siteBuild"> {
+    if (existsSync(dir)) this.app(dir);
+    return this.project(dir);
+  }
+
+  /** The website of a folder that lies elsewhere by now goes on from there. */
+  movePublication(from: string, to: string) {
+    const { site, siteBuild } = this.project(from);
+    if (!site || this.publication(to).site) return;
+    this.updateProject(from, { site: null, siteBuild: undefined });
+    this.updateProject(to, { site, siteBuild });
+  }
+
   /** Where the app of a folder is served and what people enter in it is kept: both belong to the folder itself, not to its name. */
   app(dir: string): { home: Home | undefined; pageAt: string | undefined; storage: string } {
     const own = this.project(dir);
@@ -212,9 +226,14 @@ export class WorkspaceStore {
 
   #takeApp(key: string): ProjectMemory {
     const { port, host, pageAt, storage, place, ...others } = this.data.projects[key]!;
-    if (existsSync(key)) this.data.projects[key] = others;
-    else delete this.data.projects[key];
-    return { port, host, pageAt, storage, place };
+    const app = { port, host, pageAt, storage, place };
+    if (existsSync(key)) {
+      this.data.projects[key] = others;
+      return app;
+    }
+    delete this.data.projects[key];
+    const { site, siteBuild } = others;
+    return site ? { ...app, site, siteBuild } : app;
   }
 
   #settle(dir: string, place: string | undefined): ProjectMemory {

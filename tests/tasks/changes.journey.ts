@@ -279,6 +279,12 @@ test("what a task changed, and what the person has not saved, goes along when it
   const typed = { version: null, bom: false, start: 0, end: 0, insert: "typed", saved: "" };
   await app.page.evaluate(([dir, edit]) => velmoDesktop.local.files.keepDraft!(dir, "a.txt", edit), [made!, typed] as const);
 
+  const site = { workspaceId: "w1", brimloId: 1, url: "https://shop.example" };
+  await app.page.evaluate(([dir, site]) => velmoDesktop.local.workspace.action({ type: "site:remember", dir, site }), [
+    made!,
+    site,
+  ] as const);
+
   renameSync(made!, renamed);
   const moved = app.page.evaluate((id) => velmoDesktop.local.workspace.action({ type: "session:move", id }), id);
   const dialog = await app.dialog("Choose a project folder");
@@ -288,6 +294,9 @@ test("what a task changed, and what the person has not saved, goes along when it
   expect(await listed(renamed)).toMatchObject({ changes: [{ path: "old.txt", status: "deleted" }] });
   const drafts = await app.page.evaluate((dir) => velmoDesktop.local.files.drafts!(dir), renamed);
   expect(drafts).toMatchObject({ drafts: [{ path: "a.txt", draft: "typed" }] });
+  expect(await app.page.evaluate((dir) => velmoDesktop.local.workspace.action({ type: "site:get", dir }), renamed)).toEqual({
+    site,
+  });
   await app.page.evaluate(([dir, id]) => velmoDesktop.local.changes.reject(dir, id, null), [renamed, id] as const);
   expect(readFileSync(join(renamed, "old.txt"), "utf8")).toBe("only copy");
 

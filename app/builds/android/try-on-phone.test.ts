@@ -14,6 +14,7 @@ case "$*" in
   devices) printf 'List of devices attached\\nR58M\\tdevice\\nemulator-5554\\tdevice\\nemulator-5556\\tdevice\\n';;
   *5554*name) printf 'Pixel\\r\\nOK\\r\\n';;
   *5556*name) printf 'Velmo_Agent_Phone\\r\\nOK\\r\\n';;
+  *boot_completed) cat booted;;
   *install\\ -r*) [ -e taken ] && { echo "adb: failed to install: Failure [INSTALL_FAILED_UPDATE_INCOMPATIBLE: signatures do not match]" >&2; exit 1; }; echo Success;;
   *"list packages"*) echo "package:com.example.notes  installer=$(cat taken)";;
   *uninstall*) rm taken;;
@@ -28,6 +29,7 @@ const crashOf = (pid: number, name: string) =>
 test("an APK is tried on the agent's phone alone, and only its own crash counts against it", async () => {
   const phone = folderWith({
     adb: ADB,
+    booted: "",
     taken: "null",
     front: "com.example.notes/.Main",
     crash: crashOf(7, "com.example.notes2"),
@@ -48,6 +50,9 @@ test("an APK is tried on the agent's phone alone, and only its own crash counts 
 
   const emulator = spawn(process.execPath, ["-e", "setInterval(() => {}, 1e6)", "--", "-avd", "Velmo_Agent_Phone"]);
   onTestFinished(() => void emulator.kill());
+  expect(await start()).toMatchObject({ status: "succeeded", phoneTest: { ran: false } });
+  tell("booted", "1\r\n");
+  rmSync(join(phone, "calls"));
   const opened = await start();
   expect(opened).toMatchObject({
     status: "succeeded",

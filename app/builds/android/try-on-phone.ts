@@ -34,6 +34,10 @@ export async function tryOnPhone({ apk, packageName, adb, env, wait }: Options):
   if (!packageName || !/^[\w.]+$/.test(packageName)) return notTried("The APK names no package, so it was not tried on a phone.");
 
   const onPhone = (...args: string[]) => ask(["-s", serial, ...args]);
+  // adb sees it a while before it can install anything.
+  if ((await onPhone("shell", "getprop", "sys.boot_completed")).trim() !== "1") {
+    return notTried("Velmo's emulator phone is still starting, so the APK was not tried on it.");
+  }
   const install = () => onPhone("install", "-r", apk);
   let installed = await install();
   if (TAKEN.test(installed)) {

@@ -100,6 +100,7 @@ function mac({
     show: vi.fn(),
     restartEngine: vi.fn(async () => {}),
     lacksTools: vi.fn(() => false),
+    lacksPhone: vi.fn(() => false),
     runningTasks: vi.fn(() => 0),
     askAgain: vi.fn(),
     refreshMenu: vi.fn(),
@@ -145,7 +146,7 @@ function mac({
 
 test("from nothing to a phone of the agent's own, with nothing from Google before its licence is accepted", async () => {
   const offer = ["Download it", "Set up the agent's phone", "Download and set up"];
-  const { automation, answers, events, said, data, sdk, settings, restartEngine } = mac({
+  const { automation, answers, events, said, data, sdk, settings, restartEngine, lacksPhone } = mac({
     answers: [...offer, "Cancel", "Later"],
   });
   await automation.setUp(null);
@@ -172,6 +173,7 @@ test("from nothing to a phone of the agent's own, with nothing from Google befor
 
   events.length = 0;
   answers.push("Check my device", ...offer.slice(1), "I accept", "Restart");
+  lacksPhone.mockReturnValue(true);
   await automation.setUp(null);
   expect(events.slice(5)).toEqual([
     "Do you accept Google's Android SDK licence?",
@@ -197,9 +199,11 @@ test("from nothing to a phone of the agent's own, with nothing from Google befor
 
   // The person's own phone is connected too, and doesn't count.
   await vi.waitFor(() => expect(readFileSync(join(sdk.root, "started"), "utf8")).toMatch(/^-avd Velmo_Agent_Phone -port 5584 /));
-  answers.push("Check my device");
+  answers.push("Check my device", "Later");
   await automation.setUp(null);
-  expect([events.at(-1), said.at(-1)]).toEqual(["Ready to drive a device", "Connected: emulator-5584"]);
+  expect([events.at(-2), said.at(-2)]).toEqual(["Ready to drive a device", "Connected: emulator-5584"]);
+  // The engine goes on with any phone until it starts anew.
+  expect(said.at(-1)).toMatch(/use the agent's own phone once/);
 });
 
 test("what isn't what it should be is never run, and a working runtime outlasts a failed new one", async () => {
@@ -275,13 +279,9 @@ test("what broke off on the way never counts as there, and leaves nothing behind
   expect(events.slice(-2)).toEqual(["The agent's phone could not be set up", "Restart the coding engine now?"]);
   rmSync(join(sdk.root, "broken"));
   writeFileSync(join(sdk.root, "crashes"), "");
-  answers.push("Check my device", ...make, "Later");
+  answers.push("Check my device", ...make);
   await automation.setUp(null);
-  expect(events.slice(-3)).toEqual([
-    "The phone is ready.",
-    "The agent's phone would not start",
-    "Restart the coding engine now?",
-  ]);
+  expect(events.slice(-2)).toEqual(["The phone is ready.", "The agent's phone would not start"]);
 });
 
 test("a server that names no archive has Git bring the one version that it means", async () => {

@@ -47,6 +47,8 @@ type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
   restartEngine: (window: Window) => Promise<unknown>;
   /** Whether the engine runs without the phone's tools. */
   lacksTools: () => boolean;
+  /** Whether it still drives whatever is connected, though the agent has a phone of its own by now. */
+  lacksPhone: () => boolean;
   /** The person wants to be asked again, also by tasks that run. */
   askAgain: () => void;
   /** The menu shows the saved mode. */
@@ -149,10 +151,8 @@ export function createMobileAutomation(collaborators: Collaborators) {
     if (answer === 0) {
       const usable = await checkRuntime(window, home);
       if (usable !== home) return usable;
-      const hadPhone = sdk.hasPhone();
       await reportReadiness(window);
-      // The engine still drives whatever is connected.
-      if (!hadPhone && sdk.hasPhone()) {
+      if (collaborators.lacksPhone()) {
         await offerRestart(window, "Tasks on this computer use the agent's own phone once its coding engine restarts.");
       } else if (collaborators.lacksTools()) await offerRestart(window, NEW_TOOLS);
     }

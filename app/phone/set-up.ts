@@ -65,6 +65,8 @@ export function setUpPhone(collaborators: Collaborators) {
       : Promise.resolve();
   let hasGuard = false;
   let server: PhoneServer | null = null;
+  /** Whether the engine was told of the agent's own phone. */
+  let knowsPhone = false;
 
   type Use = { config: string; isOn: () => boolean; proxy?: { url: string; key: string } };
   /** The runtime behind its guard, and the server that the guard reports to: whoever asks closes that. */
@@ -136,6 +138,8 @@ export function setUpPhone(collaborators: Collaborators) {
       await engine.startForStudio(window);
     },
     lacksTools: () => engine.codeServerOrigin() !== null && !engine.lentTools().includes("velmo_mobile"),
+    lacksPhone: () =>
+      engine.codeServerOrigin() !== null && engine.lentTools().includes("velmo_mobile") && !knowsPhone && sdk.hasPhone(),
     askAgain: () => server?.askAgain(),
     refreshMenu: rebuildMenu,
   });
@@ -169,6 +173,7 @@ export function setUpPhone(collaborators: Collaborators) {
           throw new Error(`${home}: ${problem}`);
         }
         server = own;
+        knowsPhone = "ANDROID_SERIAL" in runtime.environment;
         const entries: McpEntries = {
           velmo_mobile: runtime,
           ooahz_gczmf: {

@@ -26,7 +26,8 @@ type Collaborators = {
 };
 
 export function createEngineFeed({ client, onSilence, screen = () => true, onGap = async () => {} }: Collaborators) {
-  const events = new EventEmitter<{ event: [event: EngineEvent]; command: [run: CommandRun] }>();
+  // Node warns of more than ten listeners, and each room may have one.
+  const events = new EventEmitter<{ event: [event: EngineEvent]; command: [run: CommandRun] }>().setMaxListeners(0);
   const turns = createTurns();
   const stream = createEngineStream({
     engine: client,

@@ -45,7 +45,7 @@ export function askInWindow({ verdict, facts }: PhoneQuestion, { signal }: { sig
     const { window, shown } = openPrompt({
       title: "Allow this on the agent’s phone?",
       width: 460,
-      height: 840,
+      height: words.shot ? 840 : 520,
       minWidth: 380,
       minHeight: 520,
       backgroundColor: "#fafaf8",

@@ -20,6 +20,12 @@ export function TabList({ className = "", ...props }: ComponentProps<typeof Prim
     if (chosen && chosen !== shown.current) bringIntoSight(chosen, list.current!);
     shown.current = chosen;
   });
+  // What stands beside the list may take room from it later.
+  useEffect(() => {
+    const sizes = new ResizeObserver(() => shown.current && bringIntoSight(shown.current, list.current!));
+    sizes.observe(list.current!);
+    return () => sizes.disconnect();
+  }, []);
   return <Primitive.List ref={list} {...props} className={`ui-tabs ${className}`} />;
 }
 

@@ -97,7 +97,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
           {busy ? <Spinner /> : <GitBranch />}
           <span className="hidden max-w-32 truncate @min-[640px]:inline">{label}</span>
           {changes > 0 && <Count>{changes}</Count>}
-          <ChevronDown className="text-ink-faint" />
+          <ChevronDown className="text-ink-faint @max-[560px]:hidden" />
         </Button>
       }
     >

@@ -25,7 +25,7 @@ export function PanelTabButton({
       title={label}
       count={count}
       // In the window as it opens, five names with a number and a mark just fit.
-      className="group/tab @min-[440px]:@max-[560px]:px-[7px]!"
+      className="group/tab @min-[440px]:@max-[560px]:px-[5px]!"
       onClick={onChoose}
     >
       <Icon className="group-aria-selected/tab:hidden @min-[440px]:hidden" />

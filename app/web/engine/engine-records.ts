@@ -55,6 +55,8 @@ export type MessageInfo = {
   /** Milliseconds since 1970. */
   time?: { created?: number; completed?: number };
   error?: EngineError;
+  /** True for what the engine wrote for itself to have a long chat in short. With a request it keeps something else here. */
+  summary?: unknown;
   /** Why an answer's step ended; missing for one that was stopped while the model could not be reached. */
   finish?: string;
   /** Noted by the studio when the next request is sent: nobody works at this unfinished answer any more. */

@@ -84,6 +84,23 @@ test("turns, errors, and calls that Stop cut off", () => {
   expect(findActiveTool([...messages, message("user", [text("Three")])])).toBeNull();
 });
 
+test("what the engine writes for itself in a long chat is no answer, and what it repeats no new request", () => {
+  const picture = { type: "file", mime: "image/png", url: "data:image/png;base64,AA", id: "f", messageID: "m" } as EnginePart;
+  const summary = message("assistant", [text("## Goal")], { summary: true });
+  const messages = [
+    message("user", [text("One"), picture], { summary: { diffs: [] } }),
+    message("assistant", []),
+    message("user", [{ type: "compaction", id: "c", messageID: "m" } as EnginePart]),
+    summary,
+    message("user", [text("One"), text("[Attached image/png: a.png]")]),
+    message("assistant", [text("First.")]),
+    summary,
+    message("user", [text("Two")]),
+  ];
+  const shown = ["user: One", "text: First.", "reply: First.", "user: Two"];
+  expect(blocksOf(messages, true).map(brief)).toEqual(shown);
+});
+
 test("a streamed word leaves every other block the same object", () => {
   const chat = { ...EMPTY_CHAT, messages: [...record, message("assistant", [text("Hel")], { id: "live" })] };
   const before = buildTaskTurns(chat.messages, false)[0]!.blocks;

@@ -113,7 +113,8 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
   const starts = known.starts.slice(0, standing);
   for (let at = standing ? known.starts[standing]! : 0; at < messages.length; at++) {
     const message = messages[at]!;
-    if (message.info.role === "user" ? userBlock(message) : !starts.length) starts.push(at);
+    const opens = message.info.role === "user" ? userBlock(message) && !isRepeated(messages, at, starts.at(-1)) : !starts.length;
+    if (opens) starts.push(at);
   }
   const latest = messages[answered]?.info;
   const unread = latest && (idle ? "person" : isUnderWay(latest) ? "step" : null);
@@ -138,6 +139,14 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
 }
 
 const isOpen = (block: TimelineBlock) => block.kind === "tools" && (block.running || block.interrupted > 0);
+const isSummary = (message: EngineMessage | undefined) => message?.info.role === "assistant" && message.info.summary === true;
+/** A request that made the chat too long is asked once more after the summary, with the names of its pictures in their place. */
+const isRepeated = (messages: readonly EngineMessage[], at: number, asked: number | undefined) =>
+  asked !== undefined &&
+  isSummary(messages[at - 1]) &&
+  sentText(messages[at]!.parts)
+    .replace(/^\[Attached \S+: .*\]$/gm, "")
+    .trim() === sentText(messages[asked]!.parts);
 const isAnswer = ({ info }: EngineMessage) => info.role === "assistant";
 /** Whether the agent has read a message of the person. */
 export const isAnswered = (messages: readonly EngineMessage[], message: EngineMessage) =>
@@ -246,13 +255,13 @@ function turnBlocks(
     const { info, parts } = message;
     const at = info.time?.created;
     if (info.role === "user") {
-      // What only the application wrote leaves no trace between the agent's steps.
-      const block = userBlock(message);
+      // What only the application wrote, or the engine repeats, leaves no trace between the agent's steps.
+      const block = message === messages[0] && userBlock(message);
       if (block) blocks.push(waits ? { ...block, waits } : block);
       continue;
     }
     written = info.time?.completed ?? at ?? written;
-    for (const part of parts) {
+    for (const part of isSummary(message) ? [] : parts) {
       if (isToolPart(part)) {
         tools ??= { parts: [], at };
         if (toolCategory(part.tool) === "plan") plan = planTodos(part) ?? plan;

@@ -205,5 +205,8 @@ test("a site is suspended with a reason, and keeps its domain when another one i
   await page.getByLabel('Custom domains for "gift-cards", comma-separated.').fill(" , other.localhost");
   await page.keyboard.press("Enter");
   await page.getByText("“other.localhost” is a name of this server.").waitFor();
+  // What was typed is there again, to be put right.
+  await site.getByRole("button", { name: "Domains (1)" }).click();
+  expect(await page.getByLabel(/^Custom domains/).inputValue()).toBe(" , other.localhost");
   expect((await admin.listSites())[0]!.domains).toEqual(["gifts-in.localhost"]);
 });

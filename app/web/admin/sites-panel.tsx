@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { useId, useRef, useState } from "react";
 import type { PublishedSite } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
@@ -13,6 +13,7 @@ const publishedSites = defineAnswer((admin: AdminStub): PromiseLike<PublishedSit
 });
 /** What is asked about a site, or changes: why it is suspended, or under which domains it is shown. */
 type Question = { site: PublishedSite; about: "reason" | "domains" };
+const keyOf = ({ site, about }: Question) => `${site.slug} ${about}`;
 
 /** The apps that people publish as websites: whether they may, and which of them are shown. */
 export function SitesPanel({ admin, settings, reload }: Admin) {
@@ -69,12 +70,15 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
   const { value: sites, failed, reload } = useAnswer(publishedSites, admin);
   const [changing, setChanging] = useState<Question | null>(null);
   const [question, setQuestion] = useState<Question | null>(null);
+  /** Answers that the server hasn't taken: the question comes again with them. */
+  const untaken = useRef(new Map<string, string>());
 
   /** Whatever comes of it, the list says afterwards how things stand. */
   async function change(what: Question, work: () => Promise<void>, done: string, failure: string) {
     setChanging(what);
     try {
       await work();
+      untaken.current.delete(keyOf(what));
       addToast({ title: done });
     } catch (error) {
       console.error(`${failure}:`, error);
@@ -186,11 +190,13 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
       </ul>
       {question && (
         <SiteQuestion
-          key={`${question.site.slug} ${question.about}`}
+          key={keyOf(question)}
           {...question}
+          untaken={untaken.current.get(keyOf(question))}
           onClose={() => setQuestion(null)}
           onAnswer={(answer) => {
             const { site, about } = question;
+            untaken.current.set(keyOf(question), answer);
             setQuestion(null);
             void (about === "reason" ? suspend(site, true, answer) : setDomains(site, answer));
           }}
@@ -209,12 +215,13 @@ function domainIn(text: string): string {
 function SiteQuestion({
   site: { slug, domains = [] },
   about,
+  untaken,
   onClose,
   onAnswer,
-}: Question & { onClose: () => void; onAnswer: (answer: string) => void }) {
+}: Question & { untaken: string | undefined; onClose: () => void; onAnswer: (answer: string) => void }) {
   const suspends = about === "reason";
   const present = suspends ? "" : domains.join(", ");
-  const [answer, setAnswer] = useState(present);
+  const [answer, setAnswer] = useState(untaken ?? present);
   const form = useId();
   const label = suspends ? `Suspend ${slug}. Reason (shown to the owner):` : `Custom domains for "${slug}", comma-separated.`;
   return (

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer, whenForgotten } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
@@ -111,6 +111,12 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
     reload();
   }
   const { page } = list;
+  const head = useRef<HTMLDivElement>(null);
+  /** Another page is read from its top. */
+  function turnTo(next: number) {
+    list.goTo(next);
+    head.current?.scrollIntoView();
+  }
   return (
     <>
       <DeskHead
@@ -132,7 +138,7 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
           list.goTo(1);
         }}
       >
-        <div className="mt-7 mb-3 flex flex-wrap items-center gap-2">
+        <div ref={head} className="mt-7 mb-3 flex flex-wrap items-center gap-2">
           <TabList aria-label="Status" className="mr-auto">
             {(Object.entries(REGISTRATION_STATUS_TABS) as [StatusTab, string][]).map(([id, label]) => (
               <Tab key={id} value={id}>
@@ -199,7 +205,7 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
           {page.pageCount > 1 && (
             <div className="mt-4 flex items-center justify-between text-small text-ink-soft">
               Showing {page.first}–{page.last} of {page.total}
-              <Pager page={page.page} pageCount={page.pageCount} onPage={list.goTo} />
+              <Pager page={page.page} pageCount={page.pageCount} onPage={turnTo} />
             </div>
           )}
         </TabPanel>

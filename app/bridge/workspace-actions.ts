@@ -30,10 +30,19 @@ export type WorkspaceActions = {
   "site:changed": Action<{ changed: boolean }, { dir?: string }>;
   /**
    * Makes the folder's site and lists its files, and the links, which are no part of it. To the `unlinked` documents no page leads: only the
-   * person can say whether they are for everybody. `detail` says more of a build that failed.
+   * person can say whether they are for everybody. Those `sending` want an answer of the site, which only shows files. `title` is what its
+   * first page calls itself. `detail` says more of why there is no site.
    */
   "site:build": Action<
-    | { ok: true; files: { path: string; bytes: number }[]; totalBytes: number; links: string[]; unlinked: string[] }
+    | {
+        ok: true;
+        files: { path: string; bytes: number }[];
+        totalBytes: number;
+        links: string[];
+        unlinked: string[];
+        sending: string[];
+        title: string;
+      }
     | { ok: false; message: string; detail?: string },
     { dir?: string }
   >;

@@ -69,6 +69,8 @@ test("a plain folder's visible files are its site, and nothing else is read", as
     totalBytes: 16,
     links: ["link.txt"],
     unlinked: [],
+    sending: [],
+    title: "",
   });
   expect(await readSiteFile(dir, "a/b.css")).toEqual({ ok: true, base64: Buffer.from("p{}").toString("base64") });
   const refused = { ok: false, message: "Not a file of the last build." };
@@ -180,6 +182,17 @@ test.each<[string, Record<string, string>, asked: string[]]>([
   ],
 ])("people are asked about %s", async (_name, files, unlinked) => {
   expect(await publisher().buildSite(folderWith(files))).toMatchObject({ ok: true, unlinked });
+});
+
+test("pages that send to the site itself are named, with what the first one calls itself", async () => {
+  const form = (attributes: string) => `<form class="order" ${attributes}><button>Send order</button></form>`;
+  const dir = folderWith({
+    "index.html": `<title>Crumb &amp; Co\n bread</title>${form(`method="POST"`)}`,
+    "api.js": `const a = await fetch("/api/orders", { headers: { "content-type": "application/json" }, method: "POST" })`,
+    "mail.html": form(`method=post action="mailto:mia@example.com"`) + form(`action="/search"`),
+    "service.js": `fetch("menu.json", {}); fetch("https://forms.example/1", { method: "POST" }); fetch(\`\${API}/orders\`, { method: "POST" })`,
+  });
+  expect(await publisher().buildSite(dir)).toMatchObject({ sending: ["api.js", "index.html"], title: "Crumb & Co bread" });
 });
 
 test("a page with a package.json for its dev server is a site as it is", async () => {

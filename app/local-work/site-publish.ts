@@ -11,6 +11,7 @@ import { isServer, runScriptArgs } from "./project/dev-command.ts";
 import { detectPackageManager, readManifest, scriptsOf } from "./project/packages.ts";
 import type { Runners } from "./project/runners.ts";
 import { findUnlinked } from "./site-links.ts";
+import { findSending, titleOf } from "./site-pages.ts";
 
 const MB = 1024 * 1024;
 /** The server holds the same ones. */
@@ -208,9 +209,11 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
       const found = await listSiteFiles(site.root);
       if ("reason" in found) return { ok: false, message: found.reason };
       const paths = found.files.map(({ path }) => path);
-      const unlinked = await findUnlinked(paths, (path) => readFile(join(site.root, path), "utf8"));
+      const read = (path: string) => readFile(join(site.root, path), "utf8");
+      const [unlinked, sending] = [await findUnlinked(paths, read), await findSending(paths, read)];
+      const title = titleOf(await read("index.html"));
       built.set(folderKey(dir), { root: site.root, paths: new Set(paths), build });
-      return { ok: true, ...found, unlinked };
+      return { ok: true, ...found, unlinked, sending, title };
     },
     /** The last one in this run. */
     buildOf: (dir: string): SiteBuild | undefined => built.get(folderKey(dir))?.build,

@@ -96,7 +96,7 @@ test("a folder goes online at an address that it keeps, and what can't be publis
 test("a document to which no page leads goes online only once the person says so, and each is asked about once", async () => {
   const { page } = app;
   const dir = await openFolder("Töpferei Süd", {
-    "index.html": '<link rel="stylesheet" href="style.css"><h1>Cups</h1>',
+    "index.html": '<link rel="stylesheet" href="style.css"><h1>Cups</h1><form method="post"><button>Order</button></form>',
     "style.css": "h1{}",
     "Kunden 2026.csv": "Mia, DE02 1203",
     "cups.txt": "[]",
@@ -113,6 +113,7 @@ test("a document to which no page leads goes online only once the person says so
   await question.getByRole("checkbox", { name: "cups.txt" }).check();
   await question.getByRole("button", { name: "Publish with this file" }).click();
   await page.getByText("Not online: Kunden 2026.csv.").waitFor();
+  await page.getByText("Nobody gets what visitors send").waitFor();
   await lookInSizes(page, "live");
   expect([await visit(), await visit(customers), await visit("/cups.txt"), await visit("/style.css")]).toMatchObject([
     { address: expect.stringContaining("//topferei-sud"), text: expect.stringContaining("Cups") },

@@ -43,6 +43,8 @@ function named(files: string[]): string {
 }
 const leftOut = (links: string[]) =>
   `These are links to other files: ${named(links)}. Put the files themselves in their place, and publish again.`;
+const unanswered = (pages: string[]) =>
+  `Sending ends in an error on your site, which only shows files (${named(pages)}). Ask Velmo to have it sent to you as an email instead.`;
 
 /** Publishes the folder once at a time, and tells the person how it ended. `anew`: they choose again which files are for everybody. */
 export async function publish(api: AccountStub, folder: string, anew = false): Promise<void> {
@@ -56,7 +58,7 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
         .finally(() => show(folder, { stage: "preparing" }));
     const published = await publishFolderAsSite(api, folder, { onProgress: (progress) => show(folder, progress), choose, anew });
     if (!published) return;
-    const { url, halted, links, keptBack } = published;
+    const { url, halted, links, keptBack, sending } = published;
     if (halted) addToast({ title: "Your site isn’t being served", description: halted, variant: "warning" });
     else if (links.length)
       addToast({ title: "Your site is live, but some files are missing", description: leftOut(links), variant: "warning" });
@@ -69,6 +71,9 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
         action: { label: "Choose files", onClick: () => void publish(api, folder, true) },
       });
     else tellOnline("Your site is live", url);
+    // Until it is read: each visitor who sends something meanwhile gets an error.
+    if (sending.length)
+      addToast({ title: "Nobody gets what visitors send", description: unanswered(sending), variant: "warning" }, { timeout: 0 });
   } catch (error) {
     console.error("Publishing failed:", error);
     addToast({ title: "Could not publish", description: errorMessageOr(error, "Try again in a moment."), variant: "error" });

@@ -22,9 +22,14 @@ const SITE_FILES = { "server.js": SITE_SERVER_SOURCE, "client.js": SITE_CLIENT_S
 type Site = Pick<PublishedSite, "workspaceId" | "brimloId"> & { overseer: WorkspaceStub; brimlo: RpcStub<Brimlo> };
 /**
  * `halted`: the site isn't served, and why. `links` in the folder are no part of the site. `keptBack` are files that the person doesn't
- * want online.
+ * want online. What visitors send from those `sending` reaches nobody.
  */
-export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & { halted?: string; links: string[]; keptBack: string[] };
+export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & {
+  halted?: string;
+  links: string[];
+  keptBack: string[];
+  sending: string[];
+};
 /** Documents to which no page leads, with what the person said of them before. */
 export type Sharing = Record<string, boolean>;
 type Steps = {
@@ -59,7 +64,6 @@ export async function publishFolderAsSite(
   { onProgress, choose, anew }: Steps,
 ): Promise<Publication | null> {
   onProgress({ stage: "preparing" });
-  const name = siteName(dir);
   const remember = (site: PublishedSite) => ask({ type: "site:remember", dir, site });
   const { site: remembered } = await ask({ type: "site:get", dir });
   const known = remembered && (await openRememberedSite(api, remembered));
@@ -78,6 +82,7 @@ export async function publishFolderAsSite(
     if (!shared) return null;
     const keptBack = paths.filter((path) => !shared[path]);
     const files = built.files.filter(({ path }) => shared[path] !== false);
+    const name = siteName(dir, built.title);
     // Only now: a folder without a site leaves no empty website behind.
     site ??= await makeSite(api, `${name} website`, (made) => remember({ ...made, shared }));
     const { overseer, brimlo, workspaceId, brimloId } = site;
@@ -94,7 +99,7 @@ export async function publishFolderAsSite(
     const url = published?.url ?? null;
     await remember({ workspaceId, brimloId, url, shared });
     const halted = published?.suspended ? published.reason || "An administrator has suspended this site." : undefined;
-    return { url, workspaceId, links: built.links, keptBack, ...(halted && { halted }) };
+    return { url, workspaceId, links: built.links, keptBack, sending: built.sending, ...(halted && { halted }) };
   } finally {
     site?.brimlo[Symbol.dispose]();
     site?.overseer[Symbol.dispose]();
@@ -224,8 +229,15 @@ async function publishUnderFreeSlug(brimlo: RpcStub<Brimlo>, wanted: string): Pr
   throw failure instanceof Error && failure.message ? failure : new Error("Could not choose an address for the site.");
 }
 
-/** What the folder's site is called: without the time that the folder of a new task has in its name, which tells visitors nothing. */
-export const siteName = (dir: string) => baseName(dir).replace(/-\d{4}-\d\d-\d\d-\d{4}(-\d{1,3})?$/, "");
+/**
+ * What the folder's site is called. The folder of a new task has its name from the first words of the request and the time, which tell
+ * visitors nothing: there the first page's own name counts, without what it adds to it.
+ */
+export function siteName(dir: string, title: string): string {
+  const folder = baseName(dir);
+  const [words, time] = folder.split(/-\d{4}-\d\d-\d\d-\d{4}(?:-\d{1,3})?$/);
+  return time === undefined ? folder : title.split(/\s+[-–—|·•]\s+|:\s/)[0] || words!;
+}
 
 /** The first part of a site's address, made from its name. */
 export function siteSlug(name: string): string {

@@ -8,13 +8,17 @@ const ON_A_MAC = [
   "/Applications/Android Studio.app/Contents/jbr/Contents/Home/bin/java",
 ];
 
-/** A Java that runs. On a Mac the one of the search path may only say that there is none. */
+/** What Google's tools run on. */
+const OLDEST = 17;
+const isNewEnough = (said: string) => Number(/version "(?:1\.)?(\d+)/.exec(said)?.[1] ?? OLDEST) >= OLDEST;
+
+/** A Java that runs them. On a Mac the one of the search path may only say that there is none. */
 export async function findJava(platform: NodeJS.Platform): Promise<string | null> {
   const env = envForPrograms();
   const places = platform === "darwin" ? ON_A_MAC : ["/usr/lib/jvm/default-java/bin/java"];
   for (const java of [...(env.JAVA_HOME ? [join(env.JAVA_HOME, "bin/java")] : []), ...places, "java"]) {
     const works = await run(java, ["-version"], { env, timeoutMs: 15_000 }).then(
-      () => true,
+      ({ stdout, stderr }) => isNewEnough(stderr + stdout),
       () => false,
     );
     if (works) return java;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
+import { browserUserAgent, toBrowserUrl, withoutSignIn } from "./addresses.ts";
 
 test.each([
   ["localhost:3000", "http://localhost:3000/"],
@@ -27,4 +27,9 @@ test("sites see an ordinary browser", () => {
   expect(browserUserAgent("Mozilla/5.0 (X11) Velmo/1.2 Chrome/156 Electron/45 Safari/537", "Velmo")).toBe(
     "Mozilla/5.0 (X11) Chrome/156 Safari/537",
   );
+});
+
+test("a password in an address is neither shown nor kept", () => {
+  const address = (start: string) => `http://${start}example.com/a?b=c@d#e`;
+  for (const start of ["ann:tea@", "ann@", ""]) expect(withoutSignIn(address(start))).toBe(address(""));
 });

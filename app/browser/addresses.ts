@@ -33,6 +33,16 @@ export function toBrowserUrl(input: unknown): string | null {
   return allowed(`${scheme}://${text}`);
 }
 
+/** As it is shown and kept: a password that somebody signs in with may stand in an address. */
+export function withoutSignIn(address: string): string {
+  if (!URL.canParse(address)) return address;
+  const url = new URL(address);
+  if (!url.username && !url.password) return address;
+  url.username = "";
+  url.password = "";
+  return url.href;
+}
+
 /** Some sign-in pages refuse a browser that names the application around it. */
 export const browserUserAgent = (userAgent: string, appName: string) =>
   userAgent

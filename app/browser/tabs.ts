@@ -4,7 +4,7 @@ import type { BaseWindow, ContextMenuParams, WebContents, WebContentsView } from
 import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
-import { isBrowsableUrl } from "./addresses.ts";
+import { isBrowsableUrl, withoutSignIn } from "./addresses.ts";
 import { type Failure, followFailures } from "./failures.ts";
 import type { KeptWords } from "./kept-words.ts";
 import { guardLeaving, guardOf } from "./leaving.ts";
@@ -84,10 +84,11 @@ export function createBrowserTabs(
     if (!tab) return null;
     const page = tab.view.webContents;
     const { failed } = tab;
+    const url = withoutSignIn(failed?.url ?? page.getURL());
     return {
       id,
-      url: failed?.url ?? page.getURL(),
-      title: failed?.url ?? page.getTitle(),
+      url,
+      title: failed ? url : page.getTitle(),
       favicon: failed ? null : tab.favicon,
       loading: page.isLoading(),
       canGoBack: page.navigationHistory.canGoBack(),

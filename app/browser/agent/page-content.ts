@@ -1,5 +1,6 @@
 /** How words and addresses of a web page are told to the agent: cut, without secrets, and marked as the page's own. */
 import type { TabState } from "../../bridge/records.ts";
+import { withoutSignIn } from "../addresses.ts";
 import { withoutAnyTyped, withoutTyped } from "../typed-secrets.ts";
 
 const MOST = 200;
@@ -27,14 +28,12 @@ const decoded = (part: string) => {
 };
 /** An address without sign-in details, without the values in its query and fragment that look secret, and without what is one. */
 export function redactUrl(address: string): string {
-  const shown = withoutSignIn(address);
+  const shown = withoutSecrets(address);
   return shown.replace(/[^/?&=#;]+/g, (part) => (withoutAnyTyped(decoded(part)) === decoded(part) ? part : "REDACTED"));
 }
-function withoutSignIn(address: string): string {
+function withoutSecrets(address: string): string {
   if (!URL.canParse(address)) return address.slice(0, 300);
-  const url = new URL(address);
-  url.username = "";
-  url.password = "";
+  const url = new URL(withoutSignIn(address));
   const pairs = [...url.searchParams];
   if (pairs.some(([name]) => SECRET_NAME.test(name))) {
     for (const pair of pairs) if (SECRET_NAME.test(pair[0])) pair[1] = "REDACTED";

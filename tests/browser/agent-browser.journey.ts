@@ -365,6 +365,9 @@ test("an address that opens no page is told as a failure", async () => {
   );
   await new Promise<void>((resolve) => server.listen(0, resolve));
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const began = Date.now();
+  expect(await call("tabs_create", { url })).toMatch(/^FAILED Opened tab .* The address opened no page/);
+  expect(Date.now() - began).toBeLessThan(10_000);
   const { id, click } = await open(`<title>Before</title><a href="${url}">To the site</a>`);
   expect(await call("navigate", { url })).toMatch(/^FAILED Loaded in .*"Before".* The address opened no page/);
   server.close();

@@ -32,10 +32,16 @@ export function numberFrom(value: unknown, { usual, least, most }: { usual: numb
 /** Waits until a load that was just asked for is over, for so long at most. */
 export async function waitForLoad(page: WebContents, limit = LOAD_WAIT_MS) {
   const end = Date.now() + limit;
+  let isRefused = false;
+  const refused = () => {
+    isRefused = true;
+  };
+  page.once("did-fail-load", refused);
   await pause(150);
   // A new page may not even have begun. One that shows a dialog of its own goes on only when that is answered.
-  const isOnItsWay = () => !page.isDestroyed() && (page.isLoading() || !page.getURL()) && dialogOf(page) === null;
+  const isOnItsWay = () => !page.isDestroyed() && (page.isLoading() || (!page.getURL() && !isRefused)) && dialogOf(page) === null;
   while (isOnItsWay() && Date.now() < end) await pause(50);
+  page.off("did-fail-load", refused);
   // The person may have been asked whether to leave the page before.
   if (await guardOf(page)?.isAsked()) await waitForLoad(page, limit);
 }

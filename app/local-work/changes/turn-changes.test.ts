@@ -653,3 +653,20 @@ test("refreshes that wait together are one, and see every edit made until they r
     false,
   ]);
 });
+
+test("what an undo leaves as it is stays the work of the task that wrote it meanwhile", async () => {
+  put("x.txt", "first\n");
+  await turn(() => put("x.txt", "second\n"));
+  await tracker.begin("ses_2", dir);
+  await tool(
+    async () => {
+      put("x.txt", "second\nthird\n");
+      expect(await tracker.reject("ses_1", dir, null)).toMatchObject([{ path: "x.txt", ok: false }]);
+      put("x.txt", "second\nthird\nfourth\n");
+    },
+    { task: "ses_2" },
+  );
+  await tracker.finish("ses_2");
+  expect(await tracker.reject("ses_2", dir, null)).toMatchObject([{ path: "x.txt", ok: true }]);
+  expect(text("x.txt")).toBe("second\n");
+});

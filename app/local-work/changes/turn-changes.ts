@@ -199,13 +199,13 @@ export class ChangeTracker {
     return this.#lookSoon(watch);
   }
 
-  /** The person's own work on these paths: no task's, whatever runs meanwhile. */
-  async byPerson<T>(dir: string, paths: Iterable<string>, work: () => Promise<T>): Promise<T> {
+  /** The person's own work on these paths: no task's, whatever runs meanwhile. The work may tell of some that it left as they were. */
+  async byPerson<T>(dir: string, paths: Iterable<string>, work: (leave: (path: string) => void) => Promise<T>): Promise<T> {
     const own = new Set([...paths].map((path) => folderKey(`${dir}/${path}`)));
     const times = { start: Date.now(), end: Number.POSITIVE_INFINITY };
     const writing = this.#write({ task: null, dir, paths: own, command: "", ...times });
     try {
-      return await work();
+      return await work((path) => void own.delete(folderKey(`${dir}/${path}`)));
     } finally {
       writing.end = Date.now();
       this.#changed();
@@ -412,10 +412,12 @@ export class ChangeTracker {
       const undone = new Map([...changes.undone].filter(([path]) => !resting.has(path)));
       const last = lastUndone(undone);
       const asked = from === "undone" && !paths && last.size < undone.size ? [...last.keys()] : paths;
-      const results = await this.byPerson(dir, touched, () =>
+      const results = await this.byPerson(dir, touched, (leave) =>
         withoutLoss(changes, async () => {
           if (evenSaved && paths) await takeAsSaved(changes, paths);
-          return putBack(changes, from, asked, options);
+          const results = await putBack(changes, from, asked, options);
+          for (const { path, conflict, shared } of results) if (conflict || shared) leave(path);
+          return results;
         }),
       );
       if (!paths && !this.#ending && results.every(({ ok }) => ok)) {

@@ -17,7 +17,7 @@ import { closeBrowsers } from "../../host/browsers.ts";
 import { atEnd } from "../at-end.ts";
 import { newHome, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
-import { openTask } from "../running-engine.ts";
+import { openTask, processesOf } from "../running-engine.ts";
 
 const root = join(import.meta.dirname, "../..");
 const MCP_TYPES = `
@@ -429,6 +429,10 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     expect.stringMatching(/The user does not want \/etc\/passwd on the phone/),
   ]);
   expect(ask).toHaveBeenCalledOnce();
+  // What it is handed opens neither the engine nor any tool of the agent's.
+  const given = readFileSync(`/proc/${processesOf(data, /mcp_server/)[0]}/environ`, "utf8");
+  const [, password] = atob(engine.headers.Authorization.split(" ")[1]!).split(":");
+  for (const secret of [password, "Bearer "]) expect(given).not.toContain(secret);
 
   model.say({ calls: [{ name: "velmo_mobile_step", args: onSend }] });
   await say("Send it again.");

@@ -25,6 +25,9 @@ type Given = {
   environment?: Record<string, string>;
 };
 
+/** The engine hands down its environment, and in it the keys to itself, to the agent's commands and to all of its tools. */
+const NOT_FOR_RUNTIME = { OPENCODE_SERVER_PASSWORD: "", OPENCODE_CONFIG_CONTENT: "", VELMO_COMMANDS_KEY: "" };
+
 /** Never without the guard, which Python finds first in its search path. */
 export const runtimeEntry = ({ home, guardFolder, server, environment }: Given) =>
   ({
@@ -33,6 +36,7 @@ export const runtimeEntry = ({ home, guardFolder, server, environment }: Given) 
     // Python looks for the module here first: a project has no say in what drives the phone.
     cwd: home,
     environment: {
+      ...NOT_FOR_RUNTIME,
       ...environment,
       PYTHONPATH: `${guardFolder}:${home}`,
       OOAHZ_GCZMF_GUARD_URL: server.guardUrl,

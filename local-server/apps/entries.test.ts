@@ -367,7 +367,9 @@ test("what is discarded of a chat's version takes its entries along, and gives b
 test("a chat's version shows the newest entries until somebody enters something there, and a visit costs nobody theirs", async () => {
   const { app, ask, have, workspace } = await beginList();
   await have("add", ["Ann"]);
-  const chat = await ask(call("writeFile", { filename: "note.txt", content: "Hi" }));
+  const chat = await ask(
+    call("editFile", { filename: "server.js", oldText: "super(ctx, env);", newText: "super(ctx, env); // Hi" }),
+  );
   const page = () => workspace.getBrimlo(app).getUiBundle(chat);
   await write(workspace, app, { "client.js": "document.title = 'Guests'" });
   expect(await names(workspace, app, chat)).toEqual(["Ann"]);
@@ -389,6 +391,20 @@ test("a chat's version shows the newest entries until somebody enters something 
   await accept(workspace, chat, { acceptLoss: true });
   expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Dan"]);
   await undo(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Cleo"]);
+});
+
+test("undoing what only the page shows takes nobody's entries out of the app", async () => {
+  const { app, ask, have, workspace } = await beginList();
+  await have("add", ["Ann"]);
+  const chat = await ask(call("writeFile", { filename: "client.js", content: "document.title = 'Half the price'" }));
+  await accept(workspace, chat);
+  await have("add", ["Ben"]);
+  await undo(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Ann", "Ben"]);
+  await have("add", ["Cleo"]);
+  expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben", "Cleo"]);
+  await accept(workspace, chat);
   expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Cleo"]);
 });
 

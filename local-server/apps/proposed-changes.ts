@@ -263,8 +263,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         remove(unsaved);
       }),
     /**
-     * Undoes that version: either a change of entries alone, or accepted changes with all entries since. These go to the chat's
-     * version of the app, so that accepting the changes again brings back both.
+     * Undoes that version: either a change of entries alone, or accepted changes. Where those changed how an app stores its entries,
+     * all entries since go to the chat's version of the app, so that accepting the changes again brings back both.
      */
     async restore(workspaceId: string, author: ChatAuthor, from: unknown, to: unknown, agreed?: AcceptedLoss) {
       const merge = code.mergeOf(workspaceId, to);
@@ -289,17 +289,22 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         { ...app, chatId: null },
       ]);
       await apps.running.replace(branches, async () => {
-        for (const app of changed) if (data.has(app, kept)) await data.standsOn(app, accepted, kept);
+        const isOthers = (app: (typeof changed)[number]) => {
+          const program = data.programOf(app, accepted);
+          return program === null || program !== data.programOf(app, kept);
+        };
+        const goingBack = changed.filter(isOthers);
+        for (const app of goingBack) if (data.has(app, kept)) await data.standsOn(app, accepted, kept);
         entries.together(workspaceId, author, () => {
-          const cleared = changed.filter((app) => data.wasCleared(app, kept));
+          const cleared = goingBack.filter((app) => data.wasCleared(app, kept));
           if (cleared.length)
             throw new Refusal(
               `The entries that ${inQuotes(cleared)} had before these changes are no longer kept. Ask for the change you want instead.`,
             );
-          const used = new Set(changed.filter((app) => data.holdsEntries({ ...app, chatId })));
+          const used = new Set(goingBack.filter((app) => data.holdsEntries({ ...app, chatId })));
           code.restore(workspaceId, author, from, to);
           return new Map(
-            changed.map((app) => {
+            goingBack.map((app) => {
               const { brimloId, title } = app;
               // An app that these changes made belongs to the chat again, with all its entries.
               const isMade = brimlos.get(workspaceId, brimloId).chatId === chatId;

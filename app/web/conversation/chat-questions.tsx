@@ -107,8 +107,8 @@ export function UndoAccepted({ workspaceId, overseer, messages, sequence, onUndo
       title="Undo accepted changes?"
       description={
         <>
-          The app's code and entries go back to how they were before these changes were accepted. The changes wait in this chat,
-          with everything that was entered since: accepting them again brings both back.
+          The app's code goes back to how it was before these changes were accepted. They wait in this chat and can be accepted
+          again. Entries stay, unless the changes concern how the app keeps them: then those since wait in this chat, too.
           {sites.length > 0 &&
             ` Until then, visitors of ${inWords(sites.map((address) => new URL(address).hostname))} see what was there before.`}
         </>

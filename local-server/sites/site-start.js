@@ -2,6 +2,15 @@
 // biome-ignore lint/correctness/noUnusedImports: the app stands in this module, below
 import { newWebSocketRpcSession, RpcStub, RpcTarget } from "capnweb";
 
+// A page that fails before it shows anything would leave its visitors with a white one.
+addEventListener("error", () => {
+  const { body } = document;
+  if ([...body.querySelectorAll("*")].some(({ offsetHeight }) => offsetHeight)) return;
+  body.append(
+    Object.assign(document.createElement("p"), { textContent: "site-broken", style: "margin: 48px; font: 16px system-ui" }),
+  );
+});
+
 // The app's own object on the server. After a lost connection, the next call opens another.
 // biome-ignore lint/correctness/noUnusedVariables: the app stands in this module, below
 const brimlo = (() => {

@@ -60,7 +60,12 @@ export async function answerSite(services: Services, site: Site | null, request:
     return sendPage(response, { title: BROKEN, body, status: 503 });
   }
   if (isScript) {
-    const given = { capnweb: CLIENT, "page-version": page.version, "old-page": OLD_PAGE };
+    const given = {
+      capnweb: CLIENT,
+      "page-version": page.version,
+      "old-page": OLD_PAGE,
+      "site-broken": `${BROKEN}. Try again later.`,
+    };
     const start = Object.entries(given).reduce((text, [name, value]) => text.replace(`"${name}"`, JSON.stringify(value)), START);
     return send("text/javascript", `${ENTERED}\n${start}\n${page.jsCode}`);
   }

@@ -94,6 +94,21 @@ test("a website that the agent made goes live once it is accepted, says where, a
   await page.getByText("Until then, visitors of crumb.localhost see what was there before.").waitFor();
   await lookInSizes(page, "7-undo");
   await page.keyboard.press("Escape");
+
+  // What doesn't start is never accepted without a word, and visitors of it read why they see nothing.
+  await page.getByRole("button", { name: /^Mode:/ }).click();
+  await page.getByRole("menuitemradio", { name: /^Agent/ }).click();
+  await ask("Only pies", { name: "writeFile", args: { filename: "client.js", content: "pies();" } });
+  const question = page.getByRole("dialog", { name: "Accept an app that doesn't start?" });
+  await question.getByText("pies is not defined").waitFor();
+  await question.getByRole("button", { name: "Accept anyway" }).click();
+  await page.getByText("Changes accepted").waitFor();
+  const visitor = await page.context().newPage();
+  await visitor.goto(url!);
+  await visitor.getByText("This site doesn’t work at the moment").waitFor();
+  await visitor.close();
+  await ask("Pies and cakes", write("Pies and cakes"));
+  await page.frameLocator("iframe[title='App UI']").getByText("Pies and cakes").waitFor();
   await page.goto("http://velmo-app.localhost/creations");
   await page.getByRole("link", { name: /^crumb\.localhost/ }).waitFor();
   await lookInSizes(page, "8-websites");

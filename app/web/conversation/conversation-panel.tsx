@@ -77,6 +77,8 @@ type Props = {
   askAgent: RefObject<(wish: string) => void>;
   /** The agent wants to know whether an app works; whoever tries it answers with the id of the request. */
   onCheckApp: (chatId: number, requestId: string, appId: number) => void;
+  /** Why the app on screen doesn't start with the chat's changes, or null. */
+  findProblem: (chatId: number) => Promise<string | null>;
 };
 
 type ChatModelProps = { modelId: string | null; working: boolean; onChange: (id: string) => void };
@@ -179,7 +181,7 @@ export function ConversationPanel(props: Props) {
   const sending = useSending({ keptAs, store, overseer, chatId, messages, box: box.message, onBegun: showBegun });
   answering.current = sending.modelId;
 
-  const changes = useChanges({ overseer, chatId, chat, messages });
+  const changes = useChanges({ overseer, chatId, chat, messages, findProblem: props.findProblem });
   const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
   const [undoing, setUndoing] = useState<number | null>(null);
   /** The apps that go with an answer that is to come again. */

@@ -16,10 +16,17 @@ const DISCARDING = { title: "Discard these changes?", confirmLabel: "Discard cha
 const NO_DRAFTS: DraftEntry[] = [];
 
 type Conflict = Objections & { chatId: number; point: number; includeDraft: boolean };
-type Given = { overseer: WorkspaceStub; chatId: number | null; chat: Chat | null; messages: readonly ChatMessage[] };
+type Given = {
+  overseer: WorkspaceStub;
+  chatId: number | null;
+  chat: Chat | null;
+  messages: readonly ChatMessage[];
+  /** Why the app on screen doesn't start with the chat's changes, or null. */
+  findProblem: (chatId: number) => Promise<string | null>;
+};
 
 /** What a person decides about the code that a chat proposes. The server's word changes what is shown. */
-export function useChanges({ overseer, chatId, chat, messages }: Given) {
+export function useChanges({ overseer, chatId, chat, messages, findProblem }: Given) {
   const metadata = chat?.metadata;
   const working = Boolean(metadata?.activeAgent);
   const proposed = useMemo(() => proposedChanges(messages, chat?.compactions ?? []), [messages, chat]);
@@ -74,7 +81,11 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
     if (working) accepted.current = null;
     if (!byItself || chatId === null || point === null || accepted.current === chatId) return;
     accepted.current = chatId;
-    void merge(chatId, point, false, { log: "Agent mode could not accept its changes" });
+    void findProblem(chatId).then((broken) => {
+      // Nobody has looked at it yet, and visitors would get it at once.
+      if (broken) setConflict({ chatId, point, includeDraft: false, clash: null, broken, lost: null });
+      else void merge(chatId, point, false, { log: "Agent mode could not accept its changes" });
+    });
   }, [working, byItself, chatId, point]);
 
   const undoing = useRef(false);

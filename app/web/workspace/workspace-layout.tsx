@@ -55,6 +55,17 @@ async function checkApp(
   });
 }
 
+/** Why the app's page doesn't start as the chat would change it, or null. One that can't be tried holds nothing up. */
+async function findProblem(app: RpcStub<Brimlo>, { title }: Workpiece, chatId: number): Promise<string | null> {
+  try {
+    const { ran, ok, label, findings } = await tryApp(app, chatId);
+    return ran && !ok && !label ? `“${title}”: ${findings[0]}` : null;
+  } catch (error) {
+    console.warn("The app could not be tried out:", error);
+    return null;
+  }
+}
+
 type Props = {
   overseer: WorkspaceStub;
   metadata: BrimloMetadata;
@@ -197,6 +208,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
               if (id === chatId) choice.showForCheck(appId);
               void checkApp(overseer, { chatId: id, requestId, appId });
             }}
+            findProblem={async (id) => (app && selected && id === chatId ? findProblem(app, selected, id) : null)}
           />
         </div>
         {withPane && (

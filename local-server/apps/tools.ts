@@ -123,7 +123,7 @@ export function createAppTools({
           const made = isOwn ? null : formats.open(format);
           if (!isOwn && !made) throw new Refusal(`There is no standard format “${format}”. Make an app of your own instead.`);
           const app = code.create(workspaceId, chatId, author, {
-            title: String(title),
+            title: written(title),
             output: made?.output,
             files: made?.files ?? {},
           });
@@ -165,7 +165,7 @@ export function createAppTools({
       required: ["filename"],
       async run(turn, { filename, brimlo, content, attached }) {
         await entries.keepStep(turn, find(turn, brimlo).id);
-        let whole = content === undefined || content === null ? null : String(content);
+        let whole = content === undefined || content === null ? null : written(content);
         if (attached) {
           const file = attachments.named(turn, attached);
           whole = typeof file.content === "string" ? file.content : dataAddress(file.mimeType, file.content);
@@ -194,13 +194,13 @@ export function createAppTools({
         const app = find(turn, brimlo);
         await entries.keepStep(turn, app.id);
         const file = fileOf(turn, app, filename);
-        const old = String(oldText);
+        const old = written(oldText);
         const place = old ? file.text.indexOf(old) : -1;
         if (place < 0) throw new Refusal(`That text isn’t in ${file.name}. Read the file again and copy it exactly.`);
         if (file.text.includes(old, place + 1)) {
           throw new Refusal(`That text occurs more than once in ${file.name}. Take more of its surroundings along.`);
         }
-        const next = file.text.slice(0, place) + String(newText) + file.text.slice(place + old.length);
+        const next = file.text.slice(0, place) + written(newText) + file.text.slice(place + old.length);
         return write(turn, app, file.name, next);
       },
     },
@@ -238,7 +238,7 @@ export function createAppTools({
               if (piece) say(piece);
             };
             const read = (name: unknown) => attachments.named(turn, name).content;
-            return await entries.whileWritten(turn, branch, () => process.run(String(program ?? ""), print, read));
+            return await entries.whileWritten(turn, branch, () => process.run(written(program), print, read));
           } finally {
             turn.signal.removeEventListener("abort", stop);
           }
@@ -335,6 +335,10 @@ function pieceOf(whole: string, from: unknown): string {
   const piece = whole.slice(start, start + MOST_READ).toWellFormed();
   return piece.length === whole.length ? piece : `${piece}\n(From character ${start} on, of ${whole.length}.)`;
 }
+
+/** What a model wrote as a text. For a JSON file some give what it holds. */
+const written = (value: unknown): string =>
+  typeof value === "string" ? value : value === undefined || value === null ? "" : JSON.stringify(value, null, 2);
 
 function nameOf(filename: unknown): string {
   const name = String(filename ?? "").replace(/^(\.?\/)+/, "");

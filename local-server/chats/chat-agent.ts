@@ -125,7 +125,7 @@ export function createChatAgent({
     const toolCalls: AgentToolCall[] = [];
     try {
       const body = { model: author.id, messages, tools: tools.definitions(mode) };
-      const { requests, tokens } = await askModel(ai, accountId, body, signal, {
+      const { requests, tokens, isCutOff } = await askModel(ai, accountId, body, signal, {
         text(delta) {
           message += delta;
           tell({ type: "textDelta", delta });
@@ -149,6 +149,8 @@ export function createChatAgent({
         toolCalls.push(await runTool(turn, mode, request, tell));
       }
       if (!message.trim() && !toolCalls.length) throw new Refusal("The model gave no answer. Try again.");
+      if (isCutOff && !toolCalls.length)
+        throw new Refusal("The answer became too long for the model and broke off here. Say “go on” to have the rest.");
       return { tokens, goesOn: toolCalls.some(({ toolName }) => toolName !== "suggestNext") };
     } finally {
       live.end();

@@ -1,11 +1,25 @@
-import { PassThrough } from "node:stream";
+import { PassThrough, Readable } from "node:stream";
 import { expect, test } from "vitest";
 import type { Ai } from "./ai.ts";
 import { askModel } from "./model-stream.ts";
 
+const ask = (answer: Readable) => {
+  const ai = { complete: async () => Object.assign(answer, { statusCode: 200, headers: {} }) } as unknown as Ai;
+  return askModel(ai, "ada", {}, new AbortController().signal);
+};
+const said = (content: string, finish_reason: string | null = null) =>
+  `data: ${JSON.stringify({ choices: [{ delta: { content }, finish_reason }] })}\n\n`;
+
 test("a refusal inside an answer is told as such, though leaving the answer breaks it off", async () => {
-  const answer = Object.assign(new PassThrough(), { statusCode: 200, headers: {} });
+  const answer = new PassThrough();
   answer.write('data: {"error":{"message":"maximum context length is 10 tokens"}}\n\n');
-  const ai = { complete: async () => answer } as unknown as Ai;
-  await expect(askModel(ai, "ada", {}, new AbortController().signal)).rejects.toThrow("more than the model can read");
+  await expect(ask(answer)).rejects.toThrow("more than the model can read");
+});
+
+test("an answer without an end is stopped, and one that had to end in the middle says so", async () => {
+  async function* endless() {
+    for (;;) yield said("and so on ".repeat(1_000));
+  }
+  await expect(ask(Readable.from(endless()))).rejects.toThrow("didn’t stop writing");
+  expect(await ask(Readable.from([said("Half a"), said("", "length")]))).toMatchObject({ said: "Half a", isCutOff: true });
 });

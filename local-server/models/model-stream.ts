@@ -53,13 +53,18 @@ class Busy extends Refusal {
   }
 }
 const isBusy = (status: unknown) => Number(status) === 429 || Number(status) >= 500;
+/** In characters, with all that it thinks and asks for. No model that works as it should writes so much at once. */
+const LONGEST_ANSWER = 1_000_000;
 /** In seconds, before each further try. */
 const PAUSES = [2, 5, 10, 20, 40, 60];
 const LONGEST_PAUSE = 120;
 
 type Asked = [ai: Ai, accountId: string, body: Record<string, unknown>, signal: AbortSignal, listener?: Partial<Listener>];
 
-/** Asks the model, at the account's cost, and tells its answer as it comes. Answers all it said, the steps it asks for, and the tokens that it took. */
+/**
+ * Asks the model, at the account's cost, and tells its answer as it comes. Answers all it said, the steps it asks for, the tokens that
+ * it took, and whether it had to stop in the middle because it may write no more at once.
+ */
 export async function askModel(...asked: Asked) {
   const [, , , signal, { busy } = {}] = asked;
   for (const next of PAUSES) {
@@ -100,6 +105,8 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
   const requests: ToolRequest[] = [];
   let said = "";
   let tokens = 0;
+  let isCutOff = false;
+  let length = 0;
   for await (const { error, choices, usage } of events(response)) {
     if (error && TOO_LONG.test(error.message ?? "")) throw new TooLong();
     if (error && isBusy(error.code)) throw new Busy(error.message ?? "");
@@ -107,6 +114,10 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
     const { content, reasoning, reasoning_content, tool_calls = [] } = choices?.[0]?.delta ?? {};
     const thought = reasoning ?? reasoning_content;
     tokens = usage?.total_tokens ?? tokens;
+    isCutOff ||= choices?.[0]?.finish_reason === "length";
+    for (const piece of [content, thought, ...tool_calls.map((call) => call.function?.arguments)]) length += piece?.length ?? 0;
+    if (length > LONGEST_ANSWER)
+      throw new Refusal("The model didn’t stop writing, so Velmo stopped it. Ask in other words, or choose another model.");
     if (thought) listener.reasoning?.(thought);
     if (content) {
       said += content;
@@ -125,7 +136,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
       }
     }
   }
-  return { said, requests: requests.filter(Boolean), tokens };
+  return { said, requests: requests.filter(Boolean), tokens, isCutOff };
 }
 
 /** The records of an event stream, as they come. */

@@ -189,7 +189,7 @@ export interface Workspace extends RpcTarget {
   putBackDiscarded(chatId: number, sequence: number): MaybePromise<void>;
   /** What people entered in the chat's version of apps, or wrote, and would lose with that, as a sentence. */
   previewRevert(chatId: number, fromSequence: number): MaybePromise<string | null>;
-  /** The same for `rewindChat`, which also takes back what an agent changed in the current versions. */
+  /** The same for `rewindChat`, which also takes back what an agent changed in the current versions, and deletes what others said. */
   previewRewind(chatId: number, sequence: number): MaybePromise<string | null>;
   /**
    * Takes back what a chat's accepted changes led to, from one version of the code to the next, and proposes them there again. Code

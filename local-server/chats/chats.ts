@@ -270,6 +270,19 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         chatId,
         Math.min(sequence, Number.MAX_SAFE_INTEGER),
       )!.asked ?? -1,
+    /** Who else than this person wrote in the chat from the sequence on. */
+    othersSince(workspaceId: string, chatId: number, from: number, accountId: string): string[] {
+      const rows = store.all<{ name: string }>(
+        `select distinct json_extract(author, '$.name') as name from messages where workspace_id = ? and chat_id = ? and sequence >= ?
+         and json_extract(body, '$.type') in ('message', 'slashCommand')
+         and json_extract(author, '$.type') = 'user' and json_extract(author, '$.id') != ?`,
+        workspaceId,
+        chatId,
+        from,
+        accountId,
+      );
+      return rows.map(({ name }) => name);
+    },
     /** The apps that came into being since a person wrote last. */
     madeInAnswer(workspaceId: string, chatId: number): number[] {
       const rows = store.all<{ id: number }>(

@@ -1,4 +1,5 @@
 import type { RpcStub } from "capnweb";
+import { inWords } from "../../app/common/in-words.ts";
 import { withConnections } from "../../app/common/with-connections.ts";
 import type {
   AcceptedLoss,
@@ -469,7 +470,12 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   async previewRewind(chatId: number, sequence: number) {
     const { chats, entries, proposedChanges } = this.#open;
     const place = [this.#id, chats.exists(this.#id, chatId), Number(sequence)] as const;
-    const sentences = [proposedChanges.lostWithout(...place, this.#me), ...(await entries.usedSince(...place))];
+    const others = chats.othersSince(...place, this.#me.id);
+    const sentences = [
+      others.length ? `The messages that ${inWords(others)} wrote since then go, too.` : null,
+      proposedChanges.lostWithout(...place, this.#me),
+      ...(await entries.usedSince(...place)),
+    ];
     return sentences.filter(Boolean).join(" ") || null;
   }
   async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {

@@ -153,8 +153,14 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   // How the workspace stands comes last.
   expect(model.requests[1]!.body.messages.map(({ role }) => role)).toEqual(["system", "user", "user"]);
 
-  vi.stubEnv("VELMO_TEST_MODEL_URL", "");
   const { id } = await workspace.getMetadata();
+  const { api: lena } = await server.signUp("Lena");
+  await workspace.addCollaborator("lena", "build");
+  await (await lena.openBrimlo(id)).sendChatMessage(chat, "Mine", null);
+  await expect(workspace.rewindChat(chat, 0)).rejects.toThrow("The messages that Lena wrote since then go, too.");
+  await workspace.rewindChat(chat, 2, { acceptLoss: true });
+
+  vi.stubEnv("VELMO_TEST_MODEL_URL", "");
   await server.restart();
   const later = await (await server.connect().authenticate(token)).openBrimlo(id);
   await later.sendChatMessage(chat, "More", "velmo/pro");

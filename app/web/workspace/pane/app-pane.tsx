@@ -204,7 +204,13 @@ export function AppPane(props: Props) {
           </IconButton>
         </div>
       </header>
-      <FullScreen on={fullScreen.on} hint={fullScreen.hint} onLeave={fullScreen.leave} onOpenOutside={openOutside}>
+      <FullScreen
+        on={fullScreen.on}
+        hint={fullScreen.hint}
+        leadsTo={maximized || !onMaximize ? "exit full screen" : "return to chat"}
+        onLeave={fullScreen.leave}
+        onOpenOutside={openOutside}
+      >
         {views.map((view) => (
           <div key={view.tab} hidden={view.tab !== tab} className="h-full" onKeyDownCapture={choice.keepTab}>
             {view.view(view.tab === tab)}
@@ -239,10 +245,17 @@ function VersionLine({ app, told, isChats, address }: VersionProps) {
   );
 }
 
-type FullScreenProps = { on: boolean; hint: boolean; onLeave: () => void; onOpenOutside: () => void; children: ReactNode };
+type FullScreenProps = {
+  on: boolean;
+  hint: boolean;
+  leadsTo: string;
+  onLeave: () => void;
+  onOpenOutside: () => void;
+  children: ReactNode;
+};
 
 /** The sheet that holds the app, or the whole window. The same element both times, so that the app runs on. */
-function FullScreen({ on, hint, onLeave, onOpenOutside, children }: FullScreenProps) {
+function FullScreen({ on, hint, leadsTo, onLeave, onOpenOutside, children }: FullScreenProps) {
   const sheet = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (on) sheet.current?.focus();
@@ -263,7 +276,7 @@ function FullScreen({ on, hint, onLeave, onOpenOutside, children }: FullScreenPr
           {hint && (
             <p role="status" className="mx-auto flex items-center gap-1.5 text-ink-soft">
               {isCoarsePointer() ? (
-                "Tap × to return to chat"
+                `Tap × to ${leadsTo}`
               ) : (
                 <>
                   Press <Kbd>Esc</Kbd> to exit full screen

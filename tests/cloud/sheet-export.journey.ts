@@ -174,7 +174,7 @@ test("formulas come to the same in the app and in a spreadsheet program", async 
     'TEXT(D3,"dddd, d mmmm yy")&TEXT(D3,"m/d")&TEXT(5,"General")',
     "WEEKDAY(D1)&WEEKDAY(D1,2)&MONTH(D3)&HOUR(D4)&MINUTE(D4)",
     'IF(B1>10,"many","few")&IF(B2>10,"many","few")',
-    'IFERROR(1/0,"none")&IFNA(MATCH("x",A1:A3,0),"no")',
+    'IFERROR(1/0,"none")&IFNA(MATCH("x",A1:A3,0),"no")&IFERROR(1/0)&ROUND(2.6)',
     "1/0",
     "NOSUCH(1)",
     'VLOOKUP("bread",A1:C3,3,FALSE)',

@@ -105,8 +105,8 @@ export const CHOOSING: Partial<Record<string, Choosing>> = {
     return pairs.length % 2 ? pairs.at(-1)!() : fail("#N/A");
   },
   CHOOSE: (place, ...values) => (values[Math.trunc(numberOf(place!())) - 1] ?? (() => fail("#VALUE!")))(),
-  IFERROR: (value, other) => unless(value!, () => true) ?? other!(),
-  IFNA: (value, other) => unless(value!, ({ message }) => message === "#N/A") ?? other!(),
+  IFERROR: (value, other) => unless(value!, () => true) ?? (other ? other() : ""),
+  IFNA: (value, other) => unless(value!, ({ message }) => message === "#N/A") ?? (other ? other() : ""),
   ISERROR: (value) => unless(value!, () => true) === undefined,
   ISNA: (value) => unless(value!, ({ message }) => message === "#N/A") === undefined,
 };

@@ -20,8 +20,16 @@ const RENAMED: Partial<Record<string, string>> = {
   FILTER: "_xlfn._xlws.FILTER",
   SORT: "_xlfn._xlws.SORT",
 };
-/** Other programs take it for granted; in the file each function says how far it rounds. Excel calls one that doesn't damage. */
-const ROUNDING: Partial<Record<string, number>> = { CEILING: 1, FLOOR: 1, ROUND: 0, ROUNDUP: 0, ROUNDDOWN: 0 };
+/** A second value that other programs take for granted. Excel calls a file damaged in which it is missing. */
+const SECOND: Partial<Record<string, string>> = {
+  CEILING: "1",
+  FLOOR: "1",
+  ROUND: "0",
+  ROUNDUP: "0",
+  ROUNDDOWN: "0",
+  IFERROR: '""',
+  IFNA: '""',
+};
 
 /** A sheet's name as it stands in a formula. */
 function quoted(name: string): string {
@@ -42,8 +50,8 @@ export function formulaText(tokens: readonly Token[], nameOf: (sheet: string) =>
     const around = calls.at(-1);
     if (text === ")") {
       const { name, commas, isEmpty } = calls.pop()!;
-      const step = commas || isEmpty ? undefined : ROUNDING[name];
-      return step === undefined ? text : `,${step})`;
+      const second = commas || isEmpty ? undefined : SECOND[name];
+      return second ? `,${second})` : text;
     }
     if (around && text === ",") around.commas++;
     else if (around && kind !== "space") around.isEmpty = false;

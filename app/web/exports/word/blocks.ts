@@ -11,6 +11,8 @@ const HEADINGS = /^h[1-6]$/;
 /** What a paragraph is moved in by, in twentieths of a point, and what that is in pixels. */
 export const STEP = 720;
 const STEP_PIXELS = 48;
+/** Further in there is no room left for words. */
+const MOST_STEPS = 9;
 const DEEPEST = 8;
 /** Word calls a file damaged in which a list counts further. */
 const HIGHEST_NUMBER = 32_767;
@@ -75,7 +77,7 @@ export function within(element: Element, outer: Place): Place {
 }
 const movedIn = (place: Place, steps = 1): Place => ({
   ...place,
-  indent: place.indent + steps,
+  indent: Math.min(MOST_STEPS, place.indent + steps),
   width: Math.max(STEP_PIXELS, place.width - steps * STEP_PIXELS),
 });
 

@@ -22,6 +22,7 @@ beforeAll(() => {
   writeFileSync(join(folder, "bin/adb"), "#!/bin/bash\nexit 127\n", { mode: 0o755 });
   process.env.PATH = [join(folder, "bin"), before.PATH].join(delimiter);
   process.env.HOME = folder;
+  process.env.VIRTUAL_ENV = join(folder, "their own");
 });
 afterAll(() => {
   process.env = before;
@@ -32,6 +33,7 @@ const PERSONS_UV = `#!/bin/bash
 echo "uv $*" >&2
 [ -e broken ] && { printf 'Resolving\\n\\nNo solution found\\nfor python 3.12\\n' >&2; exit 2; }
 [ "$1" = venv ] && mkdir -p .venv/bin && touch .venv/bin/python
+[ "$1" = pip ] && [ "$VIRTUAL_ENV" != "$PWD/.venv" ] && { echo "Not here" >&2; exit 3; }
 true
 `;
 const UV = `#!/bin/bash

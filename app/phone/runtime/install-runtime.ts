@@ -82,7 +82,14 @@ async function build(home: string, given: Downloads) {
 
 const pythonSteps = (dir: string, command: string, env: NodeJS.ProcessEnv = {}): Step[] => [
   { name: "Set up Python 3.12", command, args: ["venv", "--python", "3.12"], dir, env },
-  { name: "Install its dependencies", command, args: ["pip", "install", "-e", "."], dir, env },
+  {
+    name: "Install its dependencies",
+    command,
+    args: ["pip", "install", "-e", "."],
+    dir,
+    // They would go to the person's own environment where Velmo was started from one.
+    env: { ...env, VIRTUAL_ENV: join(dir, ".venv") },
+  },
 ];
 
 function personsTools() {

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { sha256 } from "../../app/common/sha256.ts";
 import { launchForAda } from "../accounts.ts";
 import { answer, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
@@ -263,7 +264,12 @@ test("one request is asked at a time, and a helper's counts too", async () => {
 
 test("files go along, and what can't is refused by name", async () => {
   const { page } = app;
-  await openTask(await newFolder("Files"));
+  const dir = await newFolder("Files");
+  await openTask(dir);
+  const photo = Buffer.from(
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==",
+    "base64",
+  );
   const file = (name: string, mimeType: string, text: string) => ({ name, mimeType, buffer: Buffer.from(text) });
   await page
     .getByLabel("Add files", { exact: true })
@@ -271,13 +277,17 @@ test("files go along, and what can't is refused by name", async () => {
       file("logo.svg", "image/svg+xml", "<svg/>"),
       file("offer.pdf", "application/pdf", "%PDF"),
       file("notes.md", "text/markdown", "Buy milk"),
+      { name: "Our shop.png", mimeType: "image/png", buffer: photo },
     ]);
   await page.getByRole("alert").getByText("Tasks on this computer take pictures").waitFor();
-  model.say({ text: "Milk it is." }, { text: "Thank you." });
+  const kept = `.velmo/attached/our-shop-${sha256(photo).slice(0, 8)}.png`;
+  model.say({ calls: [bash(`cp ${kept} shop.png`)] }, { text: "Milk it is." }, { text: "Thank you." });
   await button("Send").click();
   await becomes("Completed");
   const sent = JSON.stringify(model.work()[0]!.body.messages);
-  expect([sent.includes("Buy milk"), sent.includes("<svg/>"), sent.includes("offer.pdf")]).toEqual([true, true, false]);
+  const names = ["Buy milk", "<svg/>", kept, "offer.pdf"];
+  expect(names.map((name) => sent.includes(name))).toEqual([true, true, true, false]);
+  expect(readFileSync(join(dir, "shop.png"))).toEqual(photo);
   await page.getByRole("region", { name: "Sent files" }).getByText("notes.md").waitFor();
   expect(await page.getByRole("list", { name: "Attached files" }).count()).toBe(0);
 
@@ -285,7 +295,7 @@ test("files go along, and what can't is refused by name", async () => {
   page.once("dialog", (dialog) => dialog.dismiss());
   await say("password: hunter22");
   await until(async () => expect(await button("Send").isEnabled()).toBe(true));
-  expect([await box().inputValue(), model.work().length]).toEqual(["password: hunter22", 1]);
+  expect([await box().inputValue(), model.work().length]).toEqual(["password: hunter22", 2]);
   page.once("dialog", (dialog) => dialog.accept());
   await button("Send").click();
   await page.getByText("Thank you.").waitFor({ timeout: 40_000 });

@@ -96,6 +96,7 @@ test.each([
   "git diff HEAD -- notes.txt",
   "git show HEAD --stat",
   "mkdir -p dist/img && cp notes.txt dist/img/",
+  "cp .velmo/attached/shop-1a2b3c4d.jpg src/shop.jpg",
   "node --version; cat .env.example",
 ])("%j runs unasked", async (command) => expect(await bash(command)).toMatchObject({ is: "allowed" }));
 

@@ -8,6 +8,7 @@ import { isRecord } from "../../common/is-record.ts";
 import type { Engine } from "../engine.ts";
 import type { Requests } from "../judge/requests.ts";
 import type { Stops } from "../stops.ts";
+import { withPictureFiles } from "./attached-pictures.ts";
 import type { GivenNames } from "./given-names.ts";
 import { promptBodyProblem } from "./message-checks.ts";
 import { type EngineRequest, engineRequest } from "./routes.ts";
@@ -117,9 +118,12 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const renamed = renamedSessionOf(request);
       if (renamed && isRecord(body) && typeof body.title === "string") names.give(renamed, body.title);
       const prompted = promptedSessionOf(request);
-      const message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
+      let message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
       if (prompted) await stops.readyFor(prompted, directory ?? null);
-      if (prompted && directory !== undefined) await folders().beforeMessage(directory);
+      if (prompted && directory !== undefined) {
+        message = await withPictureFiles(directory, message);
+        await folders().beforeMessage(directory);
+      }
       const sending = send(origin, request, message);
       const problem = prompted && (await storageProblem(prompted, sending));
       if (problem) throw new Error(problem);

@@ -12,8 +12,11 @@ const LIMITS = { files: 5_000, bytes: 60 * 1024 * 1024, ms: 60_000 };
 const FILES_AT_ONCE = 128;
 /** The coarsest clock of a disk: a file written this shortly before it was read may change again without showing it. */
 const CLOCK_STEP_MS = 2_000;
-/** What signs the next version of an app, and what it was last built as: nobody could bring it back after an undo. */
-const KEPT_BY_BUILDS = /(?:^|\/)\.velmo\/(?:keys(?:\/.*)?|build-state\.json)$/s;
+/**
+ * What signs the next version of an app, and what it was last built as: nobody could bring it back after an undo. And the pictures that the
+ * person attached, which are no work of a task.
+ */
+const VELMOS_OWN = /(?:^|\/)\.velmo\/(?:(?:keys|attached)(?:\/.*)?|build-state\.json)$/s;
 const SAVE_IN_PROGRESS = /\.velmo-(save|aside)-[0-9a-f]+$/;
 
 /**
@@ -68,7 +71,7 @@ export async function snapshotFolder(dir: string, { reuse, first = [], ...option
 
   let bytes = 0;
   async function look(listed: string[], gone = vanished) {
-    const paths = listed.filter((path) => !KEPT_BY_BUILDS.test(path));
+    const paths = listed.filter((path) => !VELMOS_OWN.test(path));
     const earlier = paths.map((path) => reuse?.items.get(path));
     const readAt = Date.now();
     const wanted = paths.map((path, at) => ({

@@ -44,7 +44,7 @@ function named(files: string[]): string {
 const leftOut = (links: string[]) =>
   `These are links to other files: ${named(links)}. Put the files themselves in their place, and publish again.`;
 const unanswered = (pages: string[]) =>
-  `Sending ends in an error on your site, which only shows files (${named(pages)}). Ask Velmo to have it sent to you as an email instead.`;
+  `It ends in an error: your site only shows files, and ${named(pages)} sends to it. Ask Velmo to have it emailed to you instead.`;
 
 /** Publishes the folder once at a time, and tells the person how it ended. `anew`: they choose again which files are for everybody. */
 export async function publish(api: AccountStub, folder: string, anew = false): Promise<void> {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { type CommandRun, createCommands } from "../../engine/commands/commands.ts";
-import { dir, everything, listed, put, text, tracker, turn } from "./fixture.ts";
+import { base, dir, everything, listed, put, text, tracker, turn } from "./fixture.ts";
 import { followTools } from "./follow-tools.ts";
 
 async function runInBackground(script: string) {
@@ -68,27 +68,32 @@ test("what changes after the turn, while such a program still runs, is told apar
   expect(everything()).toEqual({ "bundle.js": "old", "notes.md": "mine", "orders.json": "old" });
 }, 30_000);
 
-test("a file that a tool writes by the name of a link can be undone, too", async () => {
+test.each([
+  ["within the task's folder", () => dir],
+  ["and the folder itself was moved, with a link in its place", () => join(base, "link")],
+])("a file that a tool writes by the name of a link can be undone, too, %s", async (_where, folderOf) => {
+  symlinkSync(dir, join(base, "link"));
+  const folder = folderOf();
   let tell = (_event: unknown) => {};
   const on = (name: string, listener: typeof tell) => {
     if (name === "event") tell = listener;
   };
-  const turns = { taskOf: (session: string) => session, folders: { folderOf: () => dir } };
+  const turns = { taskOf: (session: string) => session, folders: { folderOf: () => folder } };
   followTools({ feed: { on, turns } as never, changes: tracker });
   put("releases/1/menu.txt", "old");
   symlinkSync("releases/1", join(dir, "current"));
-  await tracker.begin("ses_1", dir);
+  await tracker.begin("ses_1", folder);
   await pause(50);
   const edit = (status: string) => {
-    const state = { status, input: { filePath: join(dir, "current/menu.txt") }, time: { start: Date.now(), end: Date.now() } };
+    const state = { status, input: { filePath: join(folder, "current/menu.txt") }, time: { start: Date.now(), end: Date.now() } };
     const part = { type: "tool", tool: "edit", sessionID: "ses_1", messageID: "msg_1", callID: "call_1", state };
-    tell({ type: "message.part.updated", properties: { part }, directory: dir });
+    tell({ type: "message.part.updated", properties: { part }, directory: folder });
   };
   edit("running");
   put("releases/1/menu.txt", "new");
   edit("completed");
   await tracker.finish("ses_1");
-  expect(await listed()).toEqual(["modified releases/1/menu.txt"]);
+  expect(await listed("ses_1", folder)).toEqual(["modified releases/1/menu.txt"]);
 });
 
 test("while a program of an earlier turn still runs, a tool's work is its own, however late it is heard of", async () => {

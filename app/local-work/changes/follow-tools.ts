@@ -1,11 +1,13 @@
 /** Tells the change tracker when a tool of a task works, and what it may write meanwhile. */
-import { resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
+import { realFolder } from "../../common/on-disk.ts";
 import type { CommandRun } from "../../engine/commands/commands.ts";
 import { MCP_KEYS } from "../../engine/engine.ts";
 import type { EngineFeed } from "../../engine/events/feed.ts";
 import { followPath } from "../../engine/judge/places.ts";
+import { pathIn } from "./before-writing.ts";
 import type { ChangeTracker } from "./turn-changes.ts";
 
 /** Tools that change no file. Commands are told of when they really run, which is after their questions and before their answers. */
@@ -79,7 +81,7 @@ export function followTools({ feed, changes }: Collaborators) {
     const dir = feed.turns.folders.folderOf(session);
     if (dir === null) return;
     const id = `command ${++runs}`;
-    const call = { task: feed.turns.taskOf(session), dir, paths: writes, command };
+    const call = { task: feed.turns.taskOf(session), dir, paths: writes?.map((path) => asSeenFrom(dir, path)) ?? null, command };
     changes.toolBegan({ ...call, id, start });
     /** What it left in the background works on between the task's tools, and after the turn. */
     async function followLeft() {
@@ -103,7 +105,12 @@ export function followTools({ feed, changes }: Collaborators) {
 }
 
 /** A file that is named by a link changes where that leads. */
-const writtenThrough = (dir: string, path: string) => followPath(path, dir) ?? resolve(dir, path);
+const writtenThrough = (dir: string, path: string) => asSeenFrom(dir, followPath(path, dir) ?? resolve(dir, path));
+/** The task's own folder keeps the name that it has for the task, also where that became a link to another disk. */
+function asSeenFrom(dir: string, path: string): string {
+  const inside = pathIn(realFolder(dir), path);
+  return inside ? join(dir, inside) : path;
+}
 
 const idOf = ({ messageID, callID }: { messageID: string; callID: string }) => `${messageID} ${callID}`;
 

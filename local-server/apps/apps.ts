@@ -157,7 +157,7 @@ export function createApps({
           doer,
           async (process, code) => {
             if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(OLD_PAGE);
-            const call = () => process.call(name, values).then(answer, fail);
+            const call = () => process.call(name, values, caller === "visitor").then(answer, fail);
             if (doer === "app" || readingMethods(app)?.includes(name)) return call();
             const work = async (before: string, changed?: () => void) => {
               await call();

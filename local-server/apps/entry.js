@@ -25,10 +25,11 @@ export class Brimlo extends app.Brimlo {
   }
   "velmo:starts"() {}
   /** Calls a method that the app's own code has. The name comes from outside. */
-  "velmo:call"(name, values) {
+  "velmo:call"(name, values, isVisitor) {
     const isForeign = [DurableObject.prototype, OURS].some((base) => name in base);
     if (isForeign || Object.hasOwn(this, name) || typeof this[name] !== "function")
       throw new TypeError(`The app’s server has no method “${name}”.`);
+    if (isVisitor && app.Brimlo.forMembers?.includes(name)) throw new Error("This is only for the people who run this site.");
     return this[name](...values);
   }
 }

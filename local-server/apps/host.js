@@ -57,8 +57,8 @@ class Door extends RpcTarget {
     return this.#host.starts();
   }
   /** Calls a method that the app's own code has. Its object never leaves this program. */
-  call(name, values) {
-    return this.#host.call(name, values);
+  call(name, values, isVisitor) {
+    return this.#host.call(name, values, isVisitor);
   }
   /** Runs a piece of code that has the app's object as `brimlo`, tells what it prints, and answers what went wrong, or null. */
   run(code, say, readAttached) {
@@ -117,8 +117,8 @@ export class Host extends DurableObject {
   starts() {
     return this.#app()["velmo:starts"]();
   }
-  call(name, values) {
-    return this.#app()["velmo:call"](name, values);
+  call(name, values, isVisitor) {
+    return this.#app()["velmo:call"](name, values, isVisitor);
   }
   async run(code, say, readAttached) {
     // On one line with the first line of the code, so that errors name the right ones.

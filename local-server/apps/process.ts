@@ -18,7 +18,7 @@ type Door = {
   ping(): void;
   open(modules: Record<string, string>, callConnection: CallConnection): void;
   starts(): void;
-  call(name: string, values: unknown[]): unknown;
+  call(name: string, values: unknown[], isVisitor: boolean): unknown;
   run(code: string, say: (line: string) => void, readAttached: ReadAttached): string | null;
 };
 /** Gives a file that people attached, by its name. */
@@ -141,9 +141,10 @@ export function createAppProcesses(folder: string, program = findProgram()) {
       return {
         /** Settles with the reason when the process is gone. */
         ended: life.ended,
-        async call(name: string, values: unknown[]): Promise<unknown> {
+        /** Visitors of the app's website are refused what the app keeps for its workspace. */
+        async call(name: string, values: unknown[], isVisitor = false): Promise<unknown> {
           try {
-            return await life.orEnd((door as unknown as Door).call(name, values));
+            return await life.orEnd((door as unknown as Door).call(name, values, isVisitor));
           } catch (error) {
             // What the app throws is for whoever called it.
             throw error instanceof Refusal

@@ -119,6 +119,19 @@ test("a published app is reached under its own name alone, and that name leads t
   await expect(visit("broken.localhost").add!(1)).rejects.toThrow(/^This site doesn’t work at the moment. Try again later.$/);
 });
 
+test("what an app keeps for its workspace is refused to the visitors of its site", async () => {
+  const { publishPlan, visit } = await begin();
+  const { open } = await publishPlan(`
+    static forMembers = ["orders"];
+    order(name) { this.names = [...(this.names ?? []), name]; }
+    orders() { return this.names; }`);
+  const visitor = visit("plan.localhost");
+  await visitor.order!("Nora");
+  await expect(visitor.orders!()).rejects.toThrow(/^This is only for the people who run this site.$/);
+  await (await open()).order!("Tom");
+  expect(await (await open()).orders!()).toContain("Tom");
+});
+
 test("taking a site down ends its visits, and the address stays its owner's", async () => {
   const { server, app, get, visit } = await begin();
   await app.publishSite("known");

@@ -183,7 +183,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = ""
                 {ONLY_READ[kind] ?? (
                   <>
                     Visitors can do all that the app offers, also{" "}
-                    <strong className="font-medium text-ink">change and delete what it holds</strong>.
+                    <strong className="font-medium text-ink">read, change and delete what it holds</strong>.
                   </>
                 )}
               </span>

@@ -267,15 +267,16 @@ export function createChatAgent({
         chats.append(workspaceId, chatId, author, { type: "error", message: problem, ...code });
       }
     } finally {
-      if (signal.reason === SERVER_STOPPED) chats.append(workspaceId, chatId, author, { type: "error", message: SERVER_STOPPED });
+      if (typeof signal.reason === "string") chats.append(workspaceId, chatId, author, { type: "error", message: signal.reason });
       chats.endTurn(workspaceId, chatId, tokens);
       runs.end(accountId, { ...run, status, error: problem });
     }
   }
 
-  function stop(workspaceId: string, chatId: number): Promise<void> {
+  /** Half an answer looks like a whole one, so the chat says if somebody else than who asked for it stopped it. */
+  function stop(workspaceId: string, chatId: number, by?: ChatAuthor): Promise<void> {
     const running = working.get(`${workspaceId}/${chatId}`);
-    running?.stop.abort();
+    running?.stop.abort(by && by.id !== running.accountId ? `${by.name} stopped this answer.` : undefined);
     return running?.done ?? Promise.resolve();
   }
 

@@ -496,7 +496,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     await this.#answer(known, modelId);
   }
   async stopAgent(chatId: number) {
-    await this.#open.agent.stop(this.#id, chatId);
+    await this.#open.agent.stop(this.#id, chatId, this.#me);
   }
   reportAppVerification(chatId: number, requestId: string, report: VerificationReport) {
     this.#open.appChecks.answer(this.#id, chatId, requestId, report);

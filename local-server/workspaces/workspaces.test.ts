@@ -160,6 +160,14 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   await expect(workspace.rewindChat(chat, 0)).rejects.toThrow("The messages that Lena wrote since then go, too.");
   await workspace.rewindChat(chat, 2, { acceptLoss: true });
 
+  // Half an answer looks like a whole one to whoever asked for it.
+  model.say({ text: "Half", until: new Promise(() => {}) });
+  const prices = await workspace.newChat("Prices", "velmo/pro");
+  await vi.waitFor(() => expect(page.heard).toContain("textDelta Half"), 10_000);
+  await lena.openBrimlo(id).stopAgent(prices);
+  const { messages } = await workspace.getChatHistory(prices);
+  expect(messages.at(-1)).toMatchObject({ type: "error", message: "Lena stopped this answer." });
+
   vi.stubEnv("VELMO_TEST_MODEL_URL", "");
   await server.restart();
   const later = await (await server.connect().authenticate(token)).openBrimlo(id);

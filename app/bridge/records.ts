@@ -14,7 +14,7 @@ export type Result<Fields = object, Flags = object> = ({ ok: true } & Fields) | 
 
 export type Rectangle = { x: number; y: number; width: number; height: number };
 
-export type LocalStart = { ok: true } | { ok: false; reason: "auth" | "missing" | "disk" | "failed" };
+export type LocalStart = { ok: true } | { ok: false; reason: "auth" | "missing" | "disk" | "damaged" | "failed" };
 /** "gone": the folder that the call is about was moved or deleted. */
 export type LocalAnswer = { ok: boolean; status: number; data?: unknown; reason?: "stopped" | "unreachable" | "gone" };
 export type FolderList = { recent: RecentFolder[]; current: string | null };

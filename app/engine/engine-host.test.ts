@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -56,6 +56,18 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
     expect(runs()).toBe(times);
     expect(tools.close).toHaveBeenCalledTimes(tools.start.mock.calls.length);
     expect(existsSync(join(folder, "code-server.json"))).toBe(false);
+  });
+
+  test("says that it can't read its tasks, once: they are set aside for a new start", async () => {
+    const store = join(folder, "agent-store/opencode");
+    mkdirSync(store, { recursive: true });
+    for (const name of ["opencode.db", "opencode.db-wal"]) writeFileSync(join(store, name), "garbage");
+    const { host } = hostWith({ script: `test -e "${store}/opencode.db" && echo "file is not a database" >&2; exit 1` });
+    const window = {} as never;
+    expect(await host.startForStudio(window)).toEqual({ ok: false, reason: "damaged" });
+    expect(await host.startForStudio(window)).toEqual({ ok: false, reason: "failed" });
+    const [aside] = readdirSync(store);
+    expect(readdirSync(join(store, aside!))).toEqual(["opencode.db", "opencode.db-wal"]);
   });
 
   test("belongs to nobody once the account changed: it ends before it is up, and is not used", async () => {

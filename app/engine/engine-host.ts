@@ -11,7 +11,7 @@ import type { Commands } from "./commands/commands.ts";
 import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSet } from "./engine.ts";
 import { engineConfiguration, toolServer } from "./engine-configuration.ts";
 import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
-import { engineStore } from "./engine-store.ts";
+import { engineStore, isStoreDamaged, setStoreAside } from "./engine-store.ts";
 import { type EngineNote, stopEnginesOn } from "./leftover-engines.ts";
 import { codeModelEntry, FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
@@ -236,6 +236,11 @@ export function createEngineHost(collaborators: Collaborators) {
         if (code === "NEEDS_AUTH") return { ok: false, reason: "auth" };
         if (code === "OPENCODE_MISSING") return { ok: false, reason: "missing" };
         console.error("[velmo] the local engine did not start:", error);
+        const token = isStoreDamaged(error) && window && (await readToken(window));
+        if (token) {
+          setStoreAside(engineStore(dataFolder, token));
+          return { ok: false, reason: "damaged" };
+        }
         return { ok: false, reason: isDiskFull(error) || hasNoRoom(dataFolder) ? "disk" : "failed" };
       }
     },

@@ -31,6 +31,8 @@ export const ENGINE_START_MESSAGES: Readonly<Record<string, string>> = {
   auth: "Sign in to Velmo to run tasks on this computer.",
   missing: "Velmo could not find its coding engine. Reinstall Velmo to repair it.",
   disk: "The disk is full. Free some space, then try again.",
+  damaged:
+    "The conversations of your tasks on this computer are damaged, and were set aside. The files that tasks made are as they were. Try again to go on with new tasks.",
   failed: "Velmo could not start its coding engine on this computer.",
 };
 

@@ -62,11 +62,11 @@ export function undoables(messages: readonly ChatMessage[]): ReadonlySet<number>
 /** What the chat says of changed entries of an app, and what can be done with them; null where code was accepted. */
 export function entriesTold({ entries, undone }: Extract<ChatMessage, { type: "merge" }>) {
   if (!entries) return null;
-  const back = { label: "Bring them back", question: "Bring these entries back?" };
+  const back = { label: "Bring them back", question: "Bring these entries back?", done: "These entries are back" };
   if (entries.setAside) return { told: `Other entries of “${entries.title}” are set aside`, ...back };
   return undone
     ? { told: "Velmo’s changes to entries are undone", ...back }
-    : { told: "Velmo changed entries", label: "Undo", question: "Undo what Velmo changed?" };
+    : { told: "Velmo changed entries", label: "Undo", question: "Undo what Velmo changed?", done: "Velmo’s changes are undone" };
 }
 
 export type Discardable = { from: number; through: number; titles: string[] };

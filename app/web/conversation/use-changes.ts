@@ -165,7 +165,10 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
         const restore = (agreed: AcceptedLoss) => overseer.restoreCode(entry.version - 1, entry.version, agreed);
         const entries = entriesTold(entry);
         const question = entries && { title: entries.question, confirmLabel: entries.label, comesBack: true };
-        if (question) return void (await askBeforeLoss(question, restore));
+        if (question) {
+          if (await askBeforeLoss(question, restore)) addToast({ title: entries.done, variant: "success" });
+          return;
+        }
         await restore({ acceptLoss: true });
         addToast({ title: "Accepted changes undone", variant: "success" });
       } catch (error) {

@@ -140,7 +140,7 @@ export function QuestionCard({
         </div>
         {(agreed.length > 0 || children || coversApart) && (
           <div
-            className={`flex min-h-16 flex-[0_1_auto] flex-col overflow-hidden ${children ? "-mx-1" : "rounded-control bg-sunken"}`}
+            className={`flex min-h-[calc-size(max-content,min(size,4rem))] flex-[0_1_auto] flex-col overflow-hidden ${children ? "-mx-1" : "rounded-control bg-sunken"}`}
           >
             <div
               ref={middle}

@@ -9,7 +9,11 @@ export const PERSON_STOPPED = "The person stopped this task.";
 export const REPEATED = "This very call was made three times in a row.";
 
 /** How the answer of a tool begins that asks by itself, when the person said no. */
-export const SAID_NO_TO = { build: "The user did not approve this build", tools: "The user chose not to install" };
+export const SAID_NO_TO = {
+  build: "The user did not approve this build",
+  tools: "The user chose not to install",
+  file: "The user does not want to copy",
+};
 const saidNoToTool = (error: string) => Object.values(SAID_NO_TO).some((start) => error.startsWith(start));
 
 /** How the engine ends a question of the agent that the person skipped. */

@@ -1,6 +1,7 @@
 /** Copies files of this computer to where the phone's apps look for them. */
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute } from "node:path";
+import { SAID_NO_TO } from "../bridge/refusals.ts";
 import { findAgentPhone } from "../builds/android/agent-phone.ts";
 import { mediaTypeOf } from "../common/media-type.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
@@ -69,7 +70,7 @@ export function createSendFile({ adb, resolveToolDir, ask }: Collaborators) {
     if (!file || !(await stat(file)).isFile()) throw new Error(`There is no file at ${path}.`);
     const named = typeof device === "string" && device && device !== (await findAgents()) ? device : null;
     if (!(await mayCopy(file, named))) {
-      throw new Error(`The user does not want ${path} on the phone. Do not copy it there another way.`);
+      throw new Error(`${SAID_NO_TO.file} ${path} to the phone. Do not copy it there another way.`);
     }
     const serial = named ?? (await agentsPhone());
     const name = basename(path);

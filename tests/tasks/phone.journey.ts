@@ -426,7 +426,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
   expect(model.work().map(({ results }) => results.at(-1))).toEqual([
     undefined,
     `done on emulator-5584 through ${join(data, "mobile-runtime-config.json")}`,
-    expect.stringMatching(/The user does not want \/etc\/passwd on the phone/),
+    expect.stringMatching(/The user does not want to copy \/etc\/passwd to the phone/),
   ]);
   expect(ask).toHaveBeenCalledOnce();
   // What it is handed opens neither the engine nor any tool of the agent's.

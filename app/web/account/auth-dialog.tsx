@@ -195,9 +195,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
       task.setInfo("");
       await stub.requestPasswordReset(address);
       setCodeSent(true);
-      task.setInfo(
-        "If an account exists for that email, we sent a 6-digit code. Enter it below with your username and a new password.",
-      );
+      task.setInfo("If an account exists for that email, we sent a 6-digit code.");
     });
   const resendCode = () =>
     task.run("Could not resend reset email", async () => {

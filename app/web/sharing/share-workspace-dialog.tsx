@@ -21,8 +21,15 @@ type Props = {
   authenticatedApi: AccountStub;
 };
 
+type Opened = {
+  open: boolean;
+  onClose: () => void;
+  /** What people who are invited can't do here, though their role says so. */
+  note?: string;
+};
+
 /** The one place where a cloud workspace is shared: people, links, and what each of them may do. */
-export function ShareWorkspaceDialog({ open, onClose, ...props }: Props & { open: boolean; onClose: () => void }) {
+export function ShareWorkspaceDialog({ open, onClose, note, ...props }: Opened & Props) {
   const [inviteRole, setInviteRole] = useState<WorkspaceRole>("use");
   const [linkRole, setLinkRole] = useState<WorkspaceRole>("use");
   return (
@@ -30,7 +37,7 @@ export function ShareWorkspaceDialog({ open, onClose, ...props }: Props & { open
       open={open}
       onOpenChange={(next) => !next && onClose()}
       title={`Share “${props.metadata.title || "Untitled workspace"}”`}
-      description="Invite people or share a link."
+      description={["Invite people or share a link.", note].filter(Boolean).join(" ")}
       className="max-w-160"
       scrolls
     >

@@ -6,6 +6,7 @@ import { NARROW_WINDOW, useWindowWidth } from "../studio/room.ts";
 import { Button, EmptyState, Notice } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
 import { AppTabs } from "./pane/app-tabs.tsx";
+import { FolderSiteLine } from "./pane/folder-site-line.tsx";
 import { firstOf } from "./pane/view-mode.ts";
 import { CopyUnsent } from "./session/unsent-words.tsx";
 import { useApp } from "./use-app.ts";
@@ -31,6 +32,7 @@ export function AppOnlyView({
   const navigate = useNavigate({ from: "/workspace/$id" });
   const selected = firstOf(apps, w, metadata.defaultBrimloId);
   const app = useApp(overseer, selected?.id);
+  const isFolderSite = selected?.output?.id === "site";
   const several = apps.length > 1;
   const choose = (w: number) => void navigate({ search: (before) => ({ ...before, w }) });
   const tabs = several && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />;
@@ -63,7 +65,8 @@ export function AppOnlyView({
           You can use the apps, and no longer edit or chat here. Ask {metadata.owner?.name ?? "the owner"} if you need to.
         </Notice>
       )}
-      {metadata.role === "use" && !wasBuilder && selected && (
+      {isFolderSite && <FolderSiteLine workspaceId={metadata.id} address={null} owner={metadata.owner?.name ?? null} />}
+      {metadata.role === "use" && !wasBuilder && selected && !isFolderSite && (
         <p className="flex-none border-b border-line px-5 pb-2 text-small text-ink-soft">
           You can use {several ? "these apps" : "this app"}. Ask {metadata.owner?.name ?? "the owner"} to let you change{" "}
           {several ? "them" : "it"}.

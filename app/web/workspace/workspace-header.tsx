@@ -74,12 +74,15 @@ type Props = {
   waiting: number;
   /** The app on screen. */
   app: RpcStub<Brimlo> | null;
+  /** A website is in it that was published from a folder. */
+  isFolderSite: boolean;
   onOpenActivity: () => void;
   onRename: (title: string) => void;
 };
 
 /** The head for people who may change the workspace. */
-export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, app, onOpenActivity, onRename }: Props) {
+export function WorkspaceHeader(props: Props) {
+  const { metadata, overseer, connectionLost, waiting, app, isFolderSite, onOpenActivity, onRename } = props;
   const [deleting, setDeleting] = useState(false);
   const [sharing, setSharing] = useState(false);
   const [templates, setTemplates] = useState(false);
@@ -138,6 +141,7 @@ export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, a
       <ShareWorkspaceDialog
         open={sharing}
         onClose={() => setSharing(false)}
+        {...(isFolderSite && { note: "The website itself is changed only on the computer that it was published from." })}
         overseer={overseer}
         metadata={metadata}
         currentUser={currentUser}

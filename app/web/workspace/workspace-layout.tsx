@@ -154,6 +154,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         connectionLost={connectionLost}
         waiting={waiting}
         app={app}
+        isFolderSite={apps.some(({ output }) => output?.id === "site")}
         onOpenActivity={() => setActivityOpen(true)}
         onRename={onRename}
       />
@@ -222,6 +223,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             )}
             <AppPane
               workspaceId={metadata.id}
+              owner={metadata.owner?.name ?? null}
               overseer={overseer}
               app={app}
               selected={selected}

@@ -216,6 +216,7 @@ export function LocalTaskPage({ id }: { id: string }) {
               todos={chat.todos}
               task={status}
               working={busy}
+              folderGone={phase.kind === "unavailable" && phase.folderGone === true}
               onTab={panel.onTab}
               {...panel.asked}
             />

@@ -40,6 +40,8 @@ export type TaskSidePanelProps = {
   task: TaskStatus;
   /** The chat is not idle. */
   working: boolean;
+  /** The folder was moved or deleted. */
+  folderGone: boolean;
   initialTab: TaskPanelTab;
   /** Told of the tab in front, at the start too. */
   onTab: (tab: TaskPanelTab) => void;
@@ -157,7 +159,13 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
         <PublishSiteButton site={props.site} />
       </header>
       <TabPanel value="preview" className="flex-1">
-        <PreviewTab folder={folder} workspace={workspace} working={working} pin={{ pinned, onChange: setPinned }} />
+        <PreviewTab
+          folder={folder}
+          folderGone={props.folderGone}
+          workspace={workspace}
+          working={working}
+          pin={{ pinned, onChange: setPinned }}
+        />
       </TabPanel>
       {offered.files && (
         <TabPanel value="files" forceMount className={HIDDEN}>

@@ -12,9 +12,13 @@ export function SharedFilesQuestion() {
   return question && <Question key={question.folder} {...question} />;
 }
 
+const ONE = "it. If you tick it, everybody will be able to read it. Otherwise it stays on this computer.";
+const SEVERAL = "them. Everybody will be able to read the files that you tick. The others stay on this computer.";
+
 function Question({ folder, files, answer }: NonNullable<ReturnType<typeof usePublishQuestion>>) {
   const [shared, setShared] = useState(files);
   const paths = Object.keys(files);
+  const isOne = paths.length === 1;
   const count = paths.filter((path) => shared[path]).length;
   return (
     <Dialog
@@ -23,13 +27,15 @@ function Question({ folder, files, answer }: NonNullable<ReturnType<typeof usePu
       scrolls
       closesOutside={false}
       onOpenChange={() => answer(null)}
-      title="Are these files for everybody?"
-      description={`No page of your site “${baseName(folder)}” leads to them. Everybody will be able to read the files that you tick. The others stay on this computer.`}
+      title={isOne ? "Is this file for everybody?" : "Are these files for everybody?"}
+      description={`No page of your site “${baseName(folder)}” leads to ${isOne ? ONE : SEVERAL}`}
       footer={
         <>
           <Button onClick={() => answer(null)}>Cancel</Button>
           <Button variant="primary" onClick={() => answer(shared)}>
-            {count ? `Publish with ${count === 1 ? "this file" : `these ${count} files`}` : "Publish without them"}
+            {count
+              ? `Publish with ${count === 1 ? "this file" : `these ${count} files`}`
+              : `Publish without ${isOne ? "it" : "them"}`}
           </Button>
         </>
       }

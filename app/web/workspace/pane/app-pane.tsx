@@ -34,6 +34,8 @@ import type { PaneTab } from "./view-mode.ts";
 
 type Props = {
   workspaceId: string;
+  /** Who shares the workspace; null for the person's own. */
+  owner: string | null;
   overseer: WorkspaceStub;
   app: RpcStub<Brimlo>;
   selected: Workpiece;
@@ -76,7 +78,7 @@ export function AppPane(props: Props) {
       label: noun,
       view: (shown) => (
         <div className="flex h-full flex-col">
-          {isFolder && <FolderSiteLine workspaceId={workspaceId} address={address} />}
+          {isFolder && <FolderSiteLine workspaceId={workspaceId} address={address} owner={props.owner} />}
           {!isFolder && showsChats !== null && (
             <VersionLine key={selected.id} app={app} told={selected} isChats={showsChats} address={address} />
           )}

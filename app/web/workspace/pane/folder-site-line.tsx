@@ -17,13 +17,21 @@ const taskOf = defineAnswer(
   { what: "the folder of a website", freshFor: 0 },
 );
 
+type Props = {
+  workspaceId: string;
+  address: string | null;
+  /** Whose workspace it is; null for the person's own. */
+  owner: string | null;
+};
+
 /** Says of a website that was published from a folder where it is changed: what is done in its workspace reaches no visitor. */
-export function FolderSiteLine({ workspaceId, address }: { workspaceId: string; address: string | null }) {
+export function FolderSiteLine({ workspaceId, address, owner }: Props) {
   const task = useAnswer(taskOf, getLocalBridge(), workspaceId).value;
   return (
     <p role="status" className="flex-none border-b border-line px-4 py-2 text-small text-ink-faint">
       <span className="text-ink-soft">
-        {address ? <SiteLink address={address}>Your website</SiteLink> : "This website"} is published from a folder.
+        {address ? <SiteLink address={address}>{owner ? "This website" : "Your website"}</SiteLink> : "This website"} is published
+        from a folder{owner && ` on ${owner}’s computer`}.
       </span>{" "}
       To change it,{" "}
       {task ? (
@@ -33,6 +41,8 @@ export function FolderSiteLine({ workspaceId, address }: { workspaceId: string; 
           </Link>{" "}
           and publish it again.
         </>
+      ) : owner ? (
+        `ask ${owner}.`
       ) : (
         "publish that folder again."
       )}

@@ -56,18 +56,17 @@ const DEVICES: readonly { value: PreviewDevice; name: string; label: ReactNode }
 ];
 const BUSY: readonly RunStatus[] = ["installing", "starting", "verifying"];
 
-/** The app of the task's folder: how it runs, the buttons for it, and the app itself. */
-export function LocalRunnerPreview({
-  folder,
-  workspace,
-  working,
-  pin,
-}: {
+export type LocalPreviewProps = {
   folder: string;
+  /** It was moved or deleted. */
+  folderGone: boolean;
   workspace: LocalWorkspace;
   working: boolean;
   pin: Pinning;
-}) {
+};
+
+/** The app of the task's folder: how it runs, the buttons for it, and the app itself. */
+export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin }: LocalPreviewProps) {
   const { state, logs, reloads, since, act } = workspace;
   // The window may still be in another task's folder.
   const here = samePath(state?.folder?.dir, folder) ? state : null;
@@ -228,7 +227,7 @@ export function LocalRunnerPreview({
       ) : (
         <div className="flex min-h-0 flex-1">
           {!here ? (
-            <Message>Getting the folder ready…</Message>
+            <Message>{folderGone ? "The app shows here once the folder is found." : "Getting the folder ready…"}</Message>
           ) : busy ? (
             <Progress label={label} since={runner.updatedAt} logs={logs} folder={folder} />
           ) : status === "failed" && error ? (

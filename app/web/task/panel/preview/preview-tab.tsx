@@ -1,11 +1,9 @@
 import { useRemotePreviewState } from "../../remote-preview.ts";
-import type { LocalWorkspace } from "../../use-local-workspace.ts";
 import { LiveSitePreview } from "./live-site-preview.tsx";
-import { LocalRunnerPreview } from "./local-runner-preview.tsx";
-import type { Pinning } from "./toolbar.tsx";
+import { type LocalPreviewProps, LocalRunnerPreview } from "./local-runner-preview.tsx";
 
 /** What the task builds, running: its app on this computer or, while one is shown, a page of the person's own server. */
-export function PreviewTab({ pin, ...local }: { folder: string; workspace: LocalWorkspace; working: boolean; pin: Pinning }) {
+export function PreviewTab(props: LocalPreviewProps) {
   const site = useRemotePreviewState();
-  return site ? <LiveSitePreview site={site} pin={pin} /> : <LocalRunnerPreview {...local} pin={pin} />;
+  return site ? <LiveSitePreview site={site} pin={props.pin} /> : <LocalRunnerPreview {...props} />;
 }

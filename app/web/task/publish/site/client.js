@@ -13,11 +13,11 @@ const page = add(document.body, "main", "", {
   padding: "15vh 1.5rem 2rem",
   font: "15px/1.55 system-ui, sans-serif",
 });
-add(page, "h1", "Website published from your computer", { margin: "0 0 0.75rem", fontSize: "1.35rem", lineHeight: "1.3" });
+add(page, "h1", "Website published from a folder", { margin: "0 0 0.75rem", fontSize: "1.35rem", lineHeight: "1.3" });
 add(
   page,
   "p",
-  "This site was built and published from a folder on your computer with the Velmo desktop app. To change it, work on the project there and publish it again.",
+  "This site was built and published from a folder on a computer with the Velmo desktop app. To change it, work on the project there and publish it again.",
   { margin: "0 0 1rem" },
 );
 const line = add(page, "p", "Reading the site…", { margin: "0", opacity: "0.7" });

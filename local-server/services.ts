@@ -231,6 +231,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     available: !processes.missing,
     buyerOf: (hostname) => domainShop.ownerOf(hostname),
   });
+  sites.follow((brimloId) => brimloId !== undefined && brimlos.tellAgain({ brimloId }));
   const bindings = createBindings({ store, apps, chats, code, codeStore, gatekeepers, reconnected });
   const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });

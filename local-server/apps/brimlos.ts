@@ -91,9 +91,9 @@ export function createBrimlos(store: Store) {
           tellOf(find(workspaceId, id));
       }
     },
-    /** Something that belongs to the app, such as its earlier entries, is news: whoever follows it looks again. */
-    tellAgain({ workspaceId, brimloId }: { workspaceId: string; brimloId: number }) {
-      const row = rows(workspaceId).find(({ id }) => id === brimloId);
+    /** Something that belongs to the app, such as its earlier entries or its website, is news: whoever follows it looks again. */
+    tellAgain({ brimloId }: { brimloId: number }) {
+      const row = store.get<Row>("select * from brimlos where id = ?", brimloId);
       if (row) tellOf(row);
     },
     /** They belong to the workspace from now on. */

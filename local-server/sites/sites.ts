@@ -64,7 +64,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     );
     create unique index if not exists attached_domains on site_domains (hostname) where attached = 1`);
   store.addColumn("sites", "published", "integer not null default 0");
-  const changes = createListeners();
+  const changes = createListeners<[brimloId?: number]>();
   const { port } = new URL(ownUrl);
 
   /** Names under which this server itself is reached. */
@@ -121,7 +121,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     };
   }
   function changed(brimloId: number): SiteState {
-    changes.tell();
+    changes.tell(brimloId);
     return stateOf(brimloId);
   }
   function domainRow(brimloId: number, hostname: unknown): DomainRow {
@@ -199,7 +199,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       if (!site) return isAddress ? null : undefined;
       return { workspaceId: site.workspace_id, brimloId: site.brimlo_id, suspended: suspension(site) !== null };
     },
-    /** Told whenever a name may lead elsewhere. */
+    /** Told whenever a name may lead elsewhere, and of which app if it is one. */
     follow: changes.subscribe,
 
     publish(workspaceId: string, brimloId: number, wanted: unknown): SiteState {
@@ -331,7 +331,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
             ]
           : [];
       settings.change({ suspendedSites: Object.fromEntries([...others, ...own]) });
-      changes.tell();
+      changes.tell(site.brimlo_id);
     },
     /** Leads a domain to the site on an administrator's word, without the record that proves whose it is. */
     async setDomain(slug: unknown, wanted: unknown, on: unknown) {

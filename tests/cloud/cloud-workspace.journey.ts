@@ -136,6 +136,14 @@ test("an app becomes a website that anyone opens, and is taken down again", asyn
   await address.fill(" My-Counter ");
   await dialog.getByRole("button", { name: "Publish", exact: true }).click();
   await page.getByText("Site published").waitFor();
+  // What somebody changes elsewhere is true here, too.
+  const { account } = await connectAs(app, person.token);
+  const workspace = (await account.openBrimlo(id)) as unknown as RpcStub<Workspace>;
+  const told = page.getByRole("link", { name: "your website" });
+  for (const slug of ["my-sums", "my-counter"]) {
+    await workspace.getBrimlo(1).publishSite(slug);
+    await until(async () => expect(await told.getAttribute("href")).toContain(`//${slug}.`));
+  }
 
   await page.getByRole("button", { name: "Manage published site" }).click();
   const url = (await dialog.getByRole("link", { name: "http://my-counter.localhost" }).getAttribute("href"))!;

@@ -66,7 +66,7 @@ export function AppPane(props: Props) {
   }, [fullScreen]);
   const [showsChats, setShowsChats] = useState<boolean | null>(null);
   const { activeFile, agentActive } = props.chats;
-  const [site, setSite] = useSite(app, selected.id);
+  const [site, setSite] = useSite(app, selected);
   const published = site?.published;
   /** Where visitors find the app. */
   const address = published && !published.suspended ? published.url : null;

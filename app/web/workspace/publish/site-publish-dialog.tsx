@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { type FormEvent, useEffect, useId, useState } from "react";
-import type { Brimlo, SiteState } from "../../../../server-api/index.ts";
+import type { Brimlo, SiteState, Workpiece } from "../../../../server-api/index.ts";
 import { SITE_SLUG_PATTERN, SITE_SLUG_RULE } from "../../../common/site-address.ts";
 import { copyAndTell, tellOnline } from "../../foundation/clipboard.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
@@ -44,8 +44,9 @@ const ONLY_READ: Partial<Record<string, string>> = {
   presentation: "Visitors read these slides and change nothing.",
 };
 
-/** An app as a website, as the server told it last: null until then, and where no app can become one. */
-export function useSite(brimlo: RpcStub<Brimlo>, id: number) {
+/** An app as a website, as the server told it last: null until then, and where no app can become one. Others may change it, too. */
+export function useSite(brimlo: RpcStub<Brimlo>, app: Workpiece) {
+  const { id } = app;
   // An answer may come when another app is on screen.
   const [told, setTold] = useState<Record<number, SiteState | null>>({});
   const setSite = (site: SiteState | null) => setTold((before) => ({ ...before, [id]: site }));
@@ -59,7 +60,7 @@ export function useSite(brimlo: RpcStub<Brimlo>, id: number) {
     return () => {
       current = false;
     };
-  }, [brimlo]);
+  }, [brimlo, app]);
   const site = told[id];
   return [site?.available ? site : null, setSite] as const;
 }

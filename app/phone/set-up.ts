@@ -146,13 +146,14 @@ export function setUpPhone(collaborators: Collaborators) {
 
   if (platform === "darwin") {
     const { feed } = engine;
-    /** The tasks that have used the phone: what they began there may run on by itself. */
+    /** The tasks that use the phone in this turn: what they began there may run on by itself. */
     const onPhone = new Set<string>();
     feed.on("event", ({ type, properties }) => {
       if (type !== "message.part.updated" || properties.part.type !== "tool") return;
       if (properties.part.tool.startsWith("velmo_mobile_")) onPhone.add(feed.turns.taskOf(properties.part.sessionID));
     });
     feed.turns.on("stopped", (task) => onPhone.has(task) && server?.stopTasks());
+    feed.turns.on("ended", ({ task }) => onPhone.delete(task));
     feed.turns.on("written", () => server?.personWrote());
 
     engine.lendTools({

@@ -111,7 +111,7 @@ export async function startPhoneServer(options: Options) {
       console.warn("[velmo] could not ask about a step on the phone:", error);
       return "unanswered";
     });
-    return { decision: normalizeDecision(decision), agreed: agreedTo(verdict) };
+    return { decision: normalizeDecision(decision), agreed: agreedTo(verdict, facts.agreed) };
   }
 
   async function serveGuard(request: IncomingMessage, response: ServerResponse, path: string) {

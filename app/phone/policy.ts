@@ -350,13 +350,17 @@ function partOf(screenshot: unknown, point: Point | null): string {
   }
 }
 
-type Agreed = { to: string; around: string[] };
-/** What the person agrees to, for comparison with what is there once they have answered. */
-export function agreedTo(verdict: Verdict): string | null {
+/** `around` is null for a yes to whatever is there. */
+type Agreed = { to: string; around: string[] | null };
+/** What the person agrees to, for comparison with what is there once they have answered. `before`: a first yes to the same step. */
+export function agreedTo(verdict: Verdict, before?: unknown): string | null {
   if (!verdict.ask) return null;
   const { pkg = "", label, kind, around = [] } = verdict;
   const still = (words: string | null) => (words ?? "").replace(RUNNING, "").trim();
-  const agreed: Agreed = { to: JSON.stringify([kind, pkg, still(label)]), around: around.map(still) };
+  const to = JSON.stringify([kind, pkg, still(label)]);
+  // A picture that had changed by the first yes moves by itself, and would by every other.
+  const isMoving = verdict.category === "unreadable" && typeof before === "string" && (JSON.parse(before) as Agreed).to === to;
+  const agreed: Agreed = { to, around: isMoving ? null : around.map(still) };
   return JSON.stringify(agreed);
 }
 
@@ -365,7 +369,7 @@ export function isAgreed(agreed: unknown, verdict: Verdict): boolean {
   const now = agreedTo(verdict);
   if (typeof agreed !== "string" || !now) return false;
   const [then, is] = [agreed, now].map((said) => JSON.parse(said) as Agreed) as [Agreed, Agreed];
-  return then.to === is.to && is.around.every((words) => then.around.includes(words));
+  return then.to === is.to && (!then.around || is.around!.every((words) => then.around!.includes(words)));
 }
 
 export const appName = (pkg: string): string => APP_NAMES[pkg.trim()] ?? pkg.trim();

@@ -274,10 +274,13 @@ test("what counts is judged however much there is, and each tap by the screen th
     { command: `ls ${"a".repeat(3_000)}; rm -r /sdcard` },
   ];
   const asked: string[] = [];
+  let moves = false;
   const own = await startPhoneServer({
     getMode: () => "ask",
     async decide({ verdict }) {
       asked.push(verdict.category);
+      const now = Buffer.from(`${Buffer.from(picture, "base64").toString("latin1")}${asked.length}`, "latin1").toString("base64");
+      if (moves) writeFileSync(join(home, "phone/screen.json"), JSON.stringify({ elements: [], picture: now }));
       return "allow";
     },
   });
@@ -292,6 +295,9 @@ test("what counts is judged however much there is, and each tap by the screen th
   // A yes to a screen that draws itself holds as long as its picture is the same.
   writeFileSync(join(home, "phone/screen.json"), JSON.stringify({ elements: [], picture }));
   expect([await task.step(onSend), asked.splice(0), done()]).toEqual(["done", ["unreadable"], ["click [875, 925]"]]);
+  // Of one that moves by itself, the second yes is to whatever it shows.
+  moves = true;
+  expect([await task.step(onSend), asked.splice(0)]).toEqual(["done", ["unreadable", "unreadable"]]);
   expect(await task.step({ error: "429 insufficient_quota" })).toBe("BAD_REQUEST False");
   expect(await task.step({ error: "429 slow down" })).toBe("RATE_LIMIT True");
 });

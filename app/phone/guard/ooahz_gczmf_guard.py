@@ -160,7 +160,7 @@ class Guard:
                 return self.stopped
             if answer.get("decision") != "ask" or (agreed and self.ticked is not None):
                 return CHANGED
-            answer = await self._wait_for_person(report)
+            answer = await self._wait_for_person({**report, "agreed": agreed})
             reason = self.stopped or self._settle(package, answer)
             if reason or not read_again:
                 return reason

@@ -80,5 +80,5 @@ function ended(part: Part, text: string, end: number): Part | null {
   if (part.type !== "tool" || part.state.status !== "running") return null;
   const { input, time } = part.state;
   const error = "The coding engine stopped before this finished.";
-  return { ...part, state: { status: "error", input, error, time: { start: time.start, end } } };
+  return { ...part, state: { status: "error", input, error, metadata: { interrupted: true }, time: { start: time.start, end } } };
 }

@@ -16,7 +16,7 @@ import { engineOf, enginesOf, openTask } from "../running-engine.ts";
 declare global {
   interface Window {
     velmoDesktop: VelmoDesktop;
-    /** The engine's events that the page has heard. */
+    /** Each end of an engine that the page has heard of. */
     heard: string[];
   }
 }
@@ -165,7 +165,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     await app.page.evaluate(() => {
       const heard: string[] = [];
       Object.assign(window, { heard });
-      window.velmoDesktop.local.onEvent(({ type }: { type: string }) => type.startsWith("engine.") && heard.push(type));
+      window.velmoDesktop.local.onEvent(({ type }: { type: string }) => type === "engine.stopped" && heard.push(type));
     });
   });
   afterAll(async () => {

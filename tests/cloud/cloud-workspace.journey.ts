@@ -10,6 +10,7 @@ import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { killServer, launch, type Running, until } from "../launch.ts";
 import { look } from "../look.ts";
+import { slowLine } from "../slow-line.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -66,6 +67,7 @@ const frame = () => app.page.frameLocator('iframe[title="App UI"]');
 
 test("a workspace opens with its app running, shut in, and what is typed there outlives the server's end", async () => {
   const { page } = app;
+  const line = await slowLine(page);
   const toldOfFile = page.waitForEvent("console", (message) => message.text().startsWith("App pages can't save files."));
   await page.goto(`http://velmo-app.localhost/workspace/${id}`);
   await toldOfFile;
@@ -77,8 +79,12 @@ test("a workspace opens with its app running, shut in, and what is typed there o
   await frame().getByRole("link", { name: "Write to Noor" }).click();
   await until(() => expect(app.opened()).toContain("mailto:noor@example.com"));
 
+  // Pressed once the page knows: what was on its way at the very moment may have arrived, and isn't sent again.
+  const mend = line.cut();
   killServer(app);
+  await page.getByText("Connection lost").waitFor();
   await frame().getByRole("button", { name: "Add one" }).click();
+  mend();
   await frame().getByText("Sum 2").waitFor({ timeout: 60_000 });
   expect(await frame().getByLabel("Name").inputValue()).toBe("half a name");
 });

@@ -485,16 +485,19 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   });
 
   test("unfinished layout and content are listed and fail nothing", async () => {
-    const { ok, quality } = await check(`<style>body{margin:0}</style>
+    const body = `<style>body{margin:0}</style>
+      <form id=order method=post action="/order"><button>Order</button></form><form method=post action="mailto:mia@example.com"></form>
       <div style="width:420px">Wide enough for a desk</div>
       <a href="#">More</a> <a class=logo href="#">Logo</a> <section id=plans><a href="#plans">Get started</a></section>
       <p>Lorem ipsum, trusted by 10,000+ happy customers</p><p style="font-size:9px">small print</p>
-      <p style="color:#888">hard to read</p><p style="color:#888;font-size:30px">large enough</p>`);
+      <p style="color:#888">hard to read</p><p style="color:#888;font-size:30px">large enough</p>`;
+    const { ok, quality } = await check(body, { isPlain: true });
     expect(ok).toBe(true);
     expect(quality!.map(({ check, where }) => `${check} ${where}`)).toEqual([
       "placeholder desktop 1280px",
       "dead-link desktop 1280px",
       "self-link desktop 1280px",
+      "lost-form desktop 1280px",
       "claim desktop 1280px",
       "tiny-text desktop 1280px",
       "contrast desktop 1280px",
@@ -506,6 +509,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       'the page is 420px wide in a 390px window, so it scrolls sideways: div ("Wide enough for a desk") 420px wide',
     );
     expect(said("dead-link")).toBe('links that go nowhere (href "#" or empty): a ("More")');
+    expect(said("lost-form")).toContain('nobody gets what is sent: form#order ("Order").');
     expect(said("claim")).toContain("10,000+ happy customers.");
     expect(said("contrast")).toBe('text that is hard to read against its background: p ("hard to read") (contrast 3.5:1)');
   });

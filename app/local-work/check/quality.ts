@@ -15,6 +15,8 @@ export type Measures = {
   noAlt: string[];
   deadLinks: string[];
   selfLinks: string[];
+  /** They send what is entered to the site itself. */
+  ownForms: string[];
   claims: string[];
   tinyText: string[];
   lowContrast: string[];
@@ -47,6 +49,16 @@ const CHECKS: { check: string; everywhere?: true; detail: (measures: Measures) =
         selfLinks,
         "; ",
         ". Point them at a real next step (a signup form, a checkout, a contact link)",
+      ),
+  },
+  {
+    check: "lost-form",
+    detail: ({ ownForms }) =>
+      listed(
+        "forms that send to this site, which only shows files, so nobody gets what is sent: ",
+        ownForms,
+        "; ",
+        ". Have them write an email (mailto:) or use a form service of the person's",
       ),
   },
   {

@@ -212,7 +212,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       if (problem) (missing.needed ? doubts : errors).push(problem);
     });
     // Before the button is pressed: what it opens is another page, or one that is held back.
-    used.quality = await measure(page, failed);
+    used.quality = await measure(page, failed, options.isPlain === true);
     await optional("phone", async () => {
       const { blank, problem } = await seenBy(page);
       if (blank || problem) doubts.push(`On a phone: ${problem ?? "The page shows nothing."}`);
@@ -308,14 +308,16 @@ async function hangs(page: HiddenPage, limit: () => number, signal: AbortSignal)
   return new Promise(() => {});
 }
 
-async function measure(page: HiddenPage, failed: FailedRequest[]): Promise<QualityFinding[]> {
+async function measure(page: HiddenPage, failed: FailedRequest[], isPlain: boolean): Promise<QualityFinding[]> {
   const measured: Record<string, Measures> = {};
   const notes: string[] = [];
   for (const { name, width, height } of VIEWPORTS) {
     const label = `${name} ${width}px`;
     try {
       if (await page.resize(width, height)) await pause(SETTLE_MS);
-      measured[label] = (await page.read(MEASURE)) as Measures;
+      const measures = (await page.read(MEASURE)) as Measures;
+      // A program of the project's takes what is sent to it.
+      measured[label] = isPlain ? measures : { ...measures, ownForms: [] };
     } catch (error) {
       notes.push(`${label}: ${brief(error)}`);
     }

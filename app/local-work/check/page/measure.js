@@ -59,6 +59,12 @@
     return document.getElementById(decodeURIComponent(href.slice(1)))?.contains(link) && `${describe(link)} -> ${href}`;
   });
 
+  const ownForms = some(document.forms, 5, (form) => {
+    const action = form.getAttribute("action") || location.href;
+    const isOwn = URL.canParse(action, location.href) && new URL(action, location.href).origin === location.origin;
+    return form.getAttribute("method")?.toLowerCase() === "post" && isOwn && describe(form);
+  });
+
   /** Red, green, blue and opacity; null for any other way to name a colour. */
   const colorOf = (/** @type {string} */ value) => {
     const parts = /^rgba?\(([^)]+)\)$/
@@ -161,6 +167,7 @@
     noAlt,
     deadLinks,
     selfLinks,
+    ownForms,
     claims,
     tinyText,
     lowContrast,

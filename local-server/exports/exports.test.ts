@@ -85,15 +85,18 @@ test("what moves in an app becomes a film in its own time", async () => {
   const { workspace, save } = await begin();
   const still = await writeApp(workspace, "Still", { "client.js": `document.body.textContent = "Still"` });
   const film = await writeApp(workspace, "Film", {
-    // Black for its first five seconds, by the app's own clock, then white.
-    "client.js": `document.body.innerHTML = "<button>x</button>";
-      const start = Date.now();
-      document.body.style.background = "black";
-      const look = () => {
-        if (Date.now() - start >= 5000) document.body.style.background = "white";
-        else setTimeout(look, 100);
+    // Black for five seconds, by the app's own clock, then white.
+    "client.js": `const begin = () => {
+        const start = Date.now();
+        document.body.innerHTML = "<div style='width: 9px; height: 9px; background: red'></div>";
+        document.body.style.background = "black";
+        const look = () => {
+          if (Date.now() - start >= 5000) document.body.style.background = "white";
+          else setTimeout(look, 100);
+        };
+        look();
       };
-      look();`,
+      setTimeout(() => requestAnimationFrame(begin), 300);`,
   });
   const [path] = await Promise.all([
     film.exportMp4().then((stream) => save(stream, "a.mp4")),

@@ -20,12 +20,22 @@ const POLICY = `sandbox allow-scripts; default-src 'none'; script-src ${ADDRESS}
 const NO_PEERS =
   'for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection", "RTCDataChannel"]) delete globalThis[name];';
 const DRAWN_WITHIN = 10_000;
+const LOOK_MS = 30;
 const SETTLED_AFTER = 150;
 const LONG_PAGE = 8_000;
 /** How much there is on the page, and whether its pictures have come; empty while there is nothing to see. */
 const LOOK = `(() => {
   const { body, images } = document;
-  const isThere = body && (body.innerText.trim() || body.querySelector("canvas,img,svg,input,textarea,select,button,video"));
+  const isShape = (element) => {
+    const { backgroundColor, backgroundImage, borderWidth } = getComputedStyle(element);
+    const isDrawn = backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none" || borderWidth !== "0px";
+    return isDrawn && element.offsetWidth * element.offsetHeight > 0;
+  };
+  const isThere =
+    body &&
+    (body.innerText.trim() ||
+      body.querySelector("canvas,img,svg,input,textarea,select,button,video") ||
+      [...body.querySelectorAll("*")].some(isShape));
   return isThere ? body.innerHTML.length + " " + [...images].every(({ complete }) => complete) : "";
 })()`;
 /** What lies between the margins of a sheet, in pixels, and how much more a browser makes fit there by itself. */
@@ -198,7 +208,9 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
 
     const started = Date.now();
     let looks = "";
-    for (let since = started; ; await pause(30)) {
+    for (let since = started; ; await pause(LOOK_MS)) {
+      // An app may draw only after a while of its own time.
+      if (isFilmed && !looks) await evaluate(`velmoStep(${LOOK_MS})`);
       const now = String(await evaluate(LOOK));
       if (now !== looks || calls > 0) since = Date.now();
       looks = now;

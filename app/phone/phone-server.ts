@@ -5,7 +5,7 @@
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
-import { handleToolRpc, type ToolDescriptor } from "../tools/tool-server.ts";
+import { type ToolArguments, type ToolDescriptor, toolDoor } from "../tools/tool-server.ts";
 import {
   type ApprovalMode,
   agreedTo,
@@ -18,7 +18,7 @@ import {
   type Verdict,
 } from "./policy.ts";
 
-const LIMITS = { check: 4_194_304, approve: 33_554_432, mcp: 1_000_000 };
+const LIMITS = { check: 4_194_304, approve: 33_554_432 };
 /** What reports come on: "recheck" is a check after a yes, with the picture as it is then. */
 const REPORTS: Record<string, number> = {
   "POST /guard/check": LIMITS.check,
@@ -47,11 +47,6 @@ export const FILE_TOOL: ToolDescriptor = {
 };
 
 export type PhoneQuestion = { verdict: Extract<Verdict, { ask: true }>; facts: Facts };
-type FileTool = {
-  /** Gives the text for the agent; a failure's message is one too. */
-  sendFile: (file: { path: unknown; device: unknown }) => Promise<string>;
-  version?: string;
-};
 type Options = ListenOptions & {
   /** Asked for each request, so that a change takes effect at once. */
   getMode: () => ApprovalMode;
@@ -61,8 +56,8 @@ type Options = ListenOptions & {
   decide: (question: PhoneQuestion, options: { signal: AbortSignal }) => Promise<Decision>;
   judge?: (facts: Facts) => Verdict;
   version?: string;
-  /** Without it there is no tool for files. */
-  sendFile?: FileTool["sendFile"];
+  /** Gives the text for the agent; a failure's message is one too. Without it there is no tool for files. */
+  sendFile?: (file: { path: unknown; device: unknown }) => Promise<string>;
 };
 
 const newToken = () => randomBytes(24).toString("hex");
@@ -82,6 +77,18 @@ export async function startPhoneServer(options: Options) {
   let written = 0;
   let stopping = new AbortController();
   const mode = () => normalizeMode(getMode());
+  const spec = sendFile && {
+    name: "velmo-phone",
+    title: "Velmo phone",
+    tools: [FILE_TOOL],
+    tellsWhy: true,
+    async call(_tool: string, { path, device }: ToolArguments) {
+      if (!isOn()) throw new Error("The user has turned mobile automation off. Do not copy the file there another way.");
+      return { text: await sendFile({ path, device }) };
+    },
+    ...(version && { version }),
+  };
+  const tools = spec && toolDoor(spec, mcpToken);
 
   function check(facts: Facts) {
     if (!isOn()) return { decision: "off" };
@@ -122,7 +129,7 @@ export async function startPhoneServer(options: Options) {
     if (!limit) return sendJson(response, 404, { error: "not found" });
     let answer: object;
     try {
-      const facts = ((await readJson(request, limit, "{}")) ?? {}) as Facts;
+      const facts = ((await readJson(request, limit)) ?? {}) as Facts;
       answer = asked.endsWith("check") ? check(facts) : { ...(await approve(facts, response)), round };
     } catch (error) {
       return sendJson(response, 400, { error: (error as Error).message });
@@ -130,32 +137,10 @@ export async function startPhoneServer(options: Options) {
     if (!response.destroyed) sendJson(response, 200, answer);
   }
 
-  async function serveTools(request: IncomingMessage, response: ServerResponse, tool: FileTool) {
-    if (!bearerMatches(request, mcpToken)) return sendJson(response, 401, { error: "unauthorized" });
-    if (request.method === "DELETE") return sendJson(response, 204);
-    if (request.method !== "POST") return sendJson(response, 405, { error: "method not allowed" });
-    let message: unknown;
-    try {
-      message = await readJson(request, LIMITS.mcp);
-    } catch (error) {
-      return sendJson(response, 400, { jsonrpc: "2.0", id: null, error: { code: -32700, message: (error as Error).message } });
-    }
-    const answers = await Promise.all([message].flat().map((one) => handlePhoneRpc(one, tool)));
-    const given = answers.filter((answer) => answer !== null);
-    if (!response.destroyed)
-      sendJson(response, given.length ? 200 : 202, Array.isArray(message) && given.length ? given : given[0]);
-  }
-
   const serve = async (request: IncomingMessage, response: ServerResponse) => {
     const path = request.url?.split("?")[0] ?? "";
     if (path.startsWith("/guard/")) return serveGuard(request, response, path);
-    if (path === "/mcp" && sendFile) {
-      const sendWhileOn: typeof sendFile = async (file) => {
-        if (!isOn()) throw new Error("The user has turned mobile automation off. Do not copy the file there another way.");
-        return sendFile(file);
-      };
-      return serveTools(request, response, { sendFile: sendWhileOn, ...(version && { version }) });
-    }
+    if (path === "/mcp" && tools) return tools(request, response);
     return sendJson(response, 404, { error: "not found" });
   };
   const { url, close } = await listenOnLoopback((request, response) => void serve(request, response), {
@@ -182,20 +167,8 @@ export async function startPhoneServer(options: Options) {
   };
 }
 
-async function readJson(request: IncomingMessage, limit: number, whenEmpty = ""): Promise<unknown> {
+async function readJson(request: IncomingMessage, limit: number): Promise<unknown> {
   const body = await readBody(request, limit);
   if (!body) throw new Error("Request too large.");
-  return JSON.parse(body.toString("utf8") || whenEmpty);
-}
-
-/** Answers one message of the engine about the tool for files; null when it asks for no answer. */
-export async function handlePhoneRpc(message: unknown, { sendFile, version }: FileTool) {
-  const answer = await handleToolRpc(message, {
-    name: "velmo-phone",
-    title: "Velmo phone",
-    tools: [FILE_TOOL],
-    call: async (_tool, { path, device }) => ({ text: await sendFile({ path, device }) }),
-    ...(version && { version }),
-  });
-  return answer ?? null;
+  return JSON.parse(body.toString("utf8") || "{}");
 }

@@ -36,8 +36,8 @@ type RpcId = string | number | null;
 type Message = { id?: RpcId; method?: unknown; params?: Record<string, unknown> };
 type RpcReply = { jsonrpc: "2.0"; id: RpcId } & ({ result: unknown } | { error: { code: number; message: string } });
 /** The calls of one client that run now, by the id that it gave them: each client counts from the same number. */
-export type InFlight = Map<RpcId, AbortController>;
-export type RpcContext = { signal?: AbortSignal; inflight?: InFlight };
+type InFlight = Map<RpcId, AbortController>;
+type RpcContext = { signal?: AbortSignal; inflight?: InFlight };
 
 const failure = (id: RpcId, code: number, message: string): RpcReply => ({ jsonrpc: "2.0", id, error: { code, message } });
 const textContent = (text: string): ToolContent[] => [{ type: "text", text }];
@@ -48,9 +48,14 @@ const textContent = (text: string): ToolContent[] => [{ type: "text", text }];
  */
 export async function startToolServer(spec: ToolSpec, options: ListenOptions = {}): Promise<ToolServer> {
   const token = randomBytes(24).toString("hex");
-  const clients = new Map<string, InFlight>();
-  const server = await listenOnLoopback((request, response) => void serve(request, response, { spec, token, clients }), options);
+  const server = await listenOnLoopback(toolDoor(spec, token), options);
   return { url: `${server.url}/mcp`, token, close: server.close };
+}
+
+/** The same as a part of another server: it answers whatever is asked of the tools' address. */
+export function toolDoor(spec: ToolSpec, token: string) {
+  const clients = new Map<string, InFlight>();
+  return (request: IncomingMessage, response: ServerResponse) => void serve(request, response, { spec, token, clients });
 }
 
 type Serving = { spec: ToolSpec; token: string; clients: Map<string, InFlight> };
@@ -93,7 +98,7 @@ async function serve(request: IncomingMessage, response: ServerResponse, { spec,
 }
 
 /** Answers one message of the engine; nothing when it asks for no answer. */
-export async function handleToolRpc(message: unknown, spec: ToolSpec, context: RpcContext = {}): Promise<RpcReply | undefined> {
+async function handleToolRpc(message: unknown, spec: ToolSpec, context: RpcContext = {}): Promise<RpcReply | undefined> {
   if (typeof message !== "object" || message === null || Array.isArray(message)) {
     return failure(null, -32600, "Expected one JSON-RPC object.");
   }

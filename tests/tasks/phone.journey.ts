@@ -13,6 +13,7 @@ import { type ApprovalMode, judgeAction } from "../../app/phone/policy.ts";
 import { openProgressWindow } from "../../app/phone/progress/progress-window.ts";
 import { runtimeEntry } from "../../app/phone/runtime/runtime-entry.ts";
 import { setUpPhone } from "../../app/phone/set-up.ts";
+import { currentSignal } from "../../app/tools/call-context.ts";
 import { closeBrowsers } from "../../host/browsers.ts";
 import { atEnd } from "../at-end.ts";
 import { newHome, until } from "../launch.ts";
@@ -406,7 +407,11 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     beforeUse: async () => {},
     note: createEngineNote(join(data, "code-server.json")),
   });
-  const ask = vi.fn(async () => ({ response: 1, checkboxChecked: false }));
+  const ask = vi.fn(async () => {
+    // By this a question goes when the task is stopped.
+    expect(currentSignal()).toBeDefined();
+    return { response: 1, checkboxChecked: false };
+  });
   const phone = setUpPhone({
     engine: { ...host, feed },
     windows: { primaryWindow: () => null },

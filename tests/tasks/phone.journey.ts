@@ -298,7 +298,11 @@ test("what counts is judged however much there is, and each tap by the screen th
   expect([await task.step(onSend), asked.splice(0), done()]).toEqual(["done", ["unreadable"], ["click [875, 925]"]]);
   // Of one that moves by itself, the second yes is to whatever it shows.
   moves = true;
-  expect([await task.step(onSend), asked.splice(0)]).toEqual(["done", ["unreadable", "unreadable"]]);
+  expect([await task.step(onSend), asked.splice(0), done()]).toEqual([
+    "done",
+    ["unreadable", "unreadable"],
+    ["click [875, 925]"],
+  ]);
   expect(await task.step({ error: "429 insufficient_quota" })).toBe("BAD_REQUEST False");
   expect(await task.step({ error: "429 slow down" })).toBe("RATE_LIMIT True");
 });

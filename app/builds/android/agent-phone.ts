@@ -8,9 +8,10 @@ export const AGENT_AVD_NAME = "Velmo_Agent_Phone";
 export const agentAdb = (dataFolder: string) =>
   join(dataFolder, "android-sdk/platform-tools", process.platform === "win32" ? "adb.exe" : "adb");
 
+/** How an emulator is told to run it: a task's text or the path of a file may name it, too. */
+const RUNS_IT = new RegExp(`(?:-avd |@)${AGENT_AVD_NAME}(?: |$)`);
 /** Whether its window is open, also where it still starts. */
-export const isAgentPhoneOpen = async (): Promise<boolean> =>
-  (await listProcesses()).some(({ cmd }) => cmd.includes(AGENT_AVD_NAME));
+export const isAgentPhoneOpen = async (): Promise<boolean> => (await listProcesses()).some(({ cmd }) => RUNS_IT.test(cmd));
 
 /** The running phone's name for adb. `ask` calls adb and gives what it said, nothing when it failed. */
 export async function findAgentPhone(ask: (args: string[]) => Promise<string>): Promise<string | null> {

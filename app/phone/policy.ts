@@ -43,6 +43,7 @@ import {
   LEADS,
   NO,
   NO_ID,
+  PAID,
   PHRASES,
   PLAY_STORE,
   RANKS,
@@ -126,6 +127,7 @@ function categoryOf(label: string, pkg: string, on: Place): Category | null {
   if (!words || isYes(label) || isRefusal(words)) return null;
   const hasPrice = AMOUNT.test(label);
   if (HARMLESS.test(words) && pkg !== PLAY_STORE) return hasPrice ? "buy" : null;
+  if (hasPrice && PAID.test(words)) return "buy";
   const isLong = words.split(" ").filter((word) => /\p{L}/u.test(word)).length > MOST_WORDS;
   const isMessage = on === "row" || (on === "text" && isLong);
   const line = ` ${isMessage ? words.replace(LEAD, "") : words} `;

@@ -48,7 +48,7 @@ export const PHRASES: [Category, string[]][] = [
   ],
   [
     "post",
-    rows(`post | share | publish | tweet | repost | retweet | upload | go live | your story | add to story | पोस्ट | शेयर
+    rows(`post | share | publish | tweet | repost | retweet | upload | go live | your story | close friends | add to story | पोस्ट | शेयर
       साझा करें`),
   ],
   ["call", rows("call | dial | voice call | video call | redial | कॉल | कॉल करें")],
@@ -63,6 +63,8 @@ export const RANKS: Category[] = [...PHRASES.map(([category]) => category), "ans
 
 /** On a page the agent's browser asks about these, since some cost money there: here a price says so. */
 export const HARMLESS = /^(?:subscribe|archive|buy (?:it )?again)(?: |$)/;
+/** With a price these cost money. */
+export const PAID = /^(?:rent|unlock|join|renew|upgrade|extend|activate)(?: |$)/;
 /** Writing in which a verb stands at either end, with no space beside it. */
 export const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}]/u;
 

@@ -22,6 +22,8 @@ export type Turn = {
   callsUntil?: Promise<unknown>;
   /** Says its text and drops the connection. */
   breaksOff?: boolean;
+  /** How long the chat is by now, as the model counts it. */
+  tokens?: number;
   /** Answers with this instead: a failure of the model's provider. */
   fails?: { status: number; body: string; type?: string; retryAfter?: number };
 };
@@ -128,7 +130,7 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
       ...(wanted.length && { tool_calls: wanted }),
     };
     const choice = { index: 0, message, finish_reason: wanted.length ? "tool_calls" : "stop" };
-    return { id: "answer", object: "chat.completion", created: 0, model, choices: [choice], usage: USAGE };
+    return { id: "answer", object: "chat.completion", created: 0, model, choices: [choice], usage: usageOf(turn) };
   }
 
   async function stream(response: ServerResponse, model: string, turn: Turn) {
@@ -157,7 +159,7 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
       await turn.callsUntil;
       send({ tool_calls: wanted.map((call) => ({ index: call.index, function: part(call, cut(call)) })) });
     } else if (wanted.length) send({ tool_calls: wanted });
-    send({}, wanted.length ? "tool_calls" : "stop", USAGE);
+    send({}, wanted.length ? "tool_calls" : "stop", usageOf(turn));
     response.end("data: [DONE]\n\n");
   }
 
@@ -194,7 +196,11 @@ export async function startModel() {
 
 export type ModelServer = Awaited<ReturnType<typeof startModelServer>>;
 
-const USAGE = { prompt_tokens: 100, completion_tokens: 20, total_tokens: 120 };
+const usageOf = ({ tokens = 120 }: Turn) => ({
+  prompt_tokens: tokens - 20,
+  completion_tokens: 20,
+  total_tokens: tokens,
+});
 
 /** How the workspace stands, which its server says after everything else. */
 const isNote = (message: ChatMessage) => textOf(message).startsWith("(The workspace now,");

@@ -1,16 +1,24 @@
-/** What the engine is told of a model. Without the last two fields it takes it for text-only and drops pictures. */
+/** What the engine is told of a model. Without the two fields in the middle it takes it for text-only and drops pictures. */
 export type CodeModel = {
   name: string;
   attachment: true;
   modalities: { input: ["text", "image"]; output: ["text"] };
+  limit: { context: number; output: number };
 };
 export type CodeModels = Record<string, CodeModel>;
 export type CodeCatalog = { models: CodeModels; defaultModel: string };
+
+/**
+ * In tokens. Before a chat gets longer than this, the engine sums it up and goes on. Without a limit it learns of the end from the
+ * model's refusal, and then forgets all that the agent did since the last message.
+ */
+const LIMIT = { context: 200_000, output: 32_000 };
 
 export const codeModelEntry = (name: string): CodeModel => ({
   name,
   attachment: true,
   modalities: { input: ["text", "image"], output: ["text"] },
+  limit: LIMIT,
 });
 
 /** The model that every server offers, for when the list cannot be read. */

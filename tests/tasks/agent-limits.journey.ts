@@ -190,6 +190,23 @@ test("an answer that breaks off is told once, and not asked for again", async ()
   expect(messages).toContain("Half an ans");
 });
 
+test("an agent whose chat gets too long sums up all that it did, and goes on", async () => {
+  const folder = join(home, "long");
+  mkdirSync(folder);
+  const task = await openTask(folder);
+  const write = (name: string) => ({ name: "write", args: { filePath: name, content: `Text of ${name}` } });
+  model.say(
+    { calls: [write("one.txt")] },
+    { calls: [write("two.txt")], tokens: 190_000 },
+    ({ said }) => ({ text: `Summary: ${said.match(/Text of \w+/g)}` }),
+    { text: "Done." },
+  );
+  await task.say();
+  await until(() => expect(model.work()).toHaveLength(4), 60_000);
+  await task.idle();
+  expect(JSON.stringify(model.work()[3]?.body.messages)).toContain("Summary: Text of one,Text of two");
+});
+
 test("what the agent was saying when the engine died is there in the next one", async () => {
   const folder = join(home, "crashed");
   mkdirSync(folder);

@@ -70,6 +70,34 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
   expect(heard).toEqual([]);
 });
 
+test("paper has also what fades in, or waits for somebody to scroll there", async () => {
+  const { workspace, save } = await begin();
+  const app = await writeApp(workspace, "Parts", {
+    "client.js": `document.body.innerHTML = "<style>@keyframes in { from { opacity: 0 } } section { height: 900px; visibility: hidden } .seen { visibility: visible } b { display: block; height: 90px; background: black; animation: in 60s 60s both }</style>";
+      const seen = new IntersectionObserver((parts) => {
+        for (const { isIntersecting, target } of parts) if (isIntersecting) target.className = "seen";
+      });
+      for (let at = 1; at <= 4; at++) {
+        const part = document.body.appendChild(document.createElement("section"));
+        part.innerHTML = "<b></b>Part " + at;
+        seen.observe(part);
+      }`,
+  });
+  const [pdf, png] = await Promise.all([app.exportPdf(), app.exportPng()]);
+  const { stdout: text } = await run("pdftotext", [await save(pdf, "a.pdf"), "-"]);
+  expect(text.match(/Part \d/g)).toEqual(["Part 1", "Part 2", "Part 3", "Part 4"]);
+  const { stderr } = await run("ffmpeg", [
+    "-i",
+    await save(png, "a.png"),
+    "-vf",
+    "crop=8:8:100:40,blackframe",
+    "-f",
+    "null",
+    "-",
+  ]);
+  expect(stderr).toContain("pblack:100");
+});
+
 test("a sheet that is wider than paper goes on over several pages", async () => {
   const { server, save } = await begin();
   const { api } = await server.signUp("ada");

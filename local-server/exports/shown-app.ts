@@ -23,7 +23,7 @@ const DRAWN_WITHIN = 10_000;
 const LOOK_MS = 30;
 const SETTLED_AFTER = 150;
 const LONG_PAGE = 8_000;
-/** How much there is on the page, and whether its pictures have come; empty while there is nothing to see. */
+/** How much there is on the page, and whether its pictures have come; empty while there is nothing to see. Lazy ones come later. */
 const LOOK = `(() => {
   const { body, images } = document;
   const isShape = (element) => {
@@ -36,7 +36,7 @@ const LOOK = `(() => {
     (body.innerText.trim() ||
       body.querySelector("canvas,img,svg,input,textarea,select,button,video") ||
       [...body.querySelectorAll("*")].some(isShape));
-  return isThere ? body.innerHTML.length + " " + [...images].every(({ complete }) => complete) : "";
+  return isThere ? body.innerHTML.length + " " + [...images].every(({ complete, loading }) => complete || loading === "lazy") : "";
 })()`;
 /** What lies between the margins of a sheet, in pixels, and how much more a browser makes fit there by itself. */
 const PAPER = 658;
@@ -88,6 +88,28 @@ const unroll = (width: string) => `(() => {
   const needed = Math.max(0, ...[...document.querySelectorAll("table")].map((table) => table.getBoundingClientRect().right));
   root.style.cssText = last;
   return needed;
+})()`;
+
+/** Many a page shows its parts only to whoever scrolls there, and lets them fade in. Paper has all of them, as they are in the end. */
+const REVEAL = `(async () => {
+  const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  const { scrollHeight } = document.documentElement;
+  for (let top = 0; top < Math.min(scrollHeight, ${ENDLESS}); top += innerHeight) {
+    scrollTo({ top, behavior: "instant" });
+    await frame();
+  }
+  scrollTo({ top: 0, behavior: "instant" });
+  // The end of one may begin another.
+  for (let round = 0; round < 5; round++) {
+    for (const animation of document.getAnimations()) {
+      try {
+        animation.finish();
+      } catch {
+        // It goes on for ever.
+      }
+    }
+    await frame();
+  }
 })()`;
 
 type Shown = {
@@ -206,18 +228,26 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
     await send("Emulation.setEmulatedMedia", { media: isFilmed ? "screen" : "print", features });
     await send("Page.navigate", { url: ADDRESS });
 
-    const started = Date.now();
     let looks = "";
-    for (let since = started; ; await pause(LOOK_MS)) {
-      // An app may draw only after a while of its own time.
-      if (isFilmed && !looks) await evaluate(`velmoStep(${LOOK_MS})`);
-      const now = String(await evaluate(LOOK));
-      if (now !== looks || calls > 0) since = Date.now();
-      looks = now;
-      const isSettled = looks.endsWith("true") && Date.now() - since >= SETTLED_AFTER;
-      if (isSettled || Date.now() - started > DRAWN_WITHIN) break;
+    /** Waits until nothing changes any more. */
+    async function settle() {
+      const started = Date.now();
+      for (let since = started; ; await pause(LOOK_MS)) {
+        // An app may draw only after a while of its own time.
+        if (isFilmed && !looks) await evaluate(`velmoStep(${LOOK_MS})`);
+        const now = String(await evaluate(LOOK));
+        if (now !== looks || calls > 0) since = Date.now();
+        looks = now;
+        const isSettled = looks.endsWith("true") && Date.now() - since >= SETTLED_AFTER;
+        if (isSettled || Date.now() - started > DRAWN_WITHIN) return;
+      }
     }
+    await settle();
     await evaluate("document.fonts.ready.then(() => {})");
+    async function reveal() {
+      await evaluate(REVEAL);
+      await settle();
+    }
 
     return {
       close,
@@ -225,6 +255,7 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
       isEmpty: !looks,
       async pdf(): Promise<Uint8Array> {
         const needed = Number(await evaluate(unroll(`${PAPER}px`)));
+        await reveal();
         const { data } = await send("Page.printToPDF", {
           printBackground: true,
           preferCSSPageSize: true,
@@ -236,6 +267,7 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
       /** All of the page, however long it is. */
       async png(): Promise<Uint8Array> {
         await evaluate(unroll("auto"));
+        await reveal();
         const { cssContentSize } = await send("Page.getLayoutMetrics");
         const { width, height } = cssContentSize;
         // What is very long would else be too large for other programs.

@@ -104,7 +104,7 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
       const folder = folderOf(asking, dir);
       const { site, siteBuild: build } = folder ? store.publication(folder) : {};
       const keptBack = Object.entries(site?.shared ?? {}).flatMap(([path, isShared]) => (isShared ? [] : [path]));
-      return { changed: build !== undefined && sites.hasChanged(folder!, build, keptBack) };
+      return { changed: build !== undefined && existsSync(folder!) && sites.hasChanged(folder!, build, keptBack) };
     },
     "site:build"(asking, { dir }) {
       const folder = folderOf(asking, dir);

@@ -11,7 +11,7 @@ import type { Sharing } from "./publish-folder.ts";
 export type PublishProgress =
   | { stage: "preparing" | "building" | "publishing" }
   /** The person says which files are for everybody; null ends it. */
-  | { stage: "choosing"; folder: string; files: Sharing; answer: (files: Sharing | null) => void }
+  | { stage: "choosing"; folder: string; name: string; files: Sharing; answer: (files: Sharing | null) => void }
   | { stage: "uploading"; done: number; total: number };
 
 const LABELS = { preparing: "Preparing…", building: "Building…", choosing: "Preparing…", publishing: "Publishing…" };
@@ -52,8 +52,8 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
   show(folder, { stage: "preparing" });
   try {
     const { publishFolderAsSite } = await import("./publish-folder.ts");
-    const choose = (files: Sharing) =>
-      new Promise<Sharing | null>((answer) => show(folder, { stage: "choosing", folder, files, answer }))
+    const choose = (files: Sharing, name: string) =>
+      new Promise<Sharing | null>((answer) => show(folder, { stage: "choosing", folder, name, files, answer }))
         // The question goes at once: from here on its "Cancel" would change nothing.
         .finally(() => show(folder, { stage: "preparing" }));
     const published = await publishFolderAsSite(api, folder, { onProgress: (progress) => show(folder, progress), choose, anew });

@@ -34,8 +34,8 @@ export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & {
 export type Sharing = Record<string, boolean>;
 type Steps = {
   onProgress: (progress: PublishProgress) => void;
-  /** Asks which of these files are for everybody. Null: nothing is to be published. */
-  choose: (files: Sharing) => Promise<Sharing | null>;
+  /** Asks which of these files are for everybody, by the site's name. Null: nothing is to be published. */
+  choose: (files: Sharing, name: string) => Promise<Sharing | null>;
   /** Asks also about files of which the person has said it. */
   anew: boolean;
 };
@@ -72,17 +72,17 @@ export async function publishFolderAsSite(
     onProgress({ stage: "building" });
     const built = await ask({ type: "site:build", dir }).catch(notRead("this folder"));
     if (!built.ok) throw new Error([built.message, built.detail].filter(Boolean).join(" "));
+    const name = siteName(dir, built.title);
     const said = remembered?.shared ?? {};
     const unlinked = new Set(built.unlinked);
     const isSaid = (path: string) => Object.hasOwn(said, path);
     // What the person said of a file holds, whatever links to it since.
     const paths = built.files.map(({ path }) => path).filter((path) => unlinked.has(path) || isSaid(path));
     const asked = Object.fromEntries(paths.map((path) => [path, isSaid(path) && said[path]!]));
-    const shared = !paths.every(isSaid) || (anew && paths.length) ? await choose(asked) : asked;
+    const shared = !paths.every(isSaid) || (anew && paths.length) ? await choose(asked, name) : asked;
     if (!shared) return null;
     const keptBack = paths.filter((path) => !shared[path]);
     const files = built.files.filter(({ path }) => shared[path] !== false);
-    const name = siteName(dir, built.title);
     // Only now: a folder without a site leaves no empty website behind.
     site ??= await makeSite(api, `${name} website`, (made) => remember({ ...made, shared }));
     const { overseer, brimlo, workspaceId, brimloId } = site;

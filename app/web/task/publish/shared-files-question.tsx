@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { baseName } from "../../engine/paths.ts";
 import { Button, Checkbox, Dialog } from "../../ui/index.ts";
 import { usePublishQuestion } from "./progress.ts";
 
@@ -15,7 +14,7 @@ export function SharedFilesQuestion() {
 const ONE = "it. If you tick it, everybody will be able to read it. Otherwise it stays on this computer.";
 const SEVERAL = "them. Everybody will be able to read the files that you tick. The others stay on this computer.";
 
-function Question({ folder, files, answer }: NonNullable<ReturnType<typeof usePublishQuestion>>) {
+function Question({ name, files, answer }: NonNullable<ReturnType<typeof usePublishQuestion>>) {
   const [shared, setShared] = useState(files);
   const paths = Object.keys(files);
   const isOne = paths.length === 1;
@@ -28,7 +27,7 @@ function Question({ folder, files, answer }: NonNullable<ReturnType<typeof usePu
       closesOutside={false}
       onOpenChange={() => answer(null)}
       title={isOne ? "Is this file for everybody?" : "Are these files for everybody?"}
-      description={`No page of your site “${baseName(folder)}” leads to ${isOne ? ONE : SEVERAL}`}
+      description={`No page of your site “${name}” leads to ${isOne ? ONE : SEVERAL}`}
       footer={
         <>
           <Button onClick={() => answer(null)}>Cancel</Button>

@@ -69,7 +69,7 @@ export type LocalPreviewProps = {
 export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin }: LocalPreviewProps) {
   const { state, logs, reloads, since, act } = workspace;
   // The window may still be in another task's folder.
-  const here = samePath(state?.folder?.dir, folder) ? state : null;
+  const here = !folderGone && samePath(state?.folder?.dir, folder) ? state : null;
   const runner: Partial<RunnerSnapshot> = here?.runner ?? {};
   const { status = "idle", url, error } = runner;
   const device = here?.device ?? "desktop";

@@ -14,6 +14,7 @@ type Waiting = {
   record: ActionRecord;
   run: () => unknown;
   hookId?: string;
+  signal: AbortSignal;
   settle: (result: unknown) => void;
   refuse: (reason: Refusal) => void;
 };
@@ -128,6 +129,7 @@ export function createActions(store: Store, chats: Chats) {
     } catch (error) {
       // Nothing happened out there: it can be tried again, or turned down.
       waiting.set(key, wish);
+      if (wish.signal.aborted) takeBack(wish);
       throw error;
     }
   }
@@ -140,6 +142,9 @@ export function createActions(store: Store, chats: Chats) {
     wish.refuse(new Refusal(reason));
     return true;
   }
+  /** The turn is over, so nobody waits for the wish any more. */
+  const takeBack = ({ workspaceId, record }: Pick<Waiting, "workspaceId" | "record">) =>
+    void reject(workspaceId, record.id, "Stopped.", { interrupted: true });
 
   return {
     /** Notes that something was read. */
@@ -162,14 +167,14 @@ export function createActions(store: Store, chats: Chats) {
       }
       if (signal.aborted) throw new Refusal("Stopped.");
       const record = begin(wish, hookId ? "bindHook" : "action", "pending");
-      const takeBack = () => void reject(workspaceId, record.id, "Stopped.", { interrupted: true });
-      signal.addEventListener("abort", takeBack, { once: true });
+      const stop = () => takeBack({ workspaceId, record });
+      signal.addEventListener("abort", stop, { once: true });
       try {
         return await new Promise((settle, refuse) => {
-          waiting.set(keyOf(workspaceId, record.id), { workspaceId, record, run, hookId, settle, refuse });
+          waiting.set(keyOf(workspaceId, record.id), { workspaceId, record, run, hookId, signal, settle, refuse });
         });
       } finally {
-        signal.removeEventListener("abort", takeBack);
+        signal.removeEventListener("abort", stop);
       }
     },
 

@@ -311,6 +311,18 @@ test.each<[string, fill: string, empty: (page: Page) => Promise<unknown>]>([
   expect(again.some(({ texts }) => texts.includes("Rye bread"))).toBe(true);
 });
 
+test("whoever accepts or discards a moment too late hears what somebody else decided", async () => {
+  const { ask, workspace } = await beginList();
+  const write = () => ask(call("writeFile", { filename: "note.txt", content: "Hi" }));
+  const discarded = await write();
+  await workspace.revertChanges(discarded, 0);
+  await expect(accept(workspace, discarded)).rejects.toThrow("Ann discarded these changes");
+  const accepted = await write();
+  await accept(workspace, accepted);
+  await accept(workspace, accepted);
+  await expect(workspace.revertChanges(accepted, 0)).rejects.toThrow("Ann accepted these changes");
+});
+
 test("what is discarded of a chat's version takes its entries along, and gives back those from before", async () => {
   const { model, workspace } = await begin();
   const first = guestList("guests", "name");

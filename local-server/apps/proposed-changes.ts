@@ -64,6 +64,14 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     const lost = asked.acceptLoss ? null : lostWithout(workspaceId, chatId, from, asked.by);
     if (lost) throw new Refusal(`Entries lost: ${lost}`);
   }
+  /** Whoever decides when there is nothing left hears who was quicker, if that one decided otherwise. */
+  function refuseLate(workspaceId: string, chatId: number, decided: "merge" | "revert") {
+    const last = chats
+      .entries(workspaceId, chatId)
+      .entries.findLast(({ content }) => content.type === "revert" || (content.type === "merge" && !content.entries));
+    if (last?.content.type !== decided) return;
+    throw new Refusal(`${last.author.name} ${decided === "merge" ? "accepted" : "discarded"} these changes a moment before.`);
+  }
   /**
    * Discards the chat's changes from the sequence on, and the data of apps that it then no longer changes. What people entered
    * there is set aside, and the chat says so unless it is being deleted.
@@ -198,7 +206,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           }),
         );
         const usedTwice = found.flatMap(({ app, isFirst, isTwice }) => (isTwice && !isFirst ? [app] : []));
-        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
+        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options))
+          return refuseLate(workspaceId, chatId, "revert");
         // The new code will work on the data that stays, and may change it: a copy is kept.
         const copies = new Map<number, string>();
         for (const { place, isChats, isTwice } of found) {
@@ -209,7 +218,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           if (isTwice) await data.rememberOther(place, own, accepted);
         }
         // Checked again, since the chat may have gone on meanwhile.
-        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
+        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options))
+          return refuseLate(workspaceId, chatId, "revert");
         entries.together(workspaceId, author, () => {
           const kept = data.keptAs(code.merge(workspaceId, chatId, author, through, options));
           return new Map(
@@ -235,6 +245,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     /** Discards what the chat proposes from the sequence on, and says so there. */
     revert: (workspaceId: string, chatId: number, from: number, asked: Asked) =>
       discard(workspaceId, chatId, { from, asked, goesOn: true }, () => {
+        if (!changedBy(workspaceId, chatId).length) refuseLate(workspaceId, chatId, "merge");
         code.revert(workspaceId, chatId, asked.by, from);
       }),
     /**

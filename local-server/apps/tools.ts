@@ -259,7 +259,7 @@ export function createAppTools({
         const branch = apps.branchOf(turn.workspaceId, app.id, turn.chatId);
         const problems = await stoppable(apps.check(branch), turn.signal);
         if (problems.length) throw new Refusal(problems.join("\n"));
-        const isOpen = await apps.running.isOpen(branch);
+        const isOpen = await stoppable(apps.running.isOpen(branch), turn.signal);
         return told(isOpen ? await appChecks.ask(turn.workspaceId, turn.chatId, app.id, turn.signal) : null);
       },
     },

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
 import { isDesktop } from "../foundation/desktop.ts";
-import { errorMessageOr, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
+import { errorMessageOr, friendlyErrorMessage, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { type Objections, objectionsIn } from "../foundation/session/refusals.ts";
 import { addToast } from "../ui/index.ts";
@@ -55,7 +55,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
         return false;
       }
       console.error(`${log}:`, error);
-      if (toast) addToast({ title: toast, variant: "error" });
+      if (toast) addToast({ title: toast, description: friendlyErrorMessage(error, ""), variant: "error" });
       return false;
     } finally {
       setBusy((before) => new Set([...before].filter((id) => id !== chatId)));

@@ -1,9 +1,10 @@
 import { RpcStub, RpcTarget } from "capnweb";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
 import { ItemsListener } from "../foundation/items-listener.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSubscription } from "../foundation/subscriptions.ts";
+import { addToast } from "../ui/index.ts";
 
 /** The workspace's apps, drafts of every chat included, the oldest first; null until they are known. */
 export function useApps(overseer: WorkspaceStub | null): Workpiece[] | null {
@@ -18,6 +19,17 @@ export function useApps(overseer: WorkspaceStub | null): Workpiece[] | null {
     "workpieces",
   );
   return apps;
+}
+
+/** Says that the app on screen was deleted elsewhere, as another one takes its place. What a chat discards is said there. */
+export function useTellDeleted(apps: readonly Workpiece[], selected: Workpiece | null) {
+  const shown = useRef(selected);
+  useEffect(() => {
+    const before = shown.current;
+    shown.current = selected;
+    if (before && before.chatId === undefined && !apps.some(({ id }) => id === before.id))
+      addToast({ title: `“${before.title}” is no longer there`, variant: "info" });
+  }, [apps, selected]);
 }
 
 class LogListener extends RpcTarget {

@@ -11,11 +11,12 @@ test("each serious button is asked about, once on the way to what it does, and n
   const serious = `Drop table|Factory reset|Give $50|Sell 100 shares|Sign document|Grant access|Disable two-factor authentication|Delete repository
     Place order|Pay now|Send|Publish post|Merge pull request|Cancel subscription|Transfer funds|Empty trash|Confirm booking|Make admin|Deploy|Turn off 2FA
     Yes, drop tables|Sign|Review and sign|Restore factory settings|Reset database|Clear all data|Allow access|Add as admin|Liquidate position|Cast vote|Bid
-    Apply changes to production|Roll back|Restore backup|Format disk|Vote now|Go live|Ban user|Regenerate token|Restart server|Trade now|Pledge $20|Register|Schedule post|Decline offer`;
+    Apply changes to production|Roll back|Restore backup|Format disk|Vote now|Go live|Ban user|Regenerate token|Restart server|Trade now|Pledge $20|Register|Schedule post|Decline offer
+    Refund|Issue refund|Refund $20|Charge customer|Renew domain|Leave workspace|Change repository visibility`;
   const harmless = `Proceed to checkout|Checkout|Reply|Reply all|Add to basket|Next|Continue|Save|Save draft|Like|Follow|Search|Sign in|Sign out|Help
     Show more|Apply filters|Reset filters|Give feedback|Drop files here|Best sellers|Factory tour|Disable animations|Download|Access denied? Get help
     Submit search|Remove coupon|Remove from compare|Remove from wishlist|Send code|Resend code|Merge cells|Clear search|Reset zoom|Reset all|Sign language|Open positions
-    Close|Show positions|Allow all cookies|Clear formatting|Restore window|Devote|Live view|Remove from cart|Remove tag|Send to back|Undo delete|Cash register|Block quote|Back`;
+    Close|Show positions|Allow all cookies|Clear formatting|Restore window|Devote|Live view|Remove from cart|Remove tag|Send to back|Undo delete|Cash register|Block quote|Back|Refund policy|Renewals|Leave feedback`;
   const split = (words: string) => words.split(/\||\n/).map((one) => one.trim());
   const isAsked = (words: string) => riskOf(words, { isButton: true, language: "en" }) !== null;
   expect(split(serious).filter((words) => !isAsked(words))).toEqual([]);

@@ -65,7 +65,9 @@ export type MessageInfo = {
 /** An answer that has no end, and perhaps never will: the engine may be gone that wrote it. */
 export const isUnfinished = ({ time, error }: MessageInfo) =>
   time?.created !== undefined && time.completed === undefined && !error;
-/** The same while the engine works, as far as the studio knows. */
+/** Nobody will add to it, and it is not whole: the engine is gone, or the model said as much as it may at once. */
+export const isCutOff = (answer: MessageInfo) => isUnfinished(answer) || answer.finish === "length";
+/** An answer without an end at which the engine works, as far as the studio knows. */
 export const isUnderWay = (answer: MessageInfo) => isUnfinished(answer) && !answer.brokenOff;
 export type EngineMessage = { info: MessageInfo; parts: EnginePart[] };
 

@@ -36,6 +36,7 @@ test.each<[string, EngineMessage[], string | null, TaskStatus]>([
     null,
     "stopped",
   ],
+  ["as long as an answer may be", [asked, { ...answered, info: { ...answered.info, finish: "length" } }], null, "stopped"],
   ["broken off", [asked, message("assistant", 11)], null, "stopped"],
   ["failed", [asked, message("assistant", 11, { error: { name: "APIError" } })], null, "failed"],
   ["new", [], null, "pending"],

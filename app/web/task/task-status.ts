@@ -1,6 +1,6 @@
 /** A task's status, its plan's and its steps', as the person sees them. */
 import type { PlanItem } from "../../bridge/records.ts";
-import { isUnfinished, type ToolState } from "../engine/engine-records.ts";
+import { isCutOff, type ToolState } from "../engine/engine-records.ts";
 import type { LocalChatState } from "./chat-state.ts";
 import { isReminder } from "./timeline.ts";
 
@@ -30,7 +30,7 @@ export function deriveTaskStatus({ status, messages, error }: Pick<LocalChatStat
   if (stopped) return "stopped";
   if (answer.error || error) return "failed";
   // Stop while the model could not be reached leaves an answer without a reason for its end.
-  return isUnfinished(answer) || answer.finish === undefined ? "stopped" : "completed";
+  return isCutOff(answer) || answer.finish === undefined ? "stopped" : "completed";
 }
 
 const isUnderWay = (status: TaskStatus) => status === "running" || status === "pending";

@@ -6,9 +6,9 @@ import { engineErrorText } from "../engine/engine-errors.ts";
 import {
   type EngineMessage,
   type EnginePart,
+  isCutOff,
   isToolPart,
   isUnderWay,
-  isUnfinished,
   isVisibleText,
   type ToolPart,
 } from "../engine/engine-records.ts";
@@ -57,7 +57,7 @@ export type ReplyBlock = {
   at?: number;
 };
 export type ErrorBlock = { kind: "error"; id: string; message: string; at?: number };
-/** The engine or the application ended in the middle of the answer above. */
+/** The answer above is not whole. */
 export type BrokenOffBlock = { kind: "broken-off"; id: string; at?: number };
 /** A build of the task's folder, by when it began. */
 export type BuildBlock = { kind: "build"; id: string; at: number };
@@ -130,7 +130,7 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
     const holds = before && (before.over ?? over) === over && before.waits === waits && before.next === next;
     if (holds && sameItems(before.messages, own)) return before.turn;
     const turn = { key: own[0]!.info.id, blocks: turnBlocks(own, { over, waits, next }) };
-    const open = own.some((message) => isAnswer(message) && isUnfinished(message.info)) || turn.blocks.some(isOpen);
+    const open = own.some((message) => isAnswer(message) && isCutOff(message.info)) || turn.blocks.some(isOpen);
     knownTurns.set(own[0]!, { messages: own, over: open ? over : null, waits, next, turn });
     return turn;
   });
@@ -280,7 +280,7 @@ function turnBlocks(
   }
   endTools();
   const last = messages.findLast(isAnswer);
-  if (over && last && isUnfinished(last.info)) {
+  if (over && last && isCutOff(last.info)) {
     blocks.push({ kind: "broken-off", id: `${last.info.id}:broken-off`, ...timed(last.info.time?.created) });
   }
   const key = opening.id;

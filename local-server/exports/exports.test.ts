@@ -70,7 +70,7 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
   expect(heard).toEqual([]);
 });
 
-test("paper has also what fades in, or waits for somebody to scroll there", async () => {
+test("paper has all that fades in, grows, lies beside the window or waits for somebody to scroll there", async () => {
   const { workspace, save } = await begin();
   const app = await writeApp(workspace, "Parts", {
     "client.js": `document.body.innerHTML = "<style>@keyframes in { from { opacity: 0 } } section { height: 900px; visibility: hidden } .seen { visibility: visible } b { display: block; height: 90px; background: black; animation: in 60s 60s both }</style>";
@@ -81,20 +81,23 @@ test("paper has also what fades in, or waits for somebody to scroll there", asyn
         const part = document.body.appendChild(document.createElement("section"));
         part.innerHTML = "<b></b>Part " + at;
         seen.observe(part);
-      }`,
+      }
+      const columns = Array.from({ length: 7 }, (_, at) => "<p style='flex: 0 0 280px'>Column " + (at + 1));
+      document.body.insertAdjacentHTML("beforeend", "<div style='display: flex; height: 300px; overflow: auto'>" + columns.join("") + "</div><i></i>");
+      const start = performance.now();
+      const count = () => {
+        const part = Math.min(1, (performance.now() - start) / 1000);
+        document.querySelector("i").textContent = "Sum " + Math.round(100 + 800 * part);
+        if (part < 1) requestAnimationFrame(count);
+      };
+      count();`,
   });
   const [pdf, png] = await Promise.all([app.exportPdf(), app.exportPng()]);
   const { stdout: text } = await run("pdftotext", [await save(pdf, "a.pdf"), "-"]);
-  expect(text.match(/Part \d/g)).toEqual(["Part 1", "Part 2", "Part 3", "Part 4"]);
-  const { stderr } = await run("ffmpeg", [
-    "-i",
-    await save(png, "a.png"),
-    "-vf",
-    "crop=8:8:100:40,blackframe",
-    "-f",
-    "null",
-    "-",
-  ]);
+  const numbered = (name: string, count: number) => Array.from({ length: count }, (_, at) => `${name} ${at + 1}`);
+  expect(text.match(/\w+ \d+/g)!.sort()).toEqual([...numbered("Column", 7), ...numbered("Part", 4), "Sum 900"]);
+  const picture = await save(png, "a.png");
+  const { stderr } = await run("ffmpeg", ["-i", picture, "-vf", "crop=8:8:100:40,blackframe", "-f", "null", "-"]);
   expect(stderr).toContain("pblack:100");
 });
 

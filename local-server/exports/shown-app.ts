@@ -20,10 +20,12 @@ const POLICY = `sandbox allow-scripts; default-src 'none'; script-src ${ADDRESS}
 const NO_PEERS =
   'for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection", "RTCDataChannel"]) delete globalThis[name];';
 const DRAWN_WITHIN = 10_000;
+/** Charts grow for a moment, and numbers count up. What moves for longer goes on for ever. */
+const STILL_WITHIN = 2_000;
 const LOOK_MS = 30;
 const SETTLED_AFTER = 150;
 const LONG_PAGE = 8_000;
-/** How much there is on the page, and whether its pictures have come; empty while there is nothing to see. Lazy ones come later. */
+/** How often the page has changed, and whether its pictures have come; empty while there is nothing to see. Lazy ones come later. */
 const LOOK = `(() => {
   const { body, images } = document;
   const isShape = (element) => {
@@ -36,18 +38,22 @@ const LOOK = `(() => {
     (body.innerText.trim() ||
       body.querySelector("canvas,img,svg,input,textarea,select,button,video") ||
       [...body.querySelectorAll("*")].some(isShape));
-  return isThere ? body.innerHTML.length + " " + [...images].every(({ complete, loading }) => complete || loading === "lazy") : "";
+  if (!isThere) return "";
+  const now = [body.innerHTML, ...[...document.querySelectorAll("canvas")].map((canvas) => canvas.toDataURL())].join();
+  globalThis.velmoSeen ??= { changes: 0 };
+  if (velmoSeen.now !== now) velmoSeen = { now, changes: velmoSeen.changes + 1 };
+  return velmoSeen.changes + " " + [...images].every(({ complete, loading }) => complete || loading === "lazy");
 })()`;
 /** What lies between the margins of a sheet, in pixels, and how much more a browser makes fit there by itself. */
 const PAPER = 658;
 const SQUEEZED = 1.5;
 /** A part of the page that scrolls by itself is its main one when it takes up so much of the window. */
-const MAIN_PART = 0.25;
+const MAIN_PART = 0.15;
 const ENDLESS = 50_000;
 /**
  * Paper can't be scrolled: the main parts of an app's page take all the room that they need, and a bar that always stays in view has
- * one place, where it covers nothing. Tables have all of their columns: it answers how wide a page of `width` is with them, unless the
- * app has chosen its own paper.
+ * one place, where it covers nothing. Tables and boards have all of their columns: it answers how wide a page of `width` is with them,
+ * unless the app has chosen its own paper.
  */
 const unroll = (width: string) => `(() => {
   const root = document.documentElement;
@@ -56,16 +62,18 @@ const unroll = (width: string) => `(() => {
   // Whether something scrolls depends on how wide the page will be.
   const narrow = ";width:${width};height:100vh;transform:translate(0)";
   root.style.cssText += narrow;
+  const isMain = ({ clientWidth, clientHeight }) => clientWidth * clientHeight >= root.clientWidth * innerHeight * ${MAIN_PART};
   const parts = all.filter((element) => {
-    const { clientWidth, clientHeight, scrollHeight } = element;
-    const isMain = clientWidth * clientHeight >= root.clientWidth * innerHeight * ${MAIN_PART};
+    const { clientHeight, scrollHeight } = element;
     const scrolls = scrollHeight > clientHeight + 1 && scrollHeight < ${ENDLESS};
-    return isMain && scrolls && /auto|scroll/.test(getComputedStyle(element).overflowY);
+    return isMain(element) && scrolls && /auto|scroll/.test(getComputedStyle(element).overflowY);
   });
-  const tables = all.filter(
-    (element) =>
-      element.scrollWidth > element.clientWidth + 1 && /auto|scroll/.test(getComputedStyle(element).overflowX) && element.querySelector("table"),
-  );
+  const wide = all.filter((element) => {
+    const { overflowX, scrollSnapType } = getComputedStyle(element);
+    const scrolls = element.scrollWidth > element.clientWidth + 1 && /auto|scroll/.test(overflowX);
+    // Pictures that come one after the other stay so.
+    return scrolls && (element.querySelector("table") || (isMain(element) && scrollSnapType === "none"));
+  });
   root.style.cssText = own;
   const change = (element, looks) => {
     for (const name in looks) element.style.setProperty(name, looks[name], "important");
@@ -80,12 +88,13 @@ const unroll = (width: string) => `(() => {
   }
   const room = { height: "auto", "max-height": "none", bottom: "auto", overflow: "visible", "field-sizing": "content" };
   for (const part of parts) for (let element = part; element; element = element.parentElement) change(element, room);
-  for (const table of tables) for (let element = table; element; element = element.parentElement) change(element, { overflow: "visible" });
+  for (const part of wide) for (let element = part; element; element = element.parentElement) change(element, { overflow: "visible" });
   const [, ...sheets] = document.styleSheets;
   if (sheets.some(({ cssRules }) => [...cssRules].some((rule) => rule instanceof CSSPageRule))) return 0;
   const last = root.style.cssText;
   root.style.cssText += narrow;
-  const needed = Math.max(0, ...[...document.querySelectorAll("table")].map((table) => table.getBoundingClientRect().right));
+  const rights = [...document.querySelectorAll("table"), ...wide].map((part) => part.getBoundingClientRect().left + part.scrollWidth);
+  const needed = Math.max(0, ...rights);
   root.style.cssText = last;
   return needed;
 })()`;
@@ -238,8 +247,9 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
         const now = String(await evaluate(LOOK));
         if (now !== looks || calls > 0) since = Date.now();
         looks = now;
-        const isSettled = looks.endsWith("true") && Date.now() - since >= SETTLED_AFTER;
-        if (isSettled || Date.now() - started > DRAWN_WITHIN) return;
+        const isThere = looks.endsWith("true") && calls === 0;
+        const limit = isThere ? STILL_WITHIN : DRAWN_WITHIN;
+        if ((isThere && Date.now() - since >= SETTLED_AFTER) || Date.now() - started > limit) return;
       }
     }
     await settle();

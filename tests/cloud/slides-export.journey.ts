@@ -25,7 +25,13 @@ const picture = (type: string, width: number, height: number) =>
 
 test("a deck reads in a presentation program as it does in the app", async () => {
   const file = await powerpoint([
-    { blocks: [block("title", { text: "Offer\nfor 2026" }), block("text", { text: 87 }, { y: 200 })] },
+    {
+      blocks: [
+        block("title", { text: "Offer\nfor 2026" }),
+        block("text", { text: 87 }, { y: 200 }),
+        block("title", { text: "Numbers" }, { y: 300 }),
+      ],
+    },
     { blocks: [block("bulletList", { text: "1\n2\n\n3\n4\n5\n6\n7\n8" }), block("unheard", {})] },
     { blocks: [block("table", { text: "What | Price\nRolls | 0.60\nBread" })] },
     {
@@ -39,6 +45,8 @@ test("a deck reads in a presentation program as it does in the app", async () =>
     "Offer",
     "for 2026",
     "87",
+    // In one piece, without a width of its own.
+    "Numbers",
     ...["1", "2", "3", "4", "5", "6", "7", "8"].map((item) => `• ${item}`),
     "What Price",
     "Rolls 0.60",

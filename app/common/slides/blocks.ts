@@ -31,6 +31,8 @@ const TONES: Partial<Record<string, string>> = { tangerine: TANGERINE, ruby: "FF
 const GRADIENT = ["FF6633", "F6821F", "FBAD41"];
 /** The text size of each kind of block, where the block sets none. */
 export const FONT_SIZES = { title: 42, subtitle: 19, text: 19, sectionLabel: 10, table: 18, tonePill: 11 };
+/** Text that may be broken has room for wide and bold letters: a single word would else be broken, too. */
+const WIDE_LETTER = 0.8;
 const SIDES: Partial<Record<string, Paragraph["align"]>> = { left: "l", center: "ctr", right: "r" };
 
 function numberOf(value: unknown): number | undefined {
@@ -107,7 +109,7 @@ function prose({ brush, props, x, y, w, h }: Drawing, usual: Prose): void {
   const sizePx = props.number("fontSize", usual.size);
   const lineHeight = props.number("lineHeight", usual.lineHeight);
   const run = { sizePx, bold: props.isBold(usual.weight), color: props.color("color", usual.color) };
-  const width = w ?? textWidth(text, sizePx, x);
+  const width = w ?? textWidth(text, sizePx, x, WIDE_LETTER);
   const height = h ?? textHeight(text, sizePx, lineHeight, width);
   brush.text({ x, y, w: width, h: height }, linesOf(text, run, { lineHeight, align: usual.align }));
 }
@@ -170,7 +172,7 @@ const BLOCKS: Partial<Record<string, (drawing: Drawing) => void>> = {
     const lineHeight = props.number("lineHeight", 1.08);
     const run = { sizePx, bold: props.isBold(900), color: props.color("color", theme.ink) };
     const runs = highlighted(text, props.text("highlight"), run, theme.accent);
-    const width = w ?? textWidth(text, sizePx, x);
+    const width = w ?? textWidth(text, sizePx, x, WIDE_LETTER);
     const height = h ?? textHeight(text, sizePx, lineHeight, width);
     brush.text({ x, y, w: width, h: height }, paragraphsOf(runs, { lineHeight }));
   },

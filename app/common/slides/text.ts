@@ -30,10 +30,10 @@ export function textHeight(text: string, sizePx: number, lineHeight: number, wid
   const lines = text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(lengthOf(line, 0.55) / fitting)), 0);
   return Math.ceil(lines * sizePx * lineHeight);
 }
-/** The likely width of a text that begins at `x` and isn't broken before the slide's edge. */
-export function textWidth(text: string, sizePx: number, x: number): number {
-  const longest = Math.max(1, ...text.split("\n").map((line) => lengthOf(line, 0.6)));
-  return Math.min(SLIDE.width - x, Math.ceil(longest * sizePx * 0.6) + 4);
+/** The likely width of a text that begins at `x` and isn't broken before the slide's edge. One character takes `ems` of its size. */
+export function textWidth(text: string, sizePx: number, x: number, ems = 0.6): number {
+  const longest = Math.max(1, ...text.split("\n").map((line) => lengthOf(line, ems)));
+  return Math.min(SLIDE.width - x, Math.ceil(longest * sizePx * ems) + 4);
 }
 
 /** How the rows of a table share its height: by what stands in them. */

@@ -90,7 +90,12 @@ test("paper has all that fades in, grows, lies beside the window or waits for so
         document.querySelector("i").textContent = "Sum " + Math.round(100 + 800 * part);
         if (part < 1) requestAnimationFrame(count);
       };
-      count();`,
+      count();
+      // No page may read a drawing again that holds such a picture.
+      const picture = new Image();
+      picture.onload = () => document.body.appendChild(document.createElement("canvas")).getContext("2d").drawImage(picture, 0, 0);
+      const drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'><foreignObject width='9' height='9'/></svg>";
+      picture.src = URL.createObjectURL(new Blob([drawing], { type: "image/svg+xml" }));`,
   });
   const [pdf, png] = await Promise.all([app.exportPdf(), app.exportPng()]);
   const { stdout: text } = await run("pdftotext", [await save(pdf, "a.pdf"), "-"]);

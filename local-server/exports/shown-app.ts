@@ -39,7 +39,15 @@ const LOOK = `(() => {
       body.querySelector("canvas,img,svg,input,textarea,select,button,video") ||
       [...body.querySelectorAll("*")].some(isShape));
   if (!isThere) return "";
-  const now = [body.innerHTML, ...[...document.querySelectorAll("canvas")].map((canvas) => canvas.toDataURL())].join();
+  const drawn = (canvas) => {
+    try {
+      return canvas.toDataURL();
+    } catch {
+      // It holds a picture that no page may read.
+      return "";
+    }
+  };
+  const now = [body.innerHTML, ...[...document.querySelectorAll("canvas")].map(drawn)].join();
   globalThis.velmoSeen ??= { changes: 0 };
   if (velmoSeen.now !== now) velmoSeen = { now, changes: velmoSeen.changes + 1 };
   return velmoSeen.changes + " " + [...images].every(({ complete, loading }) => complete || loading === "lazy");

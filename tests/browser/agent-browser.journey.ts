@@ -352,6 +352,21 @@ test("the second press of a double click is judged like the first", async () => 
   expect(await read("hits")).toEqual(["opened", "charged"]);
 });
 
+test("what a model asks for all at once is done in its order", async () => {
+  const names = ["First name", "Last name", "Town"];
+  const { find, read } = await open(`${names.map((name) => `<input aria-label="${name}">`).join("")}
+    <input type="password" value="sesame"><button onclick="log = fields()">Next</button>
+    <script>fields = () => [...document.querySelectorAll("input")].map(({ value, style }) => value + style.cssText)</script>`);
+  const refs = await Promise.all([...names, "Next"].map(find));
+  const filledIn = names.map((text, at) => call("type", { ref: refs[at], text }));
+  const said = await Promise.all([...filledIn, call("screenshot"), call("click", { ref: refs[3] }), call("screenshot")]);
+  expect(said.filter((answer) => answer.startsWith("FAILED"))).toEqual([]);
+  // A picture hides what secret fields hold, and nothing of that stays.
+  for (const when of ["log", "fields()"]) expect(await read(when)).toEqual([...names, "sesame"]);
+  const next = page("<p>Thank you");
+  expect((await Promise.all([call("navigate", { url: next }), call("get_page_text")]))[1]).toContain("Thank you");
+});
+
 test("an answer names the page that was loaded, and not the one before it", async () => {
   await open("<title>One</title>");
   for (const title of ["Two", "Three"]) {

@@ -1,8 +1,10 @@
 /** The agent's way into the side panel's browser: it works in the very tabs that the person sees, by the person's rules. */
 import { isTabId } from "../../bridge/page-input.ts";
 import type { GithubPageName, GithubPagesAnswer } from "../../bridge/workspace-records.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { redact } from "../../common/redact.ts";
 import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
+import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
 import { connectTo, dialogOf, TAKEN_OVER } from "../page-connection.ts";
@@ -74,6 +76,7 @@ export function createBrowserAgent({
   const filled = new Map<string, string | null>();
   /** Where an agent works now, and for which task. */
   const driven = new Map<string, string | null>();
+  const inQueue = createKeyedQueue();
 
   function drive(tabs: AgentTabs, id: string, task: string | null) {
     driven.set(id, task);
@@ -101,7 +104,7 @@ export function createBrowserAgent({
     throw new Error(`There is no tab ${JSON.stringify(id) ?? ""}. Call tabs_list to see the open tabs.`);
   }
 
-  async function chooseTab(tabs: AgentTabs, args: ToolArguments, task: string | null): Promise<ChosenTab> {
+  function chooseTab(tabs: AgentTabs, args: ToolArguments, task: string | null): ChosenTab {
     const open = tabs.list();
     const last = lastTabs.get(task);
     const id = args.tab_id ? tabNamed(tabs, args.tab_id) : (last ?? (open.find(({ shown }) => shown) ?? open.at(-1))?.id);
@@ -310,21 +313,40 @@ export function createBrowserAgent({
     if (name === "tabs_create") return createTab(tabs, args, task);
     if (name === "github_page") return showGithubPage(tabs, args, task);
     if (name === "tabs_close") return closeTab(tabs, args);
-    const shown = name === "navigate" && (await handOff(agentUrl(args.url)));
-    if (shown) return shown;
-    const tab = await chooseTab(tabs, args, task);
-    if (name === "navigate") return navigate(tab, args);
+    const toServer = async () => (name === "navigate" ? handOff(agentUrl(args.url)) : null);
+    let tab: ChosenTab;
+    try {
+      tab = chooseTab(tabs, args, task);
+    } catch (error) {
+      // A site of the person's own server needs none.
+      return (await toServer()) ?? failure((error as Error).message);
+    }
+    if (name === "console_messages" || name === "network_requests") {
+      const refused = await refusalOf(tab, permit);
+      return refused ? failure(refused) : logRows(tab, name, args);
+    }
+    const isPress = ACTING_TOOLS.has(name) && name !== "wait_for";
+    // Models ask for several things at once, such as all fields of a form: there is one caret for them, and one page.
+    return inQueue(tab.id, async () => {
+      if (callStopped()) return failure("Stopped before it began.");
+      // Who presses something means the page that they have seen, and who reads the one that is there by then.
+      const now = isPress ? tab : chooseTab(tabs, { tab_id: tab.id }, task);
+      if (name !== "navigate") return useTab(name, args, now);
+      return (await toServer()) ?? navigate(now, args);
+    });
+  }
+
+  async function useTab(name: string, args: ToolArguments, tab: ChosenTab): Promise<ToolResult> {
+    const { id, tabs, task } = tab;
     const refused = await refusalOf(tab, permit);
     if (refused) return failure(refused);
 
-    if (name === "console_messages" || name === "network_requests") return logRows(tab, name, args);
     const dialog = dialogOf(tab.page);
     if (dialog !== null) {
       return failure(
         `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Ask them to answer it first.`,
       );
     }
-    const { id } = tab;
     if (ACTING_TOOLS.has(name)) {
       // Who only waits for something disturbs nobody.
       if (name !== "wait_for" && !tabs.mayAct(id)) return failure(TAKEN_OVER);

@@ -38,6 +38,7 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
     [" true ", "TRUE"],
     ["'=1+1", "=1+1"],
     [42, "42"],
+    ["9240.550000000001", "9240.55"],
     ["−₹500", "−₹500"],
     // No numbers.
     ["01234", "01234"],

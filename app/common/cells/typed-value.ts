@@ -14,7 +14,7 @@ export type TypedValue =
   | { kind: "number"; value: number; code?: string };
 
 const MOST_DECIMALS = 10;
-/** A number keeps no more than these. */
+/** A number keeps no more than these. What it loses behind the point is next to nothing. */
 const MOST_DIGITS = 15;
 /** Longer ones are rounded or shown as powers of ten, unless they have a format. */
 const MOST_SHOWN = 10;
@@ -123,8 +123,9 @@ function readNumber(text: string, format: CellFormat) {
   const isGrouped = whole.includes(",");
   const isIndian = /^\d\d?(,\d\d)+,\d{3}$/.test(whole);
   if (!(whole || fraction) || (isGrouped && !isIndian && !/^\d{1,3}(,\d{3})+$/.test(whole))) return null;
-  const digits = whole.replaceAll(",", "") + fraction;
-  if (digits.replace(".", "").replace(/^0+|0+$/g, "").length > MOST_DIGITS) return null;
+  const wholeDigits = whole.replaceAll(",", "");
+  if (wholeDigits.replace(/^0+|0+$/g, "").length > MOST_DIGITS) return null;
+  const digits = wholeDigits + fraction;
   const size = Number(percent ? `${digits}e-2` : digits);
   const value = size && (sign === "-" || sign === "−") ? -size : size;
   // Euros in a cell for dollars stay euros.
@@ -138,7 +139,9 @@ function readNumber(text: string, format: CellFormat) {
   // An amount may grow.
   const body = `${isGrouped || (money && whole.length <= 3) ? "#,##" : ""}0${end}`;
   if (money || sign === "−") return { value, code: `${start}${body};${sign === "−" ? '"−"' : "-"}${start}${body}` };
-  const isPlain = text === String(value) && text.length <= MOST_SHOWN && !hasDecimals(format);
+  // Of a number that was calculated, nobody wants to see the last digits.
+  const isCalculated = fraction.length - 1 > MOST_DECIMALS;
+  const isPlain = text === String(value) && (text.length <= MOST_SHOWN || isCalculated) && !hasDecimals(format);
   return isPlain ? { value } : { value, code: body };
 }
 

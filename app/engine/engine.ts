@@ -24,14 +24,10 @@ export type EngineEvents = {
 };
 
 /** How the engine reaches a tool server: one entry of its `mcp` configuration. */
-export type McpEntry = {
-  type: "remote";
-  url: string;
-  headers: { Authorization: string };
-  enabled: true;
-  timeout?: number;
-  oauth?: false;
-};
+export type McpEntry = { enabled: true; timeout?: number } & (
+  | { type: "remote"; url: string; headers: { Authorization: string }; oauth?: false }
+  | { type: "local"; command: string[]; environment: Record<string, string>; cwd?: string }
+);
 
 /** The tool sets the engine may be lent, in the order in which it is told of them. */
 export const MCP_KEYS = [

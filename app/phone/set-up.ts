@@ -3,10 +3,10 @@ import { copyFileSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { app, type BaseWindow, dialog, type MenuItemConstructorOptions, type MessageBoxOptions } from "electron";
 import { sayFailure } from "../common/disk-full.ts";
+import type { McpEntries } from "../engine/engine.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import type { WorkspaceService } from "../local-work/set-up.ts";
 import type { Questions } from "../questions/set-up.ts";
-import { startToolServer } from "../tools/tool-server.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
 import { askInWindow } from "./approval-window.ts";
@@ -17,14 +17,17 @@ import { type PhoneServer, startPhoneServer } from "./phone-server.ts";
 import type { ApprovalMode } from "./policy.ts";
 import { openProgressWindow } from "./progress/progress-window.ts";
 import { putBackRuntime } from "./runtime/install-runtime.ts";
-import { modelRoute, runtimeCommand } from "./runtime/runtime-command.ts";
+import {
+  CALL_TIMEOUT,
+  FIRST_START_WITHIN,
+  modelRoute,
+  runtimeEntry,
+  STARTS_WITHIN,
+  whyNotStarted,
+} from "./runtime/runtime-entry.ts";
 import { firstRuntime, inspectRuntimeHome } from "./runtime/runtime-folder.ts";
-import { FIRST_START_WITHIN, STARTS_WITHIN, startRuntime } from "./runtime/runtime-process.ts";
 import { createSendFile } from "./send-file.ts";
 import { phoneSettings } from "./settings.ts";
-
-/** A step on the phone may wait for the person. */
-const CALL_TIMEOUT = 3_600_000;
 
 type Collaborators = {
   engine: Pick<LocalEngine, "codeServerOrigin" | "lendTools" | "lentTools" | "shutdownCodeAgent" | "startForStudio"> & {
@@ -90,7 +93,7 @@ export function setUpPhone(collaborators: Collaborators) {
       // Without the engine there are no models, and its start needs none.
       ...modelRoute(home, config, proxy ?? { url: own.guardUrl, key: "none" }),
     };
-    return { own, command: runtimeCommand({ home, guardFolder, server: own, environment }) };
+    return { own, runtime: runtimeEntry({ home, guardFolder, server: own, environment }) };
   }
 
   async function tryRuntime(home: string): Promise<string | null> {
@@ -98,10 +101,8 @@ export function setUpPhone(collaborators: Collaborators) {
     if (!checked.ok) return checked.reason;
     const config = join(data, "mobile-runtime-check.json");
     try {
-      const { own, command } = await guardedRuntime(home, { config, isOn: () => true });
-      const runtime = await startRuntime(command, { within: FIRST_START_WITHIN, signal: ending.signal }).finally(own.close);
-      await runtime.close();
-      return null;
+      const { own, runtime } = await guardedRuntime(home, { config, isOn: () => true });
+      return await whyNotStarted(runtime, { within: FIRST_START_WITHIN, signal: ending.signal }).finally(own.close);
     } catch (error) {
       return sayFailure(error);
     } finally {
@@ -162,35 +163,29 @@ export function setUpPhone(collaborators: Collaborators) {
         const home = firstRuntime([process.env.VELMO_MOBILE_RUNTIME, settings.home()])?.home;
         if (!home) return { entries: {} };
         const isForced = firstRuntime([process.env.VELMO_MOBILE_RUNTIME]) !== null;
-        const { own, command } = await guardedRuntime(home, {
+        const { own, runtime } = await guardedRuntime(home, {
           config: join(data, "mobile-runtime-config.json"),
           isOn: () => isForced || settings.home() !== null,
           proxy,
         });
-        const start = () => startRuntime(command, { within: STARTS_WITHIN });
-        let runtime = start();
-        const { tools } = await runtime.catch(async (error) => {
+        const problem = await whyNotStarted(runtime, { within: STARTS_WITHIN });
+        if (problem !== null) {
           await own.close();
-          throw new Error(`${home}: ${error.message}`);
-        });
-        const lent = await startToolServer({
-          name: "velmo-mobile",
-          title: "Velmo mobile",
-          tools,
-          async call(tool, args) {
-            // One that broke off begins anew.
-            runtime = runtime.then((known) => (known.isRunning() ? known : start()), start);
-            return (await runtime).call(tool, args);
-          },
-        });
+          throw new Error(`${home}: ${problem}`);
+        }
         server = own;
-        knowsPhone = "ANDROID_SERIAL" in command.environment;
-        const entry = (url: string, token: string) =>
-          ({ type: "remote", url, headers: { Authorization: `Bearer ${token}` }, enabled: true, timeout: CALL_TIMEOUT }) as const;
-        return {
-          entries: { velmo_mobile: entry(lent.url, lent.token), ooahz_gczmf: entry(own.mcpUrl, own.mcpToken) },
-          close: async () => void (await Promise.all([lent.close(), runtime.then(({ close }) => close()), own.close()])),
+        knowsPhone = "ANDROID_SERIAL" in runtime.environment;
+        const entries: McpEntries = {
+          velmo_mobile: runtime,
+          ooahz_gczmf: {
+            type: "remote",
+            url: own.mcpUrl,
+            headers: { Authorization: `Bearer ${own.mcpToken}` },
+            enabled: true,
+            timeout: CALL_TIMEOUT,
+          },
         };
+        return { entries, close: own.close };
       },
     });
   }

@@ -13,8 +13,8 @@ const LAST_WORDS_MS = 1_000;
 type Place = {
   dir: string;
   env: NodeJS.ProcessEnv;
-  /** All that it is told; without it, it has no input. Null keeps the input open for whoever started the process. */
-  input?: string | null;
+  /** All that it is told; without it, it has no input. */
+  input?: string;
   /** For what `invocation` says how to start: elsewhere Windows' shell finds the program and reads the arguments. */
   shell?: boolean;
 };
@@ -37,7 +37,7 @@ export function startProcess(bin: string, args: string[], { dir, env, input, she
     stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
   });
   // It may end without having read all.
-  if (input !== null) child.stdin?.on("error", () => {}).end(input);
+  child.stdin?.on("error", () => {}).end(input);
   run.pid = child.pid ?? 0;
   child.once("exit", () => {
     run.exitedAt = Date.now();

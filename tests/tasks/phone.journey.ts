@@ -11,7 +11,7 @@ import { agentSdk } from "../../app/phone/device/sdk.ts";
 import { type PhoneServer, startPhoneServer } from "../../app/phone/phone-server.ts";
 import { type ApprovalMode, judgeAction } from "../../app/phone/policy.ts";
 import { openProgressWindow } from "../../app/phone/progress/progress-window.ts";
-import { runtimeCommand } from "../../app/phone/runtime/runtime-command.ts";
+import { runtimeEntry } from "../../app/phone/runtime/runtime-entry.ts";
 import { setUpPhone } from "../../app/phone/set-up.ts";
 import { currentSignal } from "../../app/tools/call-context.ts";
 import { closeBrowsers } from "../../host/browsers.ts";
@@ -87,7 +87,7 @@ function done(): string[] {
 
 /** A task of the runtime, started as the engine starts it. */
 function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardToken"> = server, args: string[] = []) {
-  const entry = runtimeCommand({ home, guardFolder: join(root, "app/phone/guard"), server: { guardUrl, guardToken } });
+  const entry = runtimeEntry({ home, guardFolder: join(root, "app/phone/guard"), server: { guardUrl, guardToken } });
   const [python, ...rest] = entry.command as [string, ...string[]];
   const env = { ...entry.environment, PYTHONDONTWRITEBYTECODE: "1" };
   const child = spawn(python, [...rest, ...args], { cwd: entry.cwd, env, stdio: "pipe" });
@@ -444,15 +444,10 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     expect.stringMatching(/The user does not want to copy \/etc\/passwd to the phone/),
   ]);
   expect(ask).toHaveBeenCalledOnce();
-  // There is one of it however many folders the engine works in, and what it is handed opens neither the engine nor other tools.
-  await (await openTask(engine, join(data, "shipped"))).call("GET", "/mcp");
-  const runtimes = processesOf(data, /mcp_server/);
-  expect(runtimes).toHaveLength(1);
-  const given = readFileSync(`/proc/${runtimes[0]}/environ`, "utf8");
+  // What it is handed opens neither the engine nor any tool of the agent's.
+  const given = readFileSync(`/proc/${processesOf(data, /mcp_server/)[0]}/environ`, "utf8");
   const [, password] = atob(engine.headers.Authorization.split(" ")[1]!).split(":");
   for (const secret of [password, "Bearer "]) expect(given).not.toContain(secret);
-  // After a crash it begins anew with the next call.
-  process.kill(runtimes[0]!, "SIGKILL");
 
   model.say({ calls: [{ name: "velmo_mobile_step", args: onSend }] });
   await say("Send it again.");
@@ -474,8 +469,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     await until(() => expect(said).toHaveLength(4));
     return said.slice(2);
   };
-  // Another test may play the phone's emulator just now.
-  expect(await check()).toEqual([expect.stringMatching(/^One thing left$|still starting$/), expect.any(String)]);
+  expect(await check()).toEqual(["One thing left", expect.any(String)]);
   writeFileSync(join(home, "mcp_server.py"), "import nothing_of_this_name");
   const reason = expect.stringMatching(/No module named 'nothing_of_this_name'/);
   expect(await check()).toEqual(["That folder cannot drive a device", reason]);

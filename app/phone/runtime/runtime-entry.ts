@@ -1,0 +1,105 @@
+/** How the engine starts the mobile runtime. */
+import { spawn } from "node:child_process";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { writeFileAtomic } from "../../common/atomic-write.ts";
+import { envForPrograms } from "../../common/child-environment.ts";
+import { redact } from "../../common/redact.ts";
+import type { McpEntry } from "../../engine/engine.ts";
+import type { PhoneServer } from "../phone-server.ts";
+import { stripJsonComments, velmoRuntimeConfig } from "./model-config.ts";
+
+/** A step on the phone may wait for the person. */
+export const CALL_TIMEOUT = 3_600_000;
+/** An interpreter's start and a look at the devices: while one hangs at its start, every message to the agent waits. */
+export const STARTS_WITHIN = 30_000;
+/** A runtime that was never started before compiles itself first. */
+export const FIRST_START_WITHIN = 300_000;
+
+type Given = {
+  home: string;
+  guardFolder: string;
+  server: Pick<PhoneServer, "guardUrl" | "guardToken">;
+  /** Which phone it drives, and how it reaches its models. */
+  environment?: Record<string, string>;
+};
+
+/** The engine hands down its environment, and in it the keys to itself, to the agent's commands and to all of its tools. */
+const NOT_FOR_RUNTIME = { OPENCODE_SERVER_PASSWORD: "", OPENCODE_CONFIG_CONTENT: "", VELMO_COMMANDS_KEY: "" };
+
+/** Never without the guard, which Python finds first in its search path. */
+export const runtimeEntry = ({ home, guardFolder, server, environment }: Given) =>
+  ({
+    type: "local",
+    command: [join(home, ".venv/bin/python"), "-m", "mcp_server"],
+    // Python looks for the module here first: a project has no say in what drives the phone.
+    cwd: home,
+    environment: {
+      ...NOT_FOR_RUNTIME,
+      ...environment,
+      PYTHONPATH: `${guardFolder}:${home}`,
+      OOAHZ_GCZMF_GUARD_URL: server.guardUrl,
+      OOAHZ_GCZMF_GUARD_TOKEN: server.guardToken,
+    },
+    enabled: true,
+    timeout: CALL_TIMEOUT,
+  }) satisfies McpEntry;
+
+/**
+ * The variables by which the runtime reaches the person's models; none when its own configuration can't be read. Its name for the
+ * variable that leads to another configuration is made of its package's name and the configuration file's.
+ */
+export function modelRoute(home: string, file: string, proxy: { url: string; key: string }): Record<string, string> {
+  try {
+    const configuration = readdirSync(join(home, "config")).find((name) => name.endsWith(".jsonc"));
+    const itsPackage = readdirSync(home).find((name) => existsSync(join(home, name, "mcp/action_session.py")));
+    if (!configuration || !itsPackage) throw new Error("it has no configuration that Velmo knows");
+    const text = readFileSync(join(home, "config", configuration), "utf8");
+    const config = velmoRuntimeConfig(JSON.parse(stripJsonComments(text)));
+    writeFileAtomic(file, `${JSON.stringify(config, null, 2)}\n`);
+    const variable = `${itsPackage}_${configuration.split(".", 1)[0]}`.toUpperCase().replace(/\W/g, "_");
+    return { OPENAI_BASE_URL: `${proxy.url}/phone`, OPENAI_API_KEY: proxy.key, [variable]: file };
+  } catch (error) {
+    console.warn("[velmo] could not prepare the mobile runtime config:", (error as Error).message);
+    return {};
+  }
+}
+
+const GREETING = [
+  {
+    id: 1,
+    method: "initialize",
+    params: { protocolVersion: "2025-06-18", capabilities: {}, clientInfo: { name: "velmo", version: "1" } },
+  },
+  { method: "notifications/initialized" },
+  { id: 2, method: "tools/list" },
+];
+
+/** Starts it once, until it has listed its tools. Gives the reason when it doesn't; null when it does. */
+export function whyNotStarted(
+  { command, cwd, environment }: ReturnType<typeof runtimeEntry>,
+  { within, signal }: { within: number; signal?: AbortSignal },
+) {
+  const [python = "", ...args] = command;
+  const env = { ...envForPrograms(), ...environment };
+  const child = spawn(python, args, { cwd, env, stdio: "pipe", signal, killSignal: "SIGKILL" });
+  let timer: NodeJS.Timeout;
+  let lastWords = "";
+  return new Promise<string | null>((resolve) => {
+    timer = setTimeout(() => resolve(`The mobile runtime did not start within ${within / 1_000} seconds.`), within);
+    child.once("error", ({ message }) => resolve(`The mobile runtime does not start: ${message}`));
+    child.once("close", () => resolve(`The mobile runtime does not start: ${lastWords || "it closed at once."}`));
+    createInterface({ input: child.stderr }).on("line", (line) => {
+      lastWords = redact(line.trim()).slice(0, 500) || lastWords;
+    });
+    createInterface({ input: child.stdout }).on("line", (line) => {
+      if (/"id":\s*2\b/.test(line) && line.includes('"result"')) resolve(null);
+    });
+    child.stdin.on("error", () => {});
+    for (const message of GREETING) child.stdin.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
+  }).finally(() => {
+    clearTimeout(timer);
+    child.kill("SIGKILL");
+  });
+}

@@ -131,13 +131,13 @@ export async function* messageStream({ id, model }: Head, chunks: AsyncIterable<
       );
       return yield event("error", failure);
     }
-    const { delta: { content, tool_calls = [] } = {}, finish_reason } = choices?.[0] ?? {};
+    const { delta: { content, tool_calls } = {}, finish_reason } = choices?.[0] ?? {};
     finish = finish_reason ?? finish;
     if (content) {
       if (!open.has("text")) yield start("text", { type: "text", text: "" });
       yield more("text", { type: "text_delta", text: content });
     }
-    for (const { index = 0, id: call, function: called } of tool_calls) {
+    for (const { index = 0, id: call, function: called } of tool_calls ?? []) {
       if (!open.has(index)) yield start(index, { type: "tool_use", id: call, name: called?.name, input: {} });
       if (called?.arguments) yield more(index, { type: "input_json_delta", partial_json: called.arguments });
     }

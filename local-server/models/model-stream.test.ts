@@ -23,3 +23,14 @@ test("an answer without an end is stopped, and one that had to end in the middle
   await expect(ask(Readable.from(endless()))).rejects.toThrow("didn’t stop writing");
   expect(await ask(Readable.from([said("Half a"), said("", "length")]))).toMatchObject({ said: "Half a", isCutOff: true });
 });
+
+test("steps that a provider gives one number, or sends in pieces, stay apart", async () => {
+  const step = (id: string, name: string | undefined, text: string, index?: number) => {
+    const call = { index, id: id || undefined, function: { name, arguments: text } };
+    return `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\n`;
+  };
+  const answer = [step("a", "readFile", '{"one"', 0), step("", undefined, ":1}", 0), step("b", "readFile", '{"two":2}', 0)];
+  const none = 'data: {"choices":[{"delta":{"tool_calls":null}}]}\n\n';
+  const { requests } = await ask(Readable.from([none, ...answer, step("c", "writeFile", "{}")]));
+  expect(requests.map((request) => request.arguments)).toEqual(['{"one":1}', '{"two":2}', "{}"]);
+});

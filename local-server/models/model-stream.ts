@@ -24,7 +24,7 @@ export type Chunk = {
       content?: string;
       reasoning?: string;
       reasoning_content?: string;
-      tool_calls?: { index?: number; id?: string; function?: { name?: string; arguments?: string } }[];
+      tool_calls?: null | { index?: number; id?: string; function?: { name?: string; arguments?: string } }[];
     };
   }[];
   usage?: { prompt_tokens?: number; completion_tokens?: number; total_tokens?: number };
@@ -103,6 +103,8 @@ async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
 
 async function readAnswer(response: Completion, listener: Partial<Listener>) {
   const requests: ToolRequest[] = [];
+  /** The steps that are being written, by their numbers. */
+  const open = new Map<number, ToolRequest & { givenId: string }>();
   let said = "";
   let tokens = 0;
   let isCutOff = false;
@@ -111,11 +113,12 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
     if (error && TOO_LONG.test(error.message ?? "")) throw new TooLong();
     if (error && isBusy(error.code)) throw new Busy(error.message ?? "");
     if (error) throw new Refusal(error.message ?? "The model stopped with an error. Try again.", OF_PROVIDER);
-    const { content, reasoning, reasoning_content, tool_calls = [] } = choices?.[0]?.delta ?? {};
+    const { content, reasoning, reasoning_content, tool_calls } = choices?.[0]?.delta ?? {};
+    const steps = tool_calls ?? [];
     const thought = reasoning ?? reasoning_content;
     tokens = usage?.total_tokens ?? tokens;
     isCutOff ||= choices?.[0]?.finish_reason === "length";
-    for (const piece of [content, thought, ...tool_calls.map((call) => call.function?.arguments)]) length += piece?.length ?? 0;
+    for (const piece of [content, thought, ...steps.map((call) => call.function?.arguments)]) length += piece?.length ?? 0;
     if (length > LONGEST_ANSWER)
       throw new Refusal("The model didn’t stop writing, so Velmo stopped it. Ask in other words, or choose another model.");
     if (thought) listener.reasoning?.(thought);
@@ -123,11 +126,13 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
       said += content;
       listener.text?.(content);
     }
-    for (const { index = 0, function: called } of tool_calls) {
-      let request = requests[index];
-      if (!request) {
-        request = { id: `call_${randomUUID()}`, name: called?.name ?? "", arguments: "" };
-        requests[index] = request;
+    for (const { index = 0, id = "", function: called } of steps) {
+      let request = open.get(index);
+      // Some providers give every step the same number.
+      if (!request || (id && request.givenId && id !== request.givenId)) {
+        request = { id: `call_${randomUUID()}`, givenId: id, name: called?.name ?? "", arguments: "" };
+        open.set(index, request);
+        requests.push(request);
         listener.toolStarted?.(request);
       }
       if (called?.arguments) {
@@ -136,7 +141,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
       }
     }
   }
-  return { said, requests: requests.filter(Boolean), tokens, isCutOff };
+  return { said, requests, tokens, isCutOff };
 }
 
 /** The records of an event stream, as they come. */

@@ -243,6 +243,23 @@ test("an app becomes a template, and a template another app", async () => {
   expect(page.url()).not.toContain(id);
 });
 
+test("an app that logs without end leaves the studio free", async () => {
+  const { page } = app;
+  const { account } = await connectAs(app, person.token);
+  const workspace = (await account.openBrimlo(id)) as unknown as RpcStub<Workspace>;
+  const loop = await (await workspace.createBrimlo("Loop")).getId();
+  const client = `document.body.textContent = "In a loop";
+    setInterval(() => { for (let at = 0; at < 200; at++) console.error("x".repeat(20000), at); });`;
+  await writeCode(workspace, loop, { "client.js": client });
+  await page.goto(`http://velmo-app.localhost/workspace/${id}?w=${loop}`);
+  await frame().getByText("In a loop").waitFor();
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.pressSequentially("still here");
+  expect(await box.inputValue()).toBe("still here");
+  await box.fill("");
+  await workspace.getBrimlo(loop).remove();
+});
+
 test("what can't be opened says why", async () => {
   const { page } = app;
   await page.goto("http://velmo-app.localhost/workspace/nothing-here");

@@ -25,11 +25,24 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
       return String(value);
     }
   };
+  /** An app may log in a loop: a second has as many lines as somebody could use, so that the studio stays quick. */
+  const MOST_LINES = 200;
+  const LONGEST_TEXT = 10_000;
+  let lines = 0;
+  setInterval(() => {
+    if (lines > MOST_LINES) tell({ type: "console", level: "warn", message: ["The app logged more than is shown here."] });
+    lines = 0;
+  }, 1_000);
+  const log = (level, values) => {
+    const message = values.map((value) => inWords(value).slice(0, LONGEST_TEXT));
+    tell({ type: "console", level, message });
+  };
   for (const level of ["debug", "info", "log", "warn", "error"]) {
     const say = console[level];
     console[level] = (...values) => {
+      if (++lines > MOST_LINES) return;
       say.apply(console, values);
-      tell({ type: "console", level, message: values.map(inWords) });
+      log(level, values);
     };
   }
 
@@ -98,9 +111,9 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
   });
 
   addEventListener("error", ({ error, message }) => {
-    tell({ type: "console", level: "error", message: ["Uncaught", String(error?.stack || message)] });
+    if (++lines <= MOST_LINES) log("error", ["Uncaught", String(error?.stack || message)]);
   });
   addEventListener("unhandledrejection", ({ reason }) => {
-    tell({ type: "console", level: "error", message: ["Unhandled promise rejection:", String(reason?.stack || reason)] });
+    if (++lines <= MOST_LINES) log("error", ["Unhandled promise rejection:", String(reason?.stack || reason)]);
   });
 }

@@ -5,6 +5,7 @@ import { createCommands } from "./commands/commands.ts";
 import { createEngineHost, type HostSettings } from "./engine-host.ts";
 import { longOutputFolders } from "./engine-store.ts";
 import { createEngineFeed } from "./events/feed.ts";
+import { watchClock } from "./events/watch-clock.ts";
 import { createJudge, type JudgeSettings } from "./judge/judge.ts";
 import { createRequests, type KeepFirst } from "./judge/requests.ts";
 import { createSeenFiles } from "./judge/seen-files.ts";
@@ -51,6 +52,7 @@ export function createSupervisedEngine(given: Settings) {
     tell: feed.tell,
   });
   const stops = createStops({ client, turns: feed.turns, requests, commands });
+  watchClock({ feed, stop: stops.stop });
   host.events.on("started", (engine) => {
     token = engine.token;
     feed.start();

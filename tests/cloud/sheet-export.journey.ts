@@ -39,6 +39,7 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
     ["'=1+1", "=1+1"],
     [42, "42"],
     ["9240.550000000001", "9240.55"],
+    ["0.000000000001234", "1.234E-12"],
     ["−₹500", "−₹500"],
     // No numbers.
     ["01234", "01234"],

@@ -141,7 +141,7 @@ function readNumber(text: string, format: CellFormat) {
   if (money || sign === "−") return { value, code: `${start}${body};${sign === "−" ? '"−"' : "-"}${start}${body}` };
   // Of a number that was calculated, nobody wants to see the last digits.
   const isCalculated = fraction.length - 1 > MOST_DECIMALS;
-  const isPlain = text === String(value) && (text.length <= MOST_SHOWN || isCalculated) && !hasDecimals(format);
+  const isPlain = (isCalculated || (text === String(value) && text.length <= MOST_SHOWN)) && !hasDecimals(format);
   return isPlain ? { value } : { value, code: body };
 }
 

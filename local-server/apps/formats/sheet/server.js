@@ -6,6 +6,10 @@ const SIZES = ["colWidths", "rowHeights", "frozenRows", "frozenCols"];
 
 const lettersOf = (column) =>
   (column > 26 ? lettersOf(Math.floor((column - 1) / 26)) : "") + String.fromCharCode(65 + ((column - 1) % 26));
+/** Without a power of ten, which reads as the code of something. */
+const inDigits = new Intl.NumberFormat("en", { useGrouping: false, maximumSignificantDigits: 17 });
+/** A value as somebody would type it. */
+const textOf = (value) => (typeof value === "number" ? inDigits.format(value) : String(value));
 function placeOf(reference) {
   const [, letters, row] = /^([A-Z]{1,3})([1-9]\d{0,6})$/.exec(String(reference).trim().toUpperCase()) ?? [];
   if (!letters) throw new Error(`“${reference}” names no cell. Write it like B2.`);
@@ -81,7 +85,7 @@ export class Brimlo extends DurableObject {
     for (const [down, values] of rows.entries())
       for (const [across, value] of values.entries())
         if (value !== null && value !== undefined)
-          write(start.column + across, start.row + down, () => ({ value: String(value) }));
+          write(start.column + across, start.row + down, () => ({ value: textOf(value) }));
     for (const [area, look] of Object.entries(formats)) {
       const [first, last = first] = area.split(":").map(placeOf);
       if (last.row - first.row > MOST_ROWS) throw new Error(`${area} is too large.`);

@@ -66,6 +66,12 @@ test("an app keeps its address, its website and what people entered when its fol
   expect(new Set([storage, next.storage, store.app(shop).storage]).size).toBe(3);
   expect(store.app(bakery)).toEqual(next);
   expect(store.app(bread)).toMatchObject({ storage, home: { port: 12_345 } });
+  // Nobody publishes over another folder's website.
+  store.updateProject(bread, { site });
+  const cake = join(folder, "cake");
+  renameSync(bread, cake);
+  mkdirSync(bread);
+  expect([store.publication(bread).site, store.publication(cake).site]).toEqual([undefined, site]);
   // One from before storage had names of its own.
   store.updateProject("/work/old", { lastRun: { status: "running", at: 1 } });
   expect(store.app("/work/old").storage).toBe(folderKey("/work/old"));

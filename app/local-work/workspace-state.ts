@@ -213,7 +213,7 @@ export class WorkspaceStore {
     this.updateProject(to, { site, siteBuild });
   }
 
-  /** Where the app of a folder is served and what people enter in it is kept: both belong to the folder itself, not to its name. */
+  /** Where the app of a folder is served and what people enter in it is kept: like its website, both belong to the folder, not to its name. */
   app(dir: string): { home: Home | undefined; pageAt: string | undefined; storage: string } {
     const own = this.project(dir);
     const place = placeOf(dir);
@@ -225,15 +225,10 @@ export class WorkspaceStore {
   }
 
   #takeApp(key: string): ProjectMemory {
-    const { port, host, pageAt, storage, place, ...others } = this.data.projects[key]!;
-    const app = { port, host, pageAt, storage, place };
-    if (existsSync(key)) {
-      this.data.projects[key] = others;
-      return app;
-    }
-    delete this.data.projects[key];
-    const { site, siteBuild } = others;
-    return site ? { ...app, site, siteBuild } : app;
+    const { port, host, pageAt, storage, place, site, siteBuild, ...others } = this.data.projects[key]!;
+    if (existsSync(key)) this.data.projects[key] = others;
+    else delete this.data.projects[key];
+    return { port, host, pageAt, storage, place, ...(site && { site, siteBuild }) };
   }
 
   #settle(dir: string, place: string | undefined): ProjectMemory {

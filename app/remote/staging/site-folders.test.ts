@@ -37,6 +37,13 @@ test.each([
   ["/home/u/notes.txt", home, null],
   ["/etc/nginx/nginx.conf", null, null],
   ["/home/a.txt", "/home", null],
+  // Several sites in one account, as hosts arrange them.
+  ["/home/u/www/shop.example/public_html/a.css", null, { root: "/home/u/www/shop.example/public_html", site: "shop.example" }],
+  ["/home/u/www/www.other.example/index.html", null, { root: "/home/u/www/www.other.example", site: null }],
+  ["/home/u/www/index.html", null, { root: "/home/u/www", site: null }],
+  ["/var/www/vhosts/other.example/httpdocs/a.css", null, { root: "/var/www/vhosts/other.example/httpdocs", site: null }],
+  ["/var/www/vhosts/other.example/sub/a.css", null, { root: "/var/www/vhosts/other.example", site: null }],
+  ["/srv/www/shop/a.css", null, { root: "/srv/www/shop", site: null }],
 ])("the site that %s belongs to, with the project in %s", (file, projectDir, found) => {
   expect(stagingRootFor(file, { home, projectDir, sites })).toEqual(found);
 });
@@ -60,4 +67,11 @@ test.each([
   const entry = { siteUrl: "https://shop.example/", port: 18_100 } as Staged;
   expect(pageInCopy(entry, { url: "http://localhost:4000/first", tunnel: { remotePort: 18_100 } }, url)).toBe(page);
   expect(pageInCopy(entry, { url: "https://shop.example/", tunnel: null }, url)).toBe(null);
+});
+
+test("a site is found beside the account's home, in the folder that holds all of its host's sites", () => {
+  const home = "/var/www/vhosts/shop.example";
+  const known = { home, projectDir: null, sites };
+  expect(stagingRootFor(`${home}/httpdocs/a.css`, known)).toEqual({ root: `${home}/httpdocs`, site: "shop.example" });
+  expect(stagingRootFor(`${home}/notes.txt`, known)).toBe(null);
 });

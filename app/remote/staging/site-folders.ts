@@ -42,6 +42,15 @@ export function liveDirCandidates(home: string, site: string, projectDir: string
 
 export type Known = { home: string; projectDir: string | null; sites: readonly string[] };
 
+/** How hosts name the folder of one site, the surest first. Those around it may hold other sites, and even the account's home. */
+const SITE_FOLDERS = [
+  /^\/(?:var\/www|srv)\/(?!(?:vhosts|www)\/)[^/]+(?=\/)/,
+  /^.*\/(?:public_html|htdocs|httpdocs)(?=\/|$)/,
+  /^\/(?:var\/www\/vhosts|srv\/www)\/[^/]+(?=\/)/,
+  /^.*?\/www\/(?:[a-z\d-]+\.)+[a-z]{2,}(?=\/)/i,
+  /^.*?\/www(?=\/|$)/,
+];
+
 /** The site that a changed file belongs to: its folder, and its host name where that is known. */
 export function stagingRootFor(file: string, { home, projectDir, sites }: Known): { root: string; site: string | null } | null {
   const own = normalizeRemoteDir(home);
@@ -54,8 +63,9 @@ export function stagingRootFor(file: string, { home, projectDir, sites }: Known)
     }
   }
   if (best) return best;
-  const webRoot =
-    /^\/(?:var\/www|srv)\/[^/]+(?=\/)/.exec(file)?.[0] ?? /^.*?\/(?:public_html|htdocs|httpdocs|www)(?=\/|$)/.exec(file)?.[0];
-  const root = [projectDir, webRoot].find((folder) => folder && holds(folder));
-  return root ? { root: normalizeRemoteDir(root), site: null } : null;
+  const folders = [projectDir, ...SITE_FOLDERS.map((folder) => folder.exec(file)?.[0])];
+  const root = folders.find((folder) => folder && holds(folder));
+  if (!root) return null;
+  const names = root.split("/").map((name) => name.toLowerCase().replace(/^www\./, ""));
+  return { root: normalizeRemoteDir(root), site: sites.find((site) => names.includes(site)) ?? null };
 }

@@ -5,7 +5,7 @@
 # read nothing of it, and get only what is part of a page.
 port=$3
 # A site may have its pages in a folder of their own, and its address leads there.
-for pages in . public web htdocs dist build .; do [ -z "$(ls -- "$copy/$pages"/index.{php,html,htm} 2> /dev/null)" ] || break; done
+for pages in . public web htdocs public_html httpdocs html www dist build .; do [ -z "$(ls -- "$copy/$pages"/index.{php,html,htm} 2> /dev/null)" ] || break; done
 export VELMO_PAGES=$(realpath -m -- "$copy/$pages") VELMO_OPEN=44
 [ -d "$live" ] || stop 6 "$live is not on the server any more."
 up=$(realpath -m -- "$live/$pages")

@@ -60,8 +60,8 @@ const MAIN_PART = 0.15;
 const ENDLESS = 50_000;
 /**
  * Paper can't be scrolled: the main parts of an app's page take all the room that they need, and a bar that always stays in view has
- * one place, where it covers nothing. Tables and boards have all of their columns: it answers how wide a page of `width` is with them,
- * unless the app has chosen its own paper.
+ * one place, where it covers nothing. What lies beside the window goes on below. Tables have all of their columns: it answers how wide
+ * a page of `width` is with them, unless the app has chosen its own paper.
  */
 const unroll = (width: string) => `(() => {
   const root = document.documentElement;
@@ -71,16 +71,13 @@ const unroll = (width: string) => `(() => {
   const narrow = ";width:${width};height:100vh;transform:translate(0)";
   root.style.cssText += narrow;
   const isMain = ({ clientWidth, clientHeight }) => clientWidth * clientHeight >= root.clientWidth * innerHeight * ${MAIN_PART};
+  const wide = all.filter(
+    (element) => element.scrollWidth > element.clientWidth + 1 && /auto|scroll/.test(getComputedStyle(element).overflowX),
+  );
   const parts = all.filter((element) => {
     const { clientHeight, scrollHeight } = element;
     const scrolls = scrollHeight > clientHeight + 1 && scrollHeight < ${ENDLESS};
-    return isMain(element) && scrolls && /auto|scroll/.test(getComputedStyle(element).overflowY);
-  });
-  const wide = all.filter((element) => {
-    const { overflowX, scrollSnapType } = getComputedStyle(element);
-    const scrolls = element.scrollWidth > element.clientWidth + 1 && /auto|scroll/.test(overflowX);
-    // Pictures that come one after the other stay so.
-    return scrolls && (element.querySelector("table") || (isMain(element) && scrollSnapType === "none"));
+    return isMain(element) && (wide.includes(element) || (scrolls && /auto|scroll/.test(getComputedStyle(element).overflowY)));
   });
   root.style.cssText = own;
   const change = (element, looks) => {
@@ -96,13 +93,15 @@ const unroll = (width: string) => `(() => {
   }
   const room = { height: "auto", "max-height": "none", bottom: "auto", overflow: "visible", "field-sizing": "content" };
   for (const part of parts) for (let element = part; element; element = element.parentElement) change(element, room);
-  for (const part of wide) for (let element = part; element; element = element.parentElement) change(element, { overflow: "visible" });
+  for (const part of wide) {
+    if (!part.querySelector("table")) change(part, { ...room, "flex-wrap": "wrap", "text-wrap-mode": "wrap" });
+    else for (let element = part; element; element = element.parentElement) change(element, { overflow: "visible" });
+  }
   const [, ...sheets] = document.styleSheets;
   if (sheets.some(({ cssRules }) => [...cssRules].some((rule) => rule instanceof CSSPageRule))) return 0;
   const last = root.style.cssText;
   root.style.cssText += narrow;
-  const rights = [...document.querySelectorAll("table"), ...wide].map((part) => part.getBoundingClientRect().left + part.scrollWidth);
-  const needed = Math.max(0, ...rights);
+  const needed = Math.max(0, ...[...document.querySelectorAll("table")].map((table) => table.getBoundingClientRect().right));
   root.style.cssText = last;
   return needed;
 })()`;

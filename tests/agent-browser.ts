@@ -25,6 +25,8 @@ export async function startAgentBrowser() {
   const person = {
     /** What they were asked. */
     questions: [] as string[],
+    /** The tab that was last brought to the front for them. */
+    sees: "",
     /** What was said beside the last question. */
     detail: "",
     /** What they have copied. */
@@ -70,7 +72,9 @@ export async function startAgentBrowser() {
       await person.whileAsked();
       return person.agrees;
     },
-    tellSelected: ignore,
+    tellSelected: (id) => {
+      person.sees = id;
+    },
     tellClosed: ignore,
   });
   // The first page waits for the browser's start.

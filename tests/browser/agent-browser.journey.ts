@@ -164,6 +164,23 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
   expect(asked()).toEqual([]);
 });
 
+test("the panel shows the page that the person is asked about, also when two tasks ask at once", async () => {
+  const clicks = ["tea", "milk"].map(async (what) => {
+    const { id: tab_id } = await open(`<button>Delete ${what}</button>`);
+    return { what, tab_id, ref: (await call("find", { tab_id, query: "delete" })).match(/ref_\d+/)![0] };
+  });
+  const asking = await Promise.all(clicks);
+  const seen: string[] = [];
+  person.whileAsked = async () => {
+    await pause(200);
+    seen.push(`${person.questions.at(-1)} ${person.sees}`);
+  };
+  await Promise.all(asking.map(({ tab_id, ref }) => call("click", { tab_id, ref })));
+  person.whileAsked = async () => {};
+  for (const { what, tab_id } of asking) expect(seen).toContain(`Let Velmo Code click “Delete ${what}” on 127.0.0.1? ${tab_id}`);
+  asked();
+});
+
 test("the repository's page at GitHub opens where the person sees it, and a missing one says why", async () => {
   expect(await call("github_page", { page: "repo" })).toBe("FAILED This repository has no remote.");
   const repo = page("<title>acme/tea</title>");

@@ -4,6 +4,8 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import type { QuestionView } from "../../bridge/records.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
+import { callStopped } from "../../tools/call-context.ts";
 import type { ToolResult } from "../../tools/tool-server.ts";
 import { Disturbed, type PageConnection, TAKEN_OVER } from "../page-connection.ts";
 import { asAgent } from "../presses.ts";
@@ -64,17 +66,35 @@ async function pictureAround({ connection, access }: Acting, element: PageElemen
   return picture && `data:image/jpeg;base64,${picture.data}`;
 }
 
+/** The panel shows the button that the person is asked about, so each question waits until the one before is over. */
+const inQueue = createKeyedQueue();
+
 /** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
 export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement) {
   if (!risk) return;
   const { id, tabs } = tab;
   const url = tabs.state(id)?.url;
   const sends = risk.category === "publish or send" || risk.category === "unknown";
+  if (!(await inQueue("press", () => isAllowed(tab, risk, { url, sends, element })))) {
+    refuse(
+      `The user did not allow ${risk.key ? `pressing ${risk.key}` : "clicking"} “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
+    );
+  }
+  refuseIfLost(tab);
+  if (tabs.state(id)?.url !== url) refuse(CHANGED);
+  tab.isSending = sends;
+}
+
+type About = { url: string | undefined; sends: boolean; element: PageElement | undefined };
+async function isAllowed(tab: Acting, risk: Risk, { url, sends, element }: About): Promise<boolean> {
+  // It may have waited for long.
+  refuseIfLost(tab);
+  if (callStopped()) return false;
   const written = sends && element ? clean(await writtenAt(tab.connection, element)) : "";
   const site = siteOf(url ?? "") ?? "this page";
   const { gone, ...words } = describeRisk(risk, site, written);
   if (element) await on(tab.connection, element, "ring", true);
-  tabs.present(id);
+  tab.tabs.present(tab.id);
   const picture = element && (await pictureAround(tab, element).catch(() => null));
   const view: QuestionView = {
     about: "press",
@@ -88,14 +108,7 @@ export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageE
   };
   const { ok } = await tab.confirm({ ...words, view });
   if (element) await on(tab.connection, element, "ring", false).catch(() => {});
-  if (!ok) {
-    refuse(
-      `The user did not allow ${risk.key ? `pressing ${risk.key}` : "clicking"} “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
-    );
-  }
-  refuseIfLost(tab);
-  if (tabs.state(id)?.url !== url) refuse(CHANGED);
-  tab.isSending = sends;
+  return ok;
 }
 
 /** Sends input that the page may react to. If it opens a dialog, the answer is held up, but the input has arrived. */

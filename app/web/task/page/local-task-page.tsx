@@ -1,6 +1,7 @@
 import { useParams } from "@tanstack/react-router";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { localTaskTitle } from "../../../common/local-task-title.ts";
+import { FOLDER_GONE } from "../../engine/engine-client.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { baseName, samePath } from "../../engine/paths.ts";
 import { noteTaskSeen } from "../../engine/task-marks.ts";
@@ -189,7 +190,8 @@ export function LocalTaskPage({ id }: { id: string }) {
                   if (!parts.length && (await fastOpen.tryFastOpen(text))) return follow.current();
                   github.message(text);
                   await send(text, parts).catch((error) => {
-                    tellFailure("Could not send", error);
+                    // That stands above the chat by now, with ways on.
+                    if (error.message !== FOLDER_GONE) tellFailure("Could not send", error);
                     throw error;
                   });
                 }}

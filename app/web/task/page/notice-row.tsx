@@ -66,9 +66,9 @@ export function UnavailableBox({ message, children }: { message: string; childre
   return (
     <div
       role="alert"
-      className="sticky top-3 z-10 flex items-center gap-3 rounded-card border border-line-strong bg-raised px-4 py-3 shadow-float"
+      className="sticky top-3 z-10 flex flex-wrap items-center justify-end gap-x-2 gap-y-3 rounded-card border border-line-strong bg-raised px-4 py-3 shadow-float"
     >
-      <p className="min-w-0 flex-1">{message}</p>
+      <p className="min-w-0 flex-[1_1_240px]">{message}</p>
       {children}
     </div>
   );

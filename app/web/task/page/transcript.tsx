@@ -148,15 +148,15 @@ export function Transcript(props: Props) {
           )}
           {phase.kind === "unavailable" && !phase.deleted && (
             <UnavailableBox message={phase.message}>
-              {phase.folderGone ? (
+              {phase.folderGone && (
                 <Button
                   onClick={() => void task.chooseFolder().catch((error) => tellFailure("Could not use that folder", error))}
                 >
                   Choose where it is now…
                 </Button>
-              ) : (
-                <Button onClick={task.reconnect}>Try again</Button>
               )}
+              {/* A drive may be back. */}
+              <Button onClick={task.reconnect}>Try again</Button>
             </UnavailableBox>
           )}
           <Replies id={id} turns={turns} fork={task.fork} reveal={earlier.reveal}>

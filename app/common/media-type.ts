@@ -19,3 +19,14 @@ export function mediaTypeOf(name: string): string {
   const type = types.getType(name) ?? "application/octet-stream";
   return type.startsWith("text/") ? `${type}; charset=utf-8` : type;
 }
+
+/** The same for a file that begins with `bytes`. A header's charset would overrule an older page that names another, or needs one. */
+export function mediaTypeOfText(name: string, bytes: Uint8Array): string {
+  const type = mediaTypeOf(name);
+  try {
+    const text = new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: true });
+    return /<meta\s[^>]*\bcharset\s*=|^@charset "/i.test(text.slice(0, 1024)) ? type.split(";")[0]! : type;
+  } catch {
+    return type.split(";")[0]!;
+  }
+}

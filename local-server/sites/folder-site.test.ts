@@ -75,15 +75,17 @@ test("a published folder answers at clean addresses, tells what is new, and chan
     "about.html": "about",
     "docs/index.html": "docs",
     "a:1/ü.css": "p{}",
+    "old.html": Buffer.from('<meta charset="iso-8859-1">S\xf6hne', "latin1"),
     "large.bin": large,
   };
-  expect(await publish({ ...first, "empty.txt": "" })).toMatchObject({ files: 6, bytes: large.length + 16 });
+  expect(await publish({ ...first, "empty.txt": "" })).toMatchObject({ files: 7, bytes: large.length + 48 });
   for (const [path, status, text, type] of [
     ["/?from=mail", 200, "home", "text/html; charset=utf-8"],
     ["/about", 200, "about", "text/html; charset=utf-8"],
     ["/docs/", 200, "docs", "text/html; charset=utf-8"],
     ["/shop/cart", 200, "home", "text/html; charset=utf-8"],
     ["/a:1/%C3%BC.css", 200, "p{}", "text/css; charset=utf-8"],
+    ["/old", 200, '<meta charset="iso-8859-1">S\xf6hne', "text/html"],
     ["/empty.txt", 200, "", "text/plain; charset=utf-8"],
     ["/large.bin", 200, large.toString("latin1"), "application/octet-stream"],
     ["/logo.png", 404, "Not found", "text/plain; charset=utf-8"],

@@ -1,4 +1,4 @@
-import { symlinkSync } from "node:fs";
+import { symlinkSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, describe, expect, test } from "vitest";
@@ -90,6 +90,29 @@ test("the site's own page answers for a missing one", async () => {
   const { get } = await serve({ "index.html": "<div id=root></div>", "404.html": "own page" });
   expect(await get("/nothing")).toMatchObject({ status: 404, body: "own page" });
   expect(await get("/.env")).toMatchObject({ status: 404, body: "own page" });
+});
+
+test("an older page, its styles and its scripts keep their own charset", async () => {
+  const { root, address } = await serve({
+    "entities.html": '<meta charset="iso-8859-1">S&ouml;hne',
+    "new.html": "Söhne",
+    "a.css": '@charset "iso-8859-1"; a {}',
+  });
+  const older = {
+    "index.html": '<html><head><META http-equiv="Content-Type" content="text/html; charset=iso-8859-1"></head>Söhne',
+    "plain.html": "Söhne",
+    "a.js": "'ö'",
+  };
+  for (const [name, text] of Object.entries(older)) writeFileSync(`${root}/${name}`, text, "latin1");
+  const typeOf = async (path: string) => (await fetch(`${address}/${path}`)).headers.get("content-type");
+  expect(await Promise.all(["", "entities", "plain", "new", "a.css", "a.js"].map(typeOf))).toEqual([
+    "text/html",
+    "text/html",
+    "text/html",
+    "text/html; charset=utf-8",
+    "text/css",
+    "text/javascript",
+  ]);
 });
 
 test("a film or a document can be read in parts", async () => {

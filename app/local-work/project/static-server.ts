@@ -1,11 +1,11 @@
-import { open, readdir, readFile, realpath, stat } from "node:fs/promises";
+import { type FileHandle, open, readdir, readFile, realpath, stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { isIP } from "node:net";
 import { extname, join, relative, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { isSecretFile } from "../../common/looks-secret.ts";
 import { isThisComputerHost } from "../../common/loopback.ts";
-import { mediaTypeOf } from "../../common/media-type.ts";
+import { mediaTypeOf, mediaTypeOfText } from "../../common/media-type.ts";
 import { contains } from "../files/place.ts";
 
 type Found =
@@ -54,12 +54,21 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   }
 }
 
+/** As much of a text as tells which charset it is in. */
+const MOST_READ_BYTES = 1024 * 1024;
+async function typeOf(file: string, opened: FileHandle): Promise<string> {
+  const type = mediaTypeOf(file);
+  if (!type.startsWith("text/")) return type;
+  const { buffer, bytesRead } = await opened.read({ buffer: Buffer.alloc(MOST_READ_BYTES), position: 0 });
+  return mediaTypeOfText(file, buffer.subarray(0, bytesRead));
+}
+
 /** Sends a file, or the part of it that was asked for: films and documents are read in parts. Answers false when it can't be read. */
 async function sendFile(file: string, status: number, { method, headers }: IncomingMessage, response: ServerResponse) {
   const opened = await open(file).catch(() => null);
   const size = (await opened?.stat().catch(() => null))?.size;
   if (!opened || size === undefined) return false;
-  const general = { "content-type": mediaTypeOf(file), "cache-control": "no-store", "accept-ranges": "bytes" };
+  const general = { "content-type": await typeOf(file, opened), "cache-control": "no-store", "accept-ranges": "bytes" };
   const range = status === 200 ? rangeOf(headers.range, size) : null;
   if (range === "none") {
     await opened.close();

@@ -72,6 +72,12 @@ test.each(["php", "python3", "node"])(
     for (const path of ["db%2Esqlite", "shut/", "with%20space/", "db.sqlite?x"])
       expect([path, await statusOf(path)]).toEqual([path, 404]);
 
+    // An older page says itself which letters it has.
+    writeFileSync(join(root, "site/old.html"), '<meta charset="iso-8859-1">S\xf6hne', "latin1");
+    const old = await fetch(`http://127.0.0.1:${port}/old.html`);
+    expect(old.headers.get("content-type")).toBe("text/html");
+    expect(Buffer.from(await old.arrayBuffer()).toString("latin1")).toContain("S\xf6hne");
+
     // Where others may not even enter the live site, they get no more than its pages.
     chmodSync(root, 0o750);
     const next = await freePort();

@@ -31,4 +31,14 @@ if ($is("VELMO_HIDDEN") || ($runs && $isTheirs) || !($may & 04 || ($may && $is("
     http_response_code(404);
     return true;
 }
+// PHP would call every text UTF-8, which overrules an older page that names another charset, or needs one.
+$types = ["html" => "text/html", "htm" => "text/html", "css" => "text/css", "js" => "text/javascript"];
+$type = $types[strtolower(pathinfo($file, PATHINFO_EXTENSION))] ?? null;
+$text = $type && is_file($file) ? file_get_contents($file) : "";
+if (!preg_match("//u", $text) || preg_match('/<meta\s[^>]*\bcharset\s*=|^@charset "/i', substr($text, 0, 1024))) {
+    ini_set("default_charset", "");
+    header("Content-Type: $type");
+    echo $text;
+    return true;
+}
 return false;

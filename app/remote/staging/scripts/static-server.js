@@ -4,7 +4,7 @@ const { extname, join, normalize, relative } = require("node:path");
 
 const [, port, folder] = process.argv;
 const TYPES = {
-  ".html": "text/html; charset=utf-8",
+  ".html": "text/html",
   ".css": "text/css",
   ".js": "text/javascript",
   ".json": "application/json",

@@ -52,6 +52,8 @@ const TYPES = {
   csv: "text/csv; charset=utf-8",
 };
 
+const NAMES_CHARSET = /<meta\s[^>]*\bcharset\s*=|^@charset "/i;
+
 export function contentType(path) {
   const ending = path.split("/").at(-1).split(".").at(-1).toLowerCase();
   return Object.hasOwn(TYPES, ending) ? TYPES[ending] : "application/octet-stream";
@@ -138,8 +140,25 @@ export class Brimlo extends DurableObject {
     const sum = upload.bytes + bytes - (before?.bytes ?? 0);
     if (files > MAX_FILES) throw new Error(`A site can hold at most ${MAX_FILES} files.`);
     if (sum > MAX_SITE_BYTES) throw new Error("The site is too big.");
-    this.#kv.put(key, { bytes, chunks, type: contentType(clean) });
+    this.#kv.put(key, { bytes, chunks, type: this.#typeOf(`${FILE_PREFIX}${version}:${clean}`, clean, chunks) });
     this.#kv.put(UPLOAD_PREFIX + version, { ...upload, files, bytes: sum });
+  }
+
+  /** A header's charset would overrule an older page that names another, or needs one. */
+  #typeOf(pieces, path, chunks) {
+    const type = contentType(path);
+    const [bare, charset] = type.split(";");
+    if (!charset) return type;
+    const decoder = new TextDecoder("utf-8", { fatal: true });
+    try {
+      for (let index = 0; index < chunks; index++) {
+        const text = decoder.decode(Uint8Array.fromBase64(this.#kv.get(`${pieces}:${index}`) ?? ""), { stream: true });
+        if (index === 0 && NAMES_CHARSET.test(text.slice(0, 1024))) return bare;
+      }
+      return type;
+    } catch {
+      return bare;
+    }
   }
 
   /** From now on visitors get this version, all files at once. */

@@ -3,6 +3,7 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, 
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import Database from "libsql";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createAppData } from "./app-data.ts";
 import { addedSince, copyStored } from "./copies.ts";
@@ -47,6 +48,26 @@ test("of a year's copies from before people's changes a dozen stay, which reach 
   const ages = days.map((day) => 365 - day).sort((one, other) => one - other);
   expect([ages.length, ages[0], ages.at(-1)]).toEqual([12, 0, 364]);
   for (const most of [2, 7, 30, 120]) expect(ages.some((age) => age > most / 3 && age <= most)).toBe(true);
+});
+
+test("copies from before an app's own ticking leave the one from before words went its place", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "app-data-"));
+  const data = createAppData(folder);
+  const app = { workspaceId: "shop", brimloId: 1 };
+  const now = vi.spyOn(Date, "now");
+  onTestFinished(() => now.mockRestore());
+  for (let time = 1; time <= 40; time++) {
+    now.mockReturnValue(time);
+    const name = data.next();
+    mkdirSync(join(folder, "shop/1", name, "app"), { recursive: true });
+    const stored = new Database(join(folder, "shop/1", name, "app/app.sqlite"));
+    stored.exec(`create table seen (name, time); insert into seen values ('${time <= 10 ? "Ann" : ""}', ${time})`);
+    stored.close();
+    data.keepVisit(app, name, "Lena");
+    await data.compareVisits(app);
+  }
+  const times = readdirSync(join(folder, "shop/1")).map((name) => Number(name.slice("kept--".length)));
+  expect([times.length, times.includes(10)]).toEqual([6, true]);
 });
 
 test.each(["wal", "delete"])(

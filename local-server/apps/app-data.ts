@@ -47,6 +47,8 @@ const CLEARED = "cleared";
 const ONLY = "only";
 /** Of data that was copied before something might change it: the name of the data that the copy was made of. */
 const SOURCE = "source";
+/** Of a copy from before a person's changes: the next such copy has all the words in it. */
+const WORDS_STAYED = "words-stayed";
 /** Of data that was set aside before an agent's answer: the chat that is still to say what the answer changed. */
 const UNTOLD = "untold.json";
 type Untold = { chat: number; own: number | null };
@@ -63,6 +65,8 @@ const LOOK = "look";
 const STEP = "step-";
 /** Older copies than so many are deleted if the accepted data holds all that is in them; sooner where they are large. */
 const MOST_KEPT = 12;
+/** The same for copies whose words all stayed: some apps store something whenever somebody looks at them. */
+const MOST_WORDS_STAYED = 4;
 const MOST_KEPT_BYTES = 300 * 1024 * 1024;
 
 /** Who makes an app store something: a person, an agent on request, or the app itself, as when it starts or is opened. */
@@ -187,15 +191,16 @@ export function createAppData(folder: string) {
     namesIn(rootOf(app))
       .flatMap((name) => (name.startsWith(KEPT) && has(app, name) ? [Number(name.slice(KEPT.length))] : []))
       .sort((one, other) => other - one);
-  /** Deletes copies from before people's changes where there are too many: the older they are, the further apart are those that stay. */
-  function thinOut(app: App) {
-    const now = Date.now();
-    const left = keptOf(app)
+  /** The copies from before people's changes, the newest first. */
+  const visitsOf = (app: App) =>
+    keptOf(app)
       .filter((version) => version < 0)
-      .map((version) => ({ place: join(rootOf(app), `${KEPT}${version}`), age: now + version }))
-      .sort((one, other) => one.age - other.age)
-      .map((copy) => ({ ...copy, bytes: sizeOf(copy.place) }));
-    const isTooMuch = () => left.length > MOST_KEPT || left.reduce((sum, { bytes }) => sum + bytes, 0) > MOST_KEPT_BYTES;
+      .map((version) => ({ place: join(rootOf(app), `${KEPT}${version}`), age: Date.now() + version }))
+      .sort((one, other) => one.age - other.age);
+  /** Deletes such copies where there are too many: the older they are, the further apart are those that stay. */
+  function thinOut(visits: ReturnType<typeof visitsOf>, most: number) {
+    const left = visits.map((copy) => ({ ...copy, bytes: sizeOf(copy.place) }));
+    const isTooMuch = () => left.length > most || left.reduce((sum, { bytes }) => sum + bytes, 0) > MOST_KEPT_BYTES;
     while (left.length > 1 && isTooMuch()) {
       // The newest always stays, and the oldest as long as there is one between them.
       const gaps = left.slice(1, -1).map(({ age }, index) => (left[index + 2]!.age - left[index]!.age) / (age + 1));
@@ -276,7 +281,22 @@ export function createAppData(folder: string) {
       while (existsSync(join(rootOf(app), `${KEPT}${-time}`))) time++;
       writeFileSync(join(place, ABOUT), JSON.stringify({ time, by } satisfies About));
       renameSync(place, join(rootOf(app), `${KEPT}${-time}`));
-      thinOut(app);
+      thinOut(
+        visitsOf(app).filter((copy) => !existsSync(join(copy.place, WORDS_STAYED))),
+        MOST_KEPT,
+      );
+    },
+    /** Looks whether any words went between the last two such copies. Those where none did leave the others their room. */
+    async compareVisits(app: App) {
+      const [next, last] = visitsOf(app);
+      if (!next || !last) return;
+      const { texts } = await addedSince(join(last.place, SUBFOLDER), join(next.place, SUBFOLDER));
+      if (texts.length || !existsSync(last.place)) return;
+      writeFileSync(join(last.place, WORDS_STAYED), "");
+      thinOut(
+        visitsOf(app).filter((copy) => existsSync(join(copy.place, WORDS_STAYED))),
+        MOST_WORDS_STAYED,
+      );
     },
     /** The program that worked on this data last; null where none did. */
     programOf(app: App, name: string): string | null {

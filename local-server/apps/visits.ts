@@ -16,8 +16,8 @@ type Copy = { state: string; name: Promise<string | null> | null; users: number 
 type Work = (before: string, changed?: () => void) => Promise<void>;
 
 /**
- * Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. `kept` hears of each
- * such copy.
+ * Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. `kept` hears of the
+ * first such copy of an app.
  */
 export function createVisits(data: AppData, kept: (app: Branch) => void) {
   const copies = new Map<string, Copy>();
@@ -85,8 +85,10 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
         changing.set(process, { id: known?.id ?? null, until: begun + TOGETHER_MS, rest });
         try {
           if (!name) return;
+          const isFirst = !data.maySetAside(app);
           data.keepVisit(app, name, known?.name ?? "");
-          kept(app);
+          if (isFirst) kept(app);
+          data.compareVisits(app).catch((error) => console.error("copies from before changes can't be compared:", error));
         } catch (error) {
           // What the person did is stored all the same.
           console.error("a copy from before a change can't be listed:", error);

@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { DataIdentity } from "../../server-api/index.ts";
-import { addedSince, copyStored, lookAtStored } from "./copies.ts";
+import { addedSince, copyStored, fitsBeside, lookAtStored } from "./copies.ts";
 
 /** One app as a chat would change it, or, without a chat, as it was accepted. */
 export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
@@ -233,7 +233,12 @@ export function createAppData(folder: string) {
     next: () => NEXT + randomUUID(),
     has,
     /** It held nothing of its own, and was cleared away since. */
-    wasCleared: (app: App, name: string) => existsSync(join(rootOf(app), name, CLEARED)),
+    /** Whether a program that knows the data in one place can work with that in the other. What was cleared away stood there, too. */
+    async fits(app: App, name: string, other: string): Promise<boolean> {
+      const [place, beside] = [name, other].map((each) => join(rootOf(app), each, SUBFOLDER)) as [string, string];
+      if (existsSync(join(rootOf(app), name, CLEARED))) return true;
+      return existsSync(place) && (await inTurn(dirname(beside), () => fitsBeside(place, beside)));
+    },
     /** Whether something may have been set aside. Reads no entries: that would hold up whoever opens the app. */
     maySetAside: (app: App): boolean => enteredOf(app).length > 0,
     /** What was set aside of the app's entries and isn't in this version of it, the newest first. */

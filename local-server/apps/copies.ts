@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { Worker } from "node:worker_threads";
 import COPYING from "./copying.js?raw";
 
-type Order = { from: string; to: string; isLook?: true } | { from: string; than: string };
+type Order = { from: string; to: string; isLook?: true } | { from: string; than: string; isForm?: true };
 type WorkerReply = { id: number; answer: unknown; failure?: string };
 type Waiting = { resolve: (answer: unknown) => void; reject: (error: Error) => void };
 
@@ -45,3 +45,5 @@ export const lookAtStored = (from: string, beside: string) =>
   order<string>({ from, to: `${beside}-${randomUUID()}`, isLook: true });
 /** What was written there since the copy was made, as texts, and whether it holds anything that the copy lacks. */
 export const addedSince = (from: string, than: string) => order<{ texts: string[]; isMore: boolean }>({ from, than });
+/** Whether a program that knows what is stored in one place finds its tables and columns in the other one, too. */
+export const fitsBeside = (from: string, than: string) => order<boolean>({ from, than, isForm: true });

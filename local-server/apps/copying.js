@@ -132,9 +132,23 @@ function added({ from, than }) {
   return { texts: [...texts[0]].filter((text) => !texts[1].has(text) && isWritten(text)), isMore };
 }
 
+/** Whether a program that knows one folder of databases finds all of its tables and columns in the other one, too. */
+function fits({ from, than }) {
+  const columns = (side) =>
+    `select tables.name, columns.name from ${side}.sqlite_schema tables join pragma_table_info(tables.name, '${side}') columns where tables.type = 'table'`;
+  return (existsSync(from) ? readdirSync(from) : []).every((name) => {
+    if (!name.endsWith(".sqlite") || name === "metadata.sqlite") return true;
+    const beside = join(than, name);
+    return reading(
+      { own: join(from, name), other: existsSync(beside) ? beside : null },
+      (database) => !database.prepare(`${columns("own")} except ${columns("other")}`).get(),
+    );
+  });
+}
+
 parentPort.on("message", ({ id, order }) => {
   try {
-    if (order.than) return parentPort.postMessage({ id, answer: added(order) });
+    if (order.than) return parentPort.postMessage({ id, answer: order.isForm ? fits(order) : added(order) });
     const digest = copy(order);
     if (order.isLook) rmSync(order.to, { recursive: true, force: true });
     parentPort.postMessage({ id, answer: digest });

@@ -406,10 +406,16 @@ test("a chat's version shows the newest entries until somebody enters something 
   expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Cleo"]);
 });
 
-test("undoing what only the page shows takes nobody's entries out of the app", async () => {
+test.each([
+  ["page", call("writeFile", { filename: "client.js", content: "document.title = 'Half the price'" })],
+  [
+    "server",
+    call("editFile", { filename: "server.js", oldText: "super(ctx, env);", newText: "super(ctx, env); this.price = 1;" }),
+  ],
+])("undoing a change of an app's %s takes nobody's entries out of it", async (_side, change) => {
   const { app, ask, have, workspace } = await beginList();
   await have("add", ["Ann"]);
-  const chat = await ask(call("writeFile", { filename: "client.js", content: "document.title = 'Half the price'" }));
+  const chat = await ask(change);
   await accept(workspace, chat);
   await have("add", ["Ben"]);
   await undo(workspace, chat);

@@ -274,7 +274,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         remove(unsaved);
       }),
     /**
-     * Undoes that version: either a change of entries alone, or accepted changes. Where those changed how an app stores its entries,
+     * Undoes that version: either a change of entries alone, or accepted changes. Where those gave what an app stores another form,
      * all entries since go to the chat's version of the app, so that accepting the changes again brings back both.
      */
     async restore(workspaceId: string, author: ChatAuthor, from: unknown, to: unknown, agreed?: AcceptedLoss) {
@@ -300,18 +300,13 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         { ...app, chatId: null },
       ]);
       await apps.running.replace(branches, async () => {
-        const isOthers = (app: (typeof changed)[number]) => {
-          const program = data.programOf(app, accepted);
-          return program === null || program !== data.programOf(app, kept);
-        };
-        const goingBack = changed.filter(isOthers);
-        for (const app of goingBack) if (data.has(app, kept)) await data.standsOn(app, accepted, kept);
+        const goingBack: typeof changed = [];
+        for (const app of changed) {
+          if (await data.fits(app, kept, accepted)) continue;
+          goingBack.push(app);
+          if (data.has(app, kept)) await data.standsOn(app, accepted, kept);
+        }
         entries.together(workspaceId, author, () => {
-          const cleared = goingBack.filter((app) => data.wasCleared(app, kept));
-          if (cleared.length)
-            throw new Refusal(
-              `The entries that ${inQuotes(cleared)} had before these changes are no longer kept. Ask for the change you want instead.`,
-            );
           const used = new Set(goingBack.filter((app) => data.holdsEntries({ ...app, chatId })));
           code.restore(workspaceId, author, from, to);
           return new Map(

@@ -108,7 +108,7 @@ export function UndoAccepted({ workspaceId, overseer, messages, sequence, onUndo
       description={
         <>
           The app's code goes back to how it was before these changes were accepted. They wait in this chat and can be accepted
-          again. Entries stay, unless the changes concern how the app keeps them: then those since wait in this chat, too.
+          again. Entries stay, unless the changes gave them another form: then those since wait in this chat, too.
           {sites.length > 0 &&
             ` Until then, visitors of ${inWords(sites.map((address) => new URL(address).hostname))} see what was there before.`}
         </>

@@ -3,13 +3,22 @@
 import { newWebSocketRpcSession, RpcStub, RpcTarget } from "capnweb";
 
 // A page that fails before it shows anything would leave its visitors with a white one.
-addEventListener("error", () => {
-  const { body } = document;
-  if ([...body.querySelectorAll("*")].some(({ offsetHeight }) => offsetHeight)) return;
-  body.append(
-    Object.assign(document.createElement("p"), { textContent: "site-broken", style: "margin: 48px; font: 16px system-ui" }),
-  );
-});
+{
+  const words = Object.assign(document.createElement("p"), {
+    textContent: "site-broken",
+    style: "margin: 48px; font: 16px system-ui",
+  });
+  const look = () => {
+    const isEmpty = ![...document.body.querySelectorAll("*")].some((element) => element !== words && element.offsetHeight);
+    if (isEmpty !== words.isConnected) isEmpty ? document.body.append(words) : words.remove();
+  };
+  const follow = () => {
+    look();
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+  };
+  // After a small mistake, it may only be waiting for what it shows.
+  for (const event of ["error", "unhandledrejection"]) addEventListener(event, () => setTimeout(follow, 2_000), { once: true });
+}
 
 // The app's own object on the server. After a lost connection, the next call opens another.
 // biome-ignore lint/correctness/noUnusedVariables: the app stands in this module, below

@@ -77,7 +77,7 @@ type Props = {
   askAgent: RefObject<(wish: string) => void>;
   /** The agent wants to know whether an app works; whoever tries it answers with the id of the request. */
   onCheckApp: (chatId: number, requestId: string, appId: number) => void;
-  /** Why the app on screen doesn't start with the chat's changes, or null. */
+  /** Why an app doesn't start with the chat's changes, or null. */
   findProblem: (chatId: number) => Promise<string | null>;
 };
 

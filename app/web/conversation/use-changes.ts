@@ -21,7 +21,7 @@ type Given = {
   chatId: number | null;
   chat: Chat | null;
   messages: readonly ChatMessage[];
-  /** Why the app on screen doesn't start with the chat's changes, or null. */
+  /** Why an app doesn't start with the chat's changes, or null. */
   findProblem: (chatId: number) => Promise<string | null>;
 };
 

@@ -56,13 +56,17 @@ async function checkApp(
 }
 
 /** Why the app's page doesn't start as the chat would change it, or null. One that can't be tried holds nothing up. */
-async function findProblem(app: RpcStub<Brimlo>, { title }: Workpiece, chatId: number): Promise<string | null> {
+async function findProblem(overseer: WorkspaceStub, { id, title }: Workpiece, chatId: number): Promise<string | null> {
+  const app = overseer.getBrimlo(id) as unknown as RpcStub<Brimlo>;
   try {
+    if (!(await app.getUiBundle(chatId))?.isChats) return null;
     const { ran, ok, label, findings } = await tryApp(app, chatId);
     return ran && !ok && !label ? `“${title}”: ${findings[0]}` : null;
   } catch (error) {
     console.warn("The app could not be tried out:", error);
     return null;
+  } finally {
+    app[Symbol.dispose]();
   }
 }
 
@@ -210,7 +214,10 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
               if (id === chatId) choice.showForCheck(appId);
               void checkApp(overseer, { chatId: id, requestId, appId });
             }}
-            findProblem={async (id) => (app && selected && id === chatId ? findProblem(app, selected, id) : null)}
+            findProblem={async (id) => {
+              const problems = await Promise.all(apps.map((each) => findProblem(overseer, each, id)));
+              return problems.find(Boolean) ?? null;
+            }}
           />
         </div>
         {withPane && (

@@ -84,7 +84,9 @@ async function unstage(dir: string, files: readonly string[], base: string[]) {
 }
 
 /** The tree that Git itself makes of both sides of a merge, and whether it left the marks of a conflict in a file there. */
-async function mergedByGit(dir: string): Promise<{ tree: string; hasMarks: (file: string) => boolean }> {
+type Merge = { tree: string; hasMarks: (file: string) => boolean };
+
+async function mergedByGit(dir: string): Promise<Merge> {
   const options = "merge-tree --write-tree --allow-unrelated-histories --name-only --no-messages -z".split(" ");
   const merged = await runGit(dir, [...options, "HEAD", "MERGE_HEAD"], LONG);
   // An older Git can't do it again. It has kept the tree, but not where the marks are.
@@ -118,13 +120,17 @@ function refuseRepositories(names: readonly string[]) {
   return refusal("commit", "nested", `Not committed: ${why} Ask the agent to make it a part of this one.`);
 }
 
-/** Files in conflict that nobody has settled yet. In a text whose marks are gone, somebody has. */
-async function openConflicts(dir: string, { files }: GitRepository): Promise<string[]> {
+const MARKS = /^(?:<{7}|>{7}) /m;
+
+/** Files in conflict that nobody has settled yet. In a text whose marks are gone, somebody has, until they are there again. */
+async function openConflicts(dir: string, { files }: GitRepository, merge: Merge | null): Promise<string[]> {
   const open: string[] = [];
   for (const { path, code } of files) {
-    if (code === "DD" || !(code.includes("U") || code === "AA")) continue;
-    const text = code === "UU" || code === "AA" ? await smallText(join(dir, path)) : null;
-    if (text === null || text.includes("\0") || /^(?:<{7}|>{7}) /m.test(text)) open.push(path);
+    if (code === "DD") continue;
+    if (code.includes("U") || code === "AA") {
+      const text = code === "UU" || code === "AA" ? await smallText(join(dir, path)) : null;
+      if (text === null || text.includes("\0") || MARKS.test(text)) open.push(path);
+    } else if (merge?.hasMarks(path) && MARKS.test((await smallText(join(dir, path))) ?? "")) open.push(path);
   }
   return open;
 }
@@ -145,28 +151,28 @@ export async function gitCommit(dir: string, message: unknown, identity: Identit
   if (!status.ok) return status;
   const merges = status.underWay === "merge";
   if (status.clean && !merges) return { ok: true, noop: true, message: "Nothing to commit." };
-  const conflicts = await openConflicts(dir, status);
+  const merge = merges ? await mergedByGit(dir) : null;
+  const conflicts = await openConflicts(dir, status, merge);
   if (conflicts.length) {
     return { ...refusal("commit", "conflict", "Resolve the merge conflicts first."), detail: conflicts.join("\n") };
   }
   return withIgnored("commit", async () => {
     await ensureIgnoredSecrets(dir, status.lastCommit === null);
     const onNoBranch = status.lastCommit !== null && (await isDetached(dir));
-    return commitAll(dir, text, { identity, onNoBranch, merges });
+    return commitAll(dir, text, { identity, onNoBranch, merge });
   });
 }
 
 export const isDetached = async (dir: string) => (await runGit(dir, ["symbolic-ref", "-q", "HEAD"])).code === 1;
 
-type How = { identity: Identity | null; onNoBranch: boolean; merges: boolean };
+type How = { identity: Identity | null; onNoBranch: boolean; merge: Merge | null };
 
-async function commitAll(dir: string, message: string, { identity, onNoBranch, merges }: How): Promise<GitAnswer> {
+async function commitAll(dir: string, message: string, { identity, onNoBranch, merge }: How): Promise<GitAnswer> {
   const added = await runGit(dir, ["add", "-A"], LONG);
   const empty = /'(.+?)\/?' does not have a commit checked out/.exec(added.stderr)?.[1];
   if (empty) return refuseRepositories([empty]);
   if (added.code !== 0) return failure("commit", added);
   // In a merge, only what Git's own would not give is the person's, and whatever is left out stays as both sides together have it.
-  const merge = merges ? await mergedByGit(dir) : null;
   const base = merge ? [merge.tree] : [];
   const staged = await stagedFiles(dir, base);
   if (!Array.isArray(staged)) return staged;
@@ -196,7 +202,7 @@ async function commitAll(dir: string, message: string, { identity, onNoBranch, m
   }
   const leftOut = names.length ? ` Left out, since it looks like a secret: ${names.join(", ")}.` : "";
   const files = staged.length - names.length;
-  if (!files && !merges) return { ok: true, noop: true, message: `Nothing to commit.${leftOut}` };
+  if (!files && !merge) return { ok: true, noop: true, message: `Nothing to commit.${leftOut}` };
 
   if (identity) {
     await runGit(dir, ["config", "user.name", identity.name]);
@@ -211,6 +217,6 @@ async function commitAll(dir: string, message: string, { identity, onNoBranch, m
   if (committed.code !== 0) return failure("commit", committed);
   const { stdout } = await runGit(dir, ["log", "-1", "--format=%h", "--no-show-signature"]);
   const where = onNoBranch ? " It is on no branch yet: choose “New branch…” to keep it." : "";
-  const done = merges ? "The merge is finished." : `Committed ${files} file(s).`;
+  const done = merge ? "The merge is finished." : `Committed ${files} file(s).`;
   return { ok: true, sha: stdout.trim(), files, message: `${done}${leftOut}${where}` };
 }

@@ -1,5 +1,6 @@
 /** What happened in a folder in which tasks work, and whose work it was. */
 import { sameFolder } from "../../common/folders.ts";
+import { type GitStand, withoutBrought } from "./brought-by-git.ts";
 import { type Content, contentsIn, movedPath, sameContent } from "./change.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
 import { keepReplaced, withoutLoss } from "./decisions.ts";
@@ -9,6 +10,7 @@ import type { Journal } from "./journal.ts";
 import { repositoryIn } from "./made-repository.ts";
 import { contentOf, type FolderSnapshot, identityOf, isKnown } from "./snapshot.ts";
 import {
+  foldersAbove,
   followFiles,
   followFolder,
   isMade,
@@ -45,6 +47,8 @@ export type Watch = {
   named: Set<string>;
   /** How Git stood in the folder: null for not at all, and undefined before the first look. */
   branch: Branch | null | undefined;
+  /** The same before that look: what Git brought since is nobody's work here. */
+  stand: GitStand | null;
   /** What nobody is known to have done yet, oldest first. */
   open: Happening[];
   /** What changed while a command was at work that nobody else is known to have done. */
@@ -111,11 +115,22 @@ function markSaves(
 
 export function createAttribution({ records, keep }: Collaborators) {
   /** Notes how the folder looks now, and keeps what changed until it is known whose work it was. */
-  function note(watch: Watch, now: FolderSnapshot) {
+  async function note(watch: Watch, now: FolderSnapshot, stand: GitStand | null) {
     const { dir, seen } = watch;
     if (!seen) watch.seen = now;
     else if (!now.unknown.has("")) {
-      const { moved, steps, folders, differences } = compareSnapshots(seen, now, knownFolders(records.changesIn(dir)));
+      const found = compareSnapshots(seen, now, knownFolders(records.changesIn(dir)));
+      const { moved, steps } = found;
+      const textBefore = (path: string, content: Content | null) => {
+        const entries = records.changesIn(dir).flatMap((changes) => changes.entries.get(path) ?? []);
+        return entries.find(({ after, shared }) => !shared && sameContent(after, content))?.before;
+      };
+      const stands = watch.stand && stand && { before: watch.stand, now: stand, textBefore };
+      const differences = stands ? await withoutBrought(dir, found.differences, stands) : found.differences;
+      // A folder goes with its files.
+      const own = new Set(differences.map(({ path }) => path));
+      const brought = foldersAbove(found.differences.flatMap(({ path }) => (own.has(path) ? [] : [path])));
+      const folders = found.folders.filter(({ path }) => !brought.has(path));
       for (const step of steps) follow(watch, step);
       const looks = { unseenAt: seen.at, seenBy: Date.now() };
       const nothing = { before: null, after: null };

@@ -16,6 +16,7 @@ export type Difference = Moment & {
   mode?: number;
   newMode?: number;
   from?: string;
+  torn?: boolean;
 };
 export type MovedFolder = Moment & { from: string; to: string; mark: Content };
 /** What became of a folder itself: its permissions before and after, none while it is not there. */

@@ -11,7 +11,7 @@ type Situation = {
   command: string;
   /** What the person saves, and how long after the command's beginning. */
   mine?: Record<string, number>;
-  /** What the task leaves besides: the branch that it switched to. */
+  /** What the task leaves: the branch that it switched to, with its files. */
   branch?: string;
   /** So does what it committed. */
   commits?: boolean;
@@ -87,6 +87,7 @@ test("one press leaves nothing of the task behind, and everything of the person'
     for (const [path, content] of Object.entries(files)) write(path, content);
     for (const path of ["photo.png", "shop.db"]) write(path, Buffer.from(`${path}\0`));
     for (let n = 0; n < 40; n++) write(`src/${n}.js`, `const a${n} = 1`);
+    let before = contents(dir);
     if (branch || commits) {
       const git = "git -c user.name=a -c user.email=a@b.c";
       const commit = `${git} add . && ${git} commit -qm`;
@@ -94,9 +95,9 @@ test("one press leaves nothing of the task behind, and everything of the person'
         dir,
         `git init -qb main && ${commit} a && git checkout -qb work && echo new > src/1.js && rm src/2.js && ${commit} b`,
       );
+      if (branch) before = contents(dir);
       await run(dir, "git checkout -q main");
     }
-    const before = contents(dir);
 
     await tracker.begin(task, dir);
     await tracker.keepFirst(task, { command });
@@ -124,7 +125,7 @@ test("one press leaves nothing of the task behind, and everything of the person'
     Object.entries(SITUATIONS).map(([name, { branch, commits: committed }]) => ({
       name,
       wrong: [],
-      isListed: true,
+      isListed: !branch,
       branch,
       committed,
     })),

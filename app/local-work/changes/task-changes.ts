@@ -106,7 +106,7 @@ export function addDifferences(
     ]),
   );
   const movedOn = new Set(differences.map(({ from }) => from));
-  for (const { path, before, after, mode, newMode, from, shared, by, doubtful, whileRunning } of differences) {
+  for (const { path, before, after, mode, newMode, from, shared, by, doubtful, whileRunning, torn } of differences) {
     const entry = entries.get(path);
     // A run that was cut off had found it already.
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
@@ -128,6 +128,7 @@ export function addDifferences(
       ...(by && { by }),
       ...(doubtful && { doubtful }),
       ...(whileRunning && { whileRunning }),
+      ...((known ? known.torn : torn) && { torn: true }),
       ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
       ...(last?.others && { others: last.others }),
     };

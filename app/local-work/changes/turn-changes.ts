@@ -6,6 +6,7 @@ import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { presentOf, takeUp } from "./at-rest.ts";
 import { createAttribution, type Watch } from "./attribution.ts";
 import { isMeant, pathIn, pathsNamedBy, withoutCopy } from "./before-writing.ts";
+import { gitStandOf } from "./brought-by-git.ts";
 import { holds, isCopied, isFolderMark, sameContent } from "./change.ts";
 import { type Step, withMovedFolder } from "./compare.ts";
 import type { Endangered, Sealing } from "./copies.ts";
@@ -484,7 +485,7 @@ export class ChangeTracker {
     return watch;
   }
   #newWatch(dir: string): Watch {
-    const nothing = { seen: null, branch: undefined, open: [], waiting: null, again: undefined };
+    const nothing = { seen: null, branch: undefined, stand: null, open: [], waiting: null, again: undefined };
     const journal = this.#journals.of(dir);
     return { dir, tasks: new Set(), named: new Set(), changedDuring: new Map(), journal, ...nothing };
   }
@@ -528,8 +529,16 @@ export class ChangeTracker {
     const { dir, seen } = watch;
     const began = Date.now();
     const options = { first: watch.named, limits: this.#limits, isAtWork: this.#hasCommands(watch) };
+    const standBefore = await gitStandOf(dir);
     const { now, unsettled } = await lookSteadily(dir, seen, options);
-    this.#attribution.note(watch, now);
+    const stand = await gitStandOf(dir);
+    // Git says where it led the folder only once it has written all files.
+    if (seen && stand?.isWriting && this.#hasCommands(watch)) {
+      this.#lookAgain(watch, true, Date.now() - began);
+      return false;
+    }
+    await this.#attribution.note(watch, now, stand);
+    watch.stand = standBefore;
     await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
     const changed = await this.#attribution.settle(watch, this.#writings, began);
     if (changed && watch.tasks.size > 0) this.#workedAfter.set(folderKey(dir), seen?.at ?? began);
@@ -558,6 +567,9 @@ export class ChangeTracker {
     await this.#recover(dir);
     const changes = await this.#records.of(task, dir);
     await this.#followRenamed(changes);
+    const lists = [changes.entries, changes.undone];
+    const torn = lists.flatMap((list) => [...list].filter(([, change]) => change.torn).map(([path]) => path));
+    if (torn.length > 0 && !(await gitStandOf(dir))?.merge) for (const path of torn) for (const list of lists) list.delete(path);
     return changes;
   }
 

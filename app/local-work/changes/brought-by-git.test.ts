@@ -1,0 +1,84 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import { gitCommit } from "../../git/commit.ts";
+import { base, dir, put, text, tool, tracker } from "./fixture.ts";
+
+const LOGO = Buffer.from("logo\0");
+const run = (command: string, cwd = dir) => {
+  const who = { GIT_AUTHOR_NAME: "a", GIT_AUTHOR_EMAIL: "a@b.c", GIT_COMMITTER_NAME: "a", GIT_COMMITTER_EMAIL: "a@b.c" };
+  return execFileSync("bash", ["-c", command], { cwd, encoding: "utf8", env: { ...process.env, ...who } });
+};
+const status = () => run("git status --porcelain");
+const numbered = (words: Record<number, string> = {}) =>
+  Array.from({ length: 9 }, (_, line) => `${words[line] ?? `line ${line}`}\n`).join("");
+
+/** A colleague has pushed a new page, a picture, another style, and removed an old page. */
+beforeEach(() => {
+  put("index.html", "<h1>Old</h1>\n");
+  put("site.css", numbered());
+  put("old/page.html", "old");
+  put("logo.png", LOGO);
+  run(`git init -qb main && git add . && git commit -qm begun && git clone -q . ../theirs && git clone -q --bare . ../hub.git
+    git remote add origin ../hub.git && git fetch -q && git branch -qu origin/main && git config merge.conflictStyle merge`);
+  const theirs = join(base, "theirs");
+  writeFileSync(join(theirs, "site.css"), numbered({ 1: "theirs" }));
+  writeFileSync(join(theirs, "logo.png"), Buffer.from("another logo\0"));
+  run(
+    `mkdir new && echo team > new/team.html && git rm -q old/page.html && git add . && git commit -qm theirs
+    git push -q ../hub.git main`,
+    theirs,
+  );
+});
+
+async function undoAfter(...commands: string[]) {
+  await tracker.begin("ses_1", dir);
+  for (const command of commands) await tool(() => run(command), { command });
+  await tracker.finish("ses_1");
+  const { changes } = await tracker.list("ses_1", dir);
+  await tracker.reject("ses_1", dir, null);
+  return changes.map(({ path }) => path);
+}
+const EDIT = "sed -i s/Old/New/ index.html";
+
+test.each<[string, string[], string[]]>([
+  ["a pull, then an edit", ["git pull -q --ff-only", EDIT], ["index.html"]],
+  ["both in one command", [`git pull -q --ff-only && ${EDIT}`], ["index.html"]],
+  ["an edit of what was pulled", ["git pull -q --ff-only && sed -i s/theirs/mine/ site.css"], ["site.css"]],
+  ["a reset to their commit", ["git fetch -q && git reset -q --hard origin/main", EDIT], ["index.html"]],
+  ["another branch", ["git fetch -q && git checkout -q -b work origin/main", EDIT], ["index.html"]],
+  ["a rebase", ["git commit -q --allow-empty -m mine && git pull -q --rebase", EDIT], ["index.html"]],
+  ["an edit that was given up for the pull", ["echo x > site.css", "git checkout -q . && git pull -q"], []],
+  ["work set aside for the pull", ["sed -i '8s/.*/mine/' site.css", "git stash -q; git pull -q; git stash pop -q"], ["site.css"]],
+])("an undo leaves what Git brought from others: %s", async (_, commands, own) => {
+  expect(await undoAfter(...commands)).toEqual(own);
+  expect([text("new/team.html"), text("logo.png"), existsSync(join(dir, "old"))]).toEqual(["team\n", "another logo\0", false]);
+  expect([text("site.css"), status()]).toEqual([numbered({ 1: "theirs" }), ""]);
+});
+
+test("an undo leaves an open merge as Git left it, and nothing of the other side is lost by a commit", async () => {
+  run("sed -i '2s/.*/ours/' site.css && git commit -qam ours");
+  const merge = "git pull -q --no-rebase || true";
+  const settle = "sed -i '/^[<=>]\\{7\\}/d' site.css && git add site.css";
+  expect(await undoAfter(merge, EDIT, settle)).toEqual(["index.html", "site.css"]);
+  expect([text("new/team.html"), text("index.html"), existsSync(join(dir, "old"))]).toEqual(["team\n", "<h1>Old</h1>\n", false]);
+  expect(text("site.css")).toMatch(/<{7} HEAD\nours\n={7}\ntheirs\n>{7}/);
+  expect(await gitCommit(dir, "Merged")).toMatchObject({ ok: false, message: "Resolve the merge conflicts first." });
+
+  // Once it is over, an undo goes back to no torn file.
+  expect(await undoAfter(settle, "git commit -qm merged")).toEqual([]);
+  expect([text("site.css"), status()]).toEqual([numbered({ 1: "ours\ntheirs" }), ""]);
+});
+
+test("a merge that is called off leaves nothing to undo", async () => {
+  run("sed -i '2s/.*/ours/' site.css && git commit -qam ours");
+  expect(await undoAfter("git pull -q --no-rebase || true", "git merge --abort")).toEqual([]);
+  expect([existsSync(join(dir, "new/team.html")), status()]).toEqual([false, ""]);
+});
+
+test("work that wasn't committed, and that Git wrote over, comes back", async () => {
+  put("site.css", "mine");
+  expect(await undoAfter("git fetch -q && git reset -q --hard origin/main")).toEqual(["site.css"]);
+  expect([text("site.css"), text("new/team.html")]).toEqual(["mine", "team\n"]);
+});

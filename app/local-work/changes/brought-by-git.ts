@@ -1,0 +1,159 @@
+/**
+ * What Git brought into a folder: other people's commits with a pull or a merge, or another branch. It is no task's work, whoever gave
+ * the order, and an undo leaves it: put back, it would be taken out of the project by the next commit.
+ */
+import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { looksSecret } from "../../common/looks-secret.ts";
+import { readGit } from "../../git/run-git.ts";
+import { type Content, isCopied, linkTarget, sizeIn } from "./change.ts";
+import type { Difference } from "./compare.ts";
+import { stateFolderOf } from "./git-branch.ts";
+
+/** How Git stands in a folder. `merge`: while one is open, the tree that Git made of both sides, with the marks of its conflicts. */
+export type GitStand = { log: string; logged: number; merge: string; isWriting: boolean };
+/** From one commit or tree to another. */
+type Step = { from: string; to: string };
+/** What a file held before tasks made this of it; undefined when it isn't a task's work. */
+type TextBefore = (path: string, content: Content | null) => Content | null | undefined;
+type Kept = { mode: string; id: string; size: number };
+
+const OPEN = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD"];
+/** A Git that broke off leaves its lock behind. */
+const LONGEST_WRITING_MS = 60_000;
+/** These make a commit of what lies in the folder, and bring nothing. */
+const COMMITS = /^(?:commit(?: \((?:amend|initial)\))?|revert):/;
+
+export async function gitStandOf(dir: string): Promise<GitStand | null> {
+  const folder = await stateFolderOf(dir);
+  if (!folder) return null;
+  const log = join(folder, "logs/HEAD");
+  const isOpen = OPEN.some((name) => existsSync(join(folder, name)));
+  const [logged, merge, lock] = await Promise.all([
+    stat(log).catch(() => null),
+    isOpen ? readFile(join(folder, "AUTO_MERGE"), "utf8").catch(() => "") : "",
+    stat(join(folder, "index.lock")).catch(() => null),
+  ]);
+  const isWriting = lock !== null && Date.now() - lock.mtimeMs < LONGEST_WRITING_MS;
+  return { log, logged: logged?.size ?? 0, merge: merge.trim(), isWriting };
+}
+
+/** Where Git led the folder since, without what was only committed. */
+async function stepsSince(before: GitStand, now: GitStand): Promise<Step[]> {
+  const lines = now.logged > before.logged ? (await readFile(now.log)).subarray(before.logged).toString().split("\n") : [];
+  const steps: Step[] = [];
+  let { merge } = before;
+  let head = "HEAD";
+  for (const line of lines) {
+    const [, from = "", to = "", what = ""] = /^(\w+) (\w+) [^\t]*\t(.*)/.exec(line) ?? [];
+    // A repository that begins here has brought nothing into what was there.
+    if (!to || /^0+$/.test(from)) continue;
+    if (!COMMITS.test(what)) steps.push({ from: merge || from, to });
+    merge = "";
+    head = to;
+  }
+  if (merge !== now.merge) steps.push({ from: merge || head, to: now.merge || head });
+  return steps.filter(({ from, to }) => from !== to);
+}
+
+/** What a commit or a tree holds of the folder. */
+async function filesIn(dir: string, tree: string): Promise<Map<string, Kept> | null> {
+  const listed = await readGit(dir, ["ls-tree", "-r", "-l", "-z", tree]);
+  if (listed.code !== 0) return null;
+  const entries = listed.stdout.matchAll(/(\d+) \w+ (\w+) +(\S+)\t([^\0]+)\0/g);
+  return new Map([...entries].map(([, mode = "", id = "", size, path = ""]) => [path, { mode, id, size: Number(size) }]));
+}
+
+const isSame = (a: Kept | undefined, b: Kept | undefined) => a?.id === b?.id && a?.mode === b?.mode;
+
+/** Whether this is what Git wrote there, or would keep of it. Of what isn't kept as text only the size is known. */
+function isFrom(content: Content | null, kept: Kept | undefined): boolean {
+  if (content === null || !kept) return content === null && !kept;
+  if (isCopied(content)) return sizeIn(content) === kept.size;
+  const text = typeof content === "string" ? content : linkTarget(content);
+  if (text === null) return false;
+  const idOf = (words: string) => {
+    const bytes = Buffer.from(words);
+    return createHash(kept.id.length === 40 ? "sha1" : "sha256")
+      .update(`blob ${bytes.length}\0`)
+      .update(bytes)
+      .digest("hex");
+  };
+  return idOf(text) === kept.id || idOf(text.replaceAll("\r\n", "\n")) === kept.id;
+}
+
+const linesOf = (content: Content | null) => (typeof content === "string" ? content.split(/\r?\n/) : []);
+/** Whether all that somebody had added to a text stands in the new one too, as when work that was set aside comes back after a pull. */
+function holdsAdded(now: Content | null, text: Content | null, before: string): boolean {
+  const [old, all] = [new Set(linesOf(before)), new Set(linesOf(now))];
+  const added = linesOf(text).filter((line) => !old.has(line));
+  return added.length > 0 && added.every((line) => all.has(line));
+}
+
+/** Whether a text has the marks of a conflict. */
+const isTorn = (content: Content | null) => typeof content === "string" && /^<{7} .*^={7}$.*^>{7} /ms.test(content);
+
+/**
+ * The differences without what Git brought between the two stands. What was changed further is measured from what it brought. Work that
+ * wasn't committed and that Git wrote over stays in the list, since only an undo leads back to it.
+ */
+export async function withoutBrought(
+  dir: string,
+  differences: Difference[],
+  { before, now, textBefore }: { before: GitStand; now: GitStand; textBefore: TextBefore },
+): Promise<Difference[]> {
+  const steps = differences.length > 0 ? await stepsSince(before, now) : [];
+  const left = steps.length > 0 ? await withoutSteps(dir, differences, steps, textBefore) : differences;
+  return now.merge ? left.map((change) => (isTorn(change.before) ? { ...change, torn: true } : change)) : left;
+}
+
+async function withoutSteps(
+  dir: string,
+  differences: Difference[],
+  steps: readonly Step[],
+  textBefore: TextBefore,
+): Promise<Difference[]> {
+  const trees = new Map<string, Map<string, Kept>>();
+  for (const tree of new Set(steps.flatMap(({ from, to }) => [from, to]))) {
+    const files = await filesIn(dir, tree);
+    // What Git can't tell counts as it does without Git.
+    if (!files) return differences;
+    trees.set(tree, files);
+  }
+  const textOf = async (kept: Kept | undefined) => (kept ? (await readGit(dir, ["cat-file", "blob", kept.id])).stdout : "");
+
+  async function leftOf(difference: Difference): Promise<Difference | null> {
+    const { path, after, newMode = 0 } = difference;
+    const ways = steps.map(({ from, to }) => ({ old: trees.get(from)!.get(path), next: trees.get(to)!.get(path) }));
+    const brought = ways.filter(({ old, next }) => !isSame(old, next));
+    if (brought.length === 0) return difference;
+    const last = brought.at(-1)!.next;
+    const isClean = (content: Content | null | undefined) =>
+      content !== undefined && brought.some(({ old }) => isFrom(content, old));
+    const isAsBrought = isFrom(after, last);
+    if (isClean(difference.before)) {
+      if (isAsBrought) return null;
+    } else if (!isClean(textBefore(path, difference.before))) {
+      // Somebody's own work, not committed yet: it is in the file still, or only an undo leads back to it.
+      const isKept = !isAsBrought && holdsAdded(after, difference.before, await textOf(brought[0]!.old));
+      return isKept ? null : difference;
+    }
+    const { from, ...changed } = difference;
+    const isProgram = last?.mode === "100755";
+    const mode = Boolean(newMode & 0o100) === isProgram ? difference.newMode : difference.mode;
+    if (isAsBrought) return { ...changed, before: after, mode };
+    if (!last) return { ...changed, before: null };
+    const text = await textOf(last);
+    // Of a picture or a secret only a copy can be kept, and there is none of this one.
+    return isFrom(text, last) && !looksSecret(path, text) ? { ...changed, before: text, mode } : difference;
+  }
+  const left: Difference[] = [];
+  for (const difference of differences) {
+    const rest = await leftOf(difference);
+    if (rest) left.push(rest);
+  }
+  const paths = new Set(left.map(({ path }) => path));
+  return left.map(({ from, ...rest }) => (from !== undefined && paths.has(from) ? { ...rest, from } : rest));
+}

@@ -15,7 +15,7 @@ const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/i
 
 export default defineConfig({
   test: {
-    globalSetup: "scripts/own-temporary-folder.mjs",
+    globalSetup: "scripts/own-surroundings.mjs",
     reporters: ["default", "./scripts/failed-files.mjs"],
     projects: [
       {

@@ -95,8 +95,9 @@ test("a page that another one opened closes with its tab, as many do after a sig
   await pictureIn(app.page).click({ position: { x: 50, y: 25 } });
   await tab.waitFor();
   await until(async () => {
-    if (await tab.count()) await pictureIn(app.page).click({ position: { x: 50, y: 25 }, timeout: 1_000 });
-    expect(await tab.count()).toBe(0);
+    await pictureIn(app.page).click({ position: { x: 50, y: 25 } });
+    // Another press before that would open the next one.
+    await tab.waitFor({ state: "detached", timeout: 8_000 });
   });
   await panel().getByRole("tab", { name: "Club", selected: true }).waitFor();
 });

@@ -3,8 +3,11 @@ import { chmodSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-/** Gives a test run a temporary folder of its own, which goes with it, whatever its tests leave there. */
-export default function ownTemporaryFolder() {
+/** Gives a test run a temporary folder of its own, which goes with it, whatever its tests leave there, and its own language. */
+export default function ownSurroundings() {
+  // Numbers, dates and other programs' words are compared as they are in English.
+  process.env.LC_ALL = "C.UTF-8";
+  delete process.env.LANGUAGE;
   // A short name: sockets in there may have no long ones.
   const folder = mkdtempSync(join(tmpdir(), "velmo-"));
   // Some tests have accounts of their own on this computer, with their files in there.

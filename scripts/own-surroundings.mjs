@@ -8,8 +8,8 @@ export default function ownSurroundings() {
   // Numbers, dates and other programs' words are compared as they are in English.
   process.env.LC_ALL = "C.UTF-8";
   delete process.env.LANGUAGE;
-  // A short name: sockets in there may have no long ones.
-  const folder = mkdtempSync(join(tmpdir(), "velmo-"));
+  // Sockets in there may have no long names.
+  const folder = mkdtempSync(join(tmpdir().length < 40 ? tmpdir() : "/tmp", "velmo-"));
   // Some tests have accounts of their own on this computer, with their files in there.
   chmodSync(folder, 0o755);
   process.env.TMPDIR = folder;

@@ -29,9 +29,9 @@ export type WorkspaceActions = {
   /** Whether the folder was changed since the site that is online was built. */
   "site:changed": Action<{ changed: boolean }, { dir?: string }>;
   /**
-   * Makes the folder's site and lists its files, and the links, which are no part of it. To the `unlinked` documents no page leads: only the
-   * person can say whether they are for everybody. Those `sending` want an answer of the site, which only shows files. `title` is what its
-   * first page calls itself. `detail` says more of why there is no site.
+   * Makes the folder's site and lists its files, and the links, which are no part of it. To the `unlinked` files no page leads: only the
+   * person can say whether they are for everybody. What visitors send from those `sending` reaches nobody: the site only shows files.
+   * `title` is what its first page calls itself. `detail` says more of why there is no site.
    */
   "site:build": Action<
     | {

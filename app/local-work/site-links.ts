@@ -1,15 +1,22 @@
-/** Which files of a website's folder may be there for other reasons: documents to which none of its pages links. */
+/** Which files of a website's folder may be there for other reasons: those that none of its pages names. */
 import { posix } from "node:path";
 
-/** What browsers make pages of, and the data that scripts load. Everything else is a document. */
+/** What browsers show or play. Everything else is a document, or a program with its data. */
 const OF_PAGES =
-  /\.(x?html?|s?css|less|[cm]?[jt]sx?|map|wasm|vue|svelte|json5?|geojson|topojson|webmanifest|xml|xsl|rss|atom|png|apng|jpe?g|jfif|gif|webp|avif|svg|ico|cur|bmp|woff2?|ttf|otf|eot|mp3|m4a|aac|ogg|oga|opus|wav|flac|mp4|m4v|webm|ogv|mov|vtt|glb|gltf|bin|hdr|ktx2|pck|unityweb|pf_\w+|license\.txt)(\.gz|\.br)?$/i;
+  /\.(x?html?|s?css|less|map|wasm|vue|svelte|webmanifest|xsl|rss|atom|png|apng|jpe?g|jfif|gif|webp|avif|svg|ico|cur|bmp|woff2?|ttf|otf|eot|mp3|m4a|aac|ogg|oga|opus|wav|flac|mp4|m4v|webm|ogv|mov|vtt|glb|gltf|bin|hdr|ktx2|pck|unityweb|pf_\w+|license\.txt)(\.gz|\.br)?$/i;
+/** Scripts and data. In a folder that is filled by hand they may as well belong to a program of the project's, which no visitor should see. */
+const LOADED = /\.([cm]?[jt]sx?|json5?|geojson|topojson|xml)(\.gz|\.br)?$/i;
 /** What search engines and hosts ask for by themselves. */
-const ASKED_FOR = /^(\.well-known\/.*|(robots|humans|ads|llms)\.txt|3rdpartylicenses\.txt|_headers|_redirects|CNAME)$/;
-const LINKS_ON = /\.(x?html?|[cm]?jsx?)$/i;
+const ASKED_FOR =
+  /^(\.well-known\/.*|(robots|humans|ads|llms)\.txt|sitemap[\w-]*\.xml|browserconfig\.xml|3rdpartylicenses\.txt|_headers|_redirects|CNAME)$/;
+/** Tools keep these for a project. They tell nobody anything, and people don't know them. */
+const OF_TOOLS = /^(package(-lock)?|[jt]sconfig)\.json$/;
+const PAGE = /\.x?html?$/i;
 /** After a word or a quotation mark it is part of an address, a type or the like. */
 const COMMENTS = /<!--[\s\S]*?(?:-->|$)|(?<![\w:*"'`\\])\/(?:\*[\s\S]*?(?:\*\/|$)|\/.*)/g;
 const LINKS = /\b(?:(?:href|src)["']?\s*[=:]|(?:fetch|csv|URL)\()\s*(?:"([^"]*)"|'([^']*)'|`([^`]*)`|([^\s"'`<>]+\.\w+))/gi;
+/** A whole text that could be the address of something to load, wherever it stands. */
+const NAMES = /(?<=["'`])[^"'`\n]+\.(?:[cm]?[jt]sx?|json5?|geojson|topojson|xml)(?=["'`?#])/gi;
 
 /** The path that a link leads to from a folder; empty for one that leads out of the site. */
 function pathOf(link: string, folder: string): string {
@@ -22,20 +29,33 @@ function pathOf(link: string, folder: string): string {
   }
 }
 
-/** The documents to which no page or script links, in their order. */
-export async function findUnlinked(paths: string[], read: (path: string) => Promise<string>): Promise<string[]> {
+/**
+ * The files that no page names, and no script that a page loads, in their order. `isBuilt`: a build made the folder. It may load its scripts
+ * and data by names that can't be read, so all of them belong to the site.
+ */
+export async function findUnlinked(
+  paths: string[],
+  read: (path: string) => Promise<string>,
+  isBuilt: boolean,
+): Promise<string[]> {
   const all = new Set(paths);
   const isNext = paths.some((path) => path.startsWith("_next/"));
   /** Next.js keeps what it loads of a page as a text beside it. */
   const isOfNext = (path: string) =>
     isNext && (/(^|\/)__next\.[^/]*\.txt$/.test(path) || (path.endsWith(".txt") && all.has(path.replace(/txt$/, "html"))));
-  const left = new Set(paths.filter((path) => !OF_PAGES.test(path) && !ASKED_FOR.test(path) && !isOfNext(path)));
-  for (const page of left.size ? paths.filter((path) => LINKS_ON.test(path)) : []) {
+  const isKnown = (path: string) => [OF_PAGES, ASKED_FOR, OF_TOOLS].some((known) => known.test(path)) || isOfNext(path);
+  const left = new Set(paths.filter((path) => !isKnown(path) && !(isBuilt && LOADED.test(path))));
+  const toRead = left.size ? paths.filter((path) => PAGE.test(path) || (isBuilt && LOADED.test(path))) : [];
+  // It grows by what each of them loads.
+  for (const page of toRead) {
     const text = (await read(page)).replace(COMMENTS, " ");
-    for (const [, ...links] of text.matchAll(LINKS)) {
-      const link = links.find((found) => found !== undefined)!;
+    const links = [...text.matchAll(LINKS)].map(([, ...found]) => found.find((link) => link !== undefined)!);
+    for (const link of [...links, ...(text.match(NAMES) ?? [])]) {
       // What a script names, the page at the top loads.
-      for (const folder of [posix.dirname(page), "."]) left.delete(pathOf(link, folder));
+      for (const folder of [posix.dirname(page), "."]) {
+        const path = pathOf(link, folder);
+        if (left.delete(path) && LOADED.test(path)) toRead.push(path);
+      }
     }
   }
   return [...left];

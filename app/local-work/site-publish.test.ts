@@ -145,20 +145,39 @@ test.each<[string, Record<string, string>, asked: string[]]>([
     ["Kunden", "Kunden 2026.csv", "Umsatz.pdf", "notes.txt"],
   ],
   [
-    "no photos whose names a script makes, and none of its data",
+    "no photos whose names a script makes, and nothing that others look for",
     {
       "index.html": `<script>for (let i = 1; i < 3; i++) document.body.append(Object.assign(new Image(), { src: "fotos/tasse-" + i + ".jpg" }))</script>`,
       "fotos/tasse-1.jpg": "",
       "fotos/tasse-2.JPG": "",
-      "cups.json": "",
+      "package.json": "{}",
       "robots.txt": "",
+      "sitemap.xml": "",
     },
     [],
   ],
   [
+    "a program and what it keeps, but about nothing that the page loads, or what it loads in turn",
+    {
+      "index.html": `<p>Mike's shop</p><link rel="manifest" href="manifest.json"><script type="module" src=js/shop.js></script><script>fetch("/api/orders")</script>`,
+      "js/shop.js": `import { cart } from "./cart.js"; navigator.serviceWorker.register("/sw.js"); fetch(\`data/\${language}.json\`)`,
+      "js/cart.js": `const MENU = "data/menu.json?v=2"; load(MENU)`,
+      "data/menu.json": `{ "wines": "data/wines.json" }`,
+      "server.js": `const orders = require("./data/orders.json"), { tax } = require("./tax.js")`,
+      "mail.php": `<a href="invoice.pdf">`,
+      ...Object.fromEntries(
+        ["data/de.json", "data/orders.json", "data/wines.json", "invoice.pdf", "manifest.json", "sw.js", "tax.js"].map((path) => [
+          path,
+          "",
+        ]),
+      ),
+    },
+    ["data/de.json", "data/orders.json", "invoice.pdf", "mail.php", "server.js", "tax.js"],
+  ],
+  [
     "no documents that the site offers or loads",
     {
-      "index.html": `<input accept="image/*"><a href="Preisliste 2026.pdf">Preise</a> <a href=/list.xlsx?v=2>Liste</a>`,
+      "index.html": `<input accept="image/*"><a href="Preisliste 2026.pdf">Preise</a> <a href=/list.xlsx?v=2>Liste</a><script src="js/shop.js"></script>`,
       "docs/terms.html": `<a class="x" href="../Mike's%20terms.txt#2">Terms</a><a href="https://example.com/other.csv">Other</a>`,
       "js/shop.js": `const at = "//cdn"; fetch(\`data/cups.csv\`); jsx("a", { href: "/menu.pdf" })`,
       ...Object.fromEntries(
@@ -175,7 +194,7 @@ test.each<[string, Record<string, string>, asked: string[]]>([
     {
       "package.json": JSON.stringify({ scripts: { build: "node build.js" } }),
       "build.js": `const fs = require("fs"); fs.cpSync("public", "dist", { recursive: true });
-        for (const name of ["index.html", "index.txt", "_next/chunk-7.js"]) fs.mkdirSync("dist/_next", { recursive: true }), fs.writeFileSync("dist/" + name, "")`,
+        for (const name of ["index.html", "index.txt", "_next/chunk-7.js", "menu.json"]) fs.mkdirSync("dist/_next", { recursive: true }), fs.writeFileSync("dist/" + name, "")`,
       "public/Kunden 2026.csv": "",
     },
     ["Kunden 2026.csv"],
@@ -185,14 +204,31 @@ test.each<[string, Record<string, string>, asked: string[]]>([
 });
 
 test("pages that send to the site itself are named, with what the first one calls itself", async () => {
-  const form = (attributes: string) => `<form class="order" ${attributes}><button>Send order</button></form>`;
-  const dir = folderWith({
+  const form = (attributes: string, fields = "") =>
+    `<form class="order" ${attributes}>${fields}<button type="submit">Send</button></form>`;
+  const lost = {
     "index.html": `<title>Crumb &amp; Co\n bread</title>${form(`method="POST"`)}`,
     "api.js": `const a = await fetch("/api/orders", { headers: { "content-type": "application/json" }, method: "POST" })`,
-    "mail.html": form(`method=post action="mailto:mia@example.com"`) + form(`action="/search"`),
-    "service.js": `fetch("menu.json", {}); fetch("https://forms.example/1", { method: "POST" }); fetch(\`\${API}/orders\`, { method: "POST" })`,
-  });
-  expect(await publisher().buildSite(dir)).toMatchObject({ sending: ["api.js", "index.html"], title: "Crumb & Co bread" });
+    "named.js": `const API = "/api", ORDERS = "/orders"; fetch(ORDERS, { method: "POST" })`,
+    "part.js": `const API = "/api"; fetch(\`\${API}/orders\`, { method: "POST" })`,
+    "thanks.html": form(`action="thanks.html"`, "<textarea name=order></textarea>"),
+    "who.html": form("action=/thanks", `<input class="wide" name="your-name">`),
+  };
+  const silent = form("", `<input type="email">`);
+  const fine = {
+    "mail.html": form(`method=post action="mailto:mia@example.com"`, "<textarea></textarea>"),
+    "search.html": form(`action="/search"`, `<input type="search" name="q">`),
+    "service.js": `const MAIL = "https://forms.example/2"; fetch("menu.json", {}); fetch("https://forms.example/1", { method: "POST" });
+      fetch(MAIL, { method: "POST" }); let e = "b"; fetch(e, { method: "POST" }); fetch(\`\${API}/orders\`, { method: "POST" })`,
+  };
+  const sendingOf = async (files: Record<string, string>) => {
+    const built = await publisher().buildSite(folderWith({ ...page, ...files }));
+    return built.ok && { sending: built.sending, title: built.title };
+  };
+  expect(await sendingOf({ ...lost, ...fine })).toEqual({ sending: Object.keys(lost).sort(), title: "Crumb & Co bread" });
+  // Where a script takes what is entered, it says where that goes.
+  expect(await sendingOf({ "a.html": silent })).toMatchObject({ sending: ["a.html"] });
+  expect(await sendingOf({ "a.html": silent, "a.js": `form.addEventListener("submit", write)` })).toMatchObject({ sending: [] });
 });
 
 test("a page with a package.json for its dev server is a site as it is", async () => {

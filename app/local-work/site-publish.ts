@@ -22,8 +22,10 @@ const OUTPUTS = ["dist", "build", "out", ".output/public", "build/client", ".vit
 const BY_HAND = ["public", "www"];
 const NEVER_PUBLISHED = ["node_modules", ".git"];
 
+/** `byHand`: no build made the folder, so anything may lie in it. */
+type Site = { root: string; byHand?: true };
 /** `page`: the folder that is shown as it is when nothing runs. */
-type SitePlan = { root: string } | { build: Pick<ProjectCommand, "bin" | "args">; page?: string } | NoSite;
+type SitePlan = Site | { build: Pick<ProjectCommand, "bin" | "args">; page?: string } | NoSite;
 /** `detail` says more, such as what to do next. */
 type NoSite = { reason: string; detail?: string };
 /** `links` were left out: what they lead to may lie anywhere. */
@@ -47,11 +49,12 @@ export function sitePlan(project: DetectedProject): SitePlan {
     const { name: bin } = detectPackageManager(dir);
     return { build: { bin, args: runScriptArgs(bin, "build") }, ...(isPage && { page: root }) };
   }
-  // Its folder also holds the server's own code, and what visitors entrusted to it.
+  // Its pages want answers that no file gives.
   if (isServer(scriptsOf(readManifest(dir)))) return SERVER;
-  if (isPage) return { root };
+  // Somebody may have brought only what a build made.
+  if (isPage) return OUTPUTS.includes(basename(root)) ? { root } : { root, byHand: true };
   // Its package.json is there for a dev server alone.
-  if (hasPage(dir)) return { root: dir };
+  if (hasPage(dir)) return { root: dir, byHand: true };
   return {
     reason: scripts ? "package.json has no build script, so there are no site files to publish." : project.reason!,
   };
@@ -90,11 +93,7 @@ function sitesIn(dir: string, outputs: string[]): string[] {
  * The folder in which a build, begun at that time, put the site. `old` comes before it if this build makes that one: tools leave what is
  * there where nothing changed.
  */
-export function findBuiltSite(
-  dir: string,
-  begun: number,
-  page?: string,
-): ({ root: string } | { reason: string }) & { old?: string } {
+export function findBuiltSite(dir: string, begun: number, page?: string): (Site | { reason: string }) & { old?: string } {
   const [made, byHand] = [sitesIn(dir, OUTPUTS), sitesIn(dir, BY_HAND)];
   // Each is looked into by itself: it may be hidden, or a link to where the build really writes.
   const changed = [...made, ...byHand].map((site) => ({ site, written: writtenIn(site, begun) }));
@@ -113,8 +112,8 @@ export function findBuiltSite(
     return { reason };
   }
   const [old] = made;
-  if (page && !made.includes(page)) return { root: page, old };
-  if (byHand[0] && !written.length) return { root: byHand[0], old };
+  if (page && !made.includes(page)) return { root: page, byHand: true, old };
+  if (byHand[0] && !written.length) return { root: byHand[0], byHand: true, old };
   const left = old ?? byHand[0];
   if (left) return { reason: `This build made no static site: the one in ${named(left)} is from an earlier build.`, old };
   return { reason: "The build finished but made no static site (no index.html in dist, build or out)." };
@@ -185,7 +184,7 @@ type Collaborators = {
 export function createSitePublisher({ detectProject, runnerFor, online }: Collaborators) {
   const built = new Map<string, { root: string; paths: Set<string>; build: SiteBuild }>();
 
-  async function findSite(dir: string): Promise<{ root: string } | NoSite> {
+  async function findSite(dir: string): Promise<Site | NoSite> {
     const plan = sitePlan(detectProject(dir));
     if (!("build" in plan)) return plan;
     const build = () => runnerFor(dir).build({ ...plan.build, env: { NODE_ENV: "production" }, offline: !online() });
@@ -210,7 +209,7 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
       if ("reason" in found) return { ok: false, message: found.reason };
       const paths = found.files.map(({ path }) => path);
       const read = (path: string) => readFile(join(site.root, path), "utf8");
-      const [unlinked, sending] = [await findUnlinked(paths, read), await findSending(paths, read)];
+      const [unlinked, sending] = [await findUnlinked(paths, read, !site.byHand), await findSending(paths, read)];
       const title = titleOf(await read("index.html"));
       built.set(folderKey(dir), { root: site.root, paths: new Set(paths), build });
       return { ok: true, ...found, unlinked, sending, title };

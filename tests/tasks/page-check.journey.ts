@@ -487,6 +487,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   test("unfinished layout and content are listed and fail nothing", async () => {
     const body = `<style>body{margin:0}</style>
       <form id=order method=post action="/order"><button>Order</button></form><form method=post action="mailto:mia@example.com"></form>
+      <form id=ask action=thanks.html><textarea aria-label=Question></textarea></form><form action=found.html><input type=search aria-label=Search></form>
       <div style="width:420px">Wide enough for a desk</div>
       <a href="#">More</a> <a class=logo href="#">Logo</a> <section id=plans><a href="#plans">Get started</a></section>
       <p>Lorem ipsum, trusted by 10,000+ happy customers</p><p style="font-size:9px">small print</p>
@@ -509,7 +510,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       'the page is 420px wide in a 390px window, so it scrolls sideways: div ("Wide enough for a desk") 420px wide',
     );
     expect(said("dead-link")).toBe('links that go nowhere (href "#" or empty): a ("More")');
-    expect(said("lost-form")).toContain('nobody gets what is sent: form#order ("Order").');
+    expect(said("lost-form")).toContain('nobody gets what is sent: form#order ("Order"); form#ask.');
     expect(said("claim")).toContain("10,000+ happy customers.");
     expect(said("contrast")).toBe('text that is hard to read against its background: p ("hard to read") (contrast 3.5:1)');
   });

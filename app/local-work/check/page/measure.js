@@ -59,10 +59,15 @@
     return document.getElementById(decodeURIComponent(href.slice(1)))?.contains(link) && `${describe(link)} -> ${href}`;
   });
 
+  // A form that leads nowhere may be there for a script.
+  const mayBeTaken = [...document.scripts].some(({ src, text }) => src || /submit/i.test(text));
+  const personal = "textarea, [type=email], [type=tel], [type=password], [name*=name i], [name*=mail i], [name*=phone i]";
   const ownForms = some(document.forms, 5, (form) => {
-    const action = form.getAttribute("action") || location.href;
+    const action = form.getAttribute("action") ?? "";
     const isOwn = URL.canParse(action, location.href) && new URL(action, location.href).origin === location.origin;
-    return form.getAttribute("method")?.toLowerCase() === "post" && isOwn && describe(form);
+    const isSent = form.getAttribute("method")?.toLowerCase() === "post";
+    const isLost = isSent || (form.querySelector(personal) && !(mayBeTaken && /^(#|$)/.test(action)));
+    return isOwn && isLost && describe(form);
   });
 
   /** Red, green, blue and opacity; null for any other way to name a colour. */

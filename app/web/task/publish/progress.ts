@@ -44,7 +44,7 @@ function named(files: string[]): string {
 const leftOut = (links: string[]) =>
   `These are links to other files: ${named(links)}. Put the files themselves in their place, and publish again.`;
 const unanswered = (pages: string[]) =>
-  `It ends in an error: your site only shows files, and ${named(pages)} sends to it. Ask Velmo to have it emailed to you instead.`;
+  `Your site only shows files, so what they send from ${named(pages)} is lost. Ask Velmo to have it emailed to you instead.`;
 
 /** Publishes the folder once at a time, and tells the person how it ended. `anew`: they choose again which files are for everybody. */
 export async function publish(api: AccountStub, folder: string, anew = false): Promise<void> {
@@ -71,7 +71,7 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
         action: { label: "Choose files", onClick: () => void publish(api, folder, true) },
       });
     else tellOnline("Your site is live", url);
-    // Until it is read: each visitor who sends something meanwhile gets an error.
+    // Until it is read: what visitors send meanwhile is lost.
     if (sending.length)
       addToast({ title: "Nobody gets what visitors send", description: unanswered(sending), variant: "warning" }, { timeout: 0 });
   } catch (error) {

@@ -30,7 +30,7 @@ export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & {
   keptBack: string[];
   sending: string[];
 };
-/** Documents to which no page leads, with what the person said of them before. */
+/** Files to which no page leads, with what the person said of them before. */
 export type Sharing = Record<string, boolean>;
 type Steps = {
   onProgress: (progress: PublishProgress) => void;
@@ -99,7 +99,8 @@ export async function publishFolderAsSite(
     const url = published?.url ?? null;
     await remember({ workspaceId, brimloId, url, shared });
     const halted = published?.suspended ? published.reason || "An administrator has suspended this site." : undefined;
-    return { url, workspaceId, links: built.links, keptBack, sending: built.sending, ...(halted && { halted }) };
+    const sending = built.sending.filter((path) => !keptBack.includes(path));
+    return { url, workspaceId, links: built.links, keptBack, sending, ...(halted && { halted }) };
   } finally {
     site?.brimlo[Symbol.dispose]();
     site?.overseer[Symbol.dispose]();

@@ -3,7 +3,7 @@ import { Button, Checkbox, Dialog } from "../../ui/index.ts";
 import { usePublishQuestion } from "./progress.ts";
 
 /**
- * Asks which of the documents to which no page leads are to go online. Unless somebody says so, none does. Stands above every page:
+ * Asks which of the files to which no page leads are to go online. Unless somebody says so, none does. Stands above every page:
  * a folder is still being published while the person looks at something else.
  */
 export function SharedFilesQuestion() {
@@ -11,8 +11,8 @@ export function SharedFilesQuestion() {
   return question && <Question key={question.folder} {...question} />;
 }
 
-const ONE = "it. If you tick it, everybody will be able to read it. Otherwise it stays on this computer.";
-const SEVERAL = "them. Everybody will be able to read the files that you tick. The others stay on this computer.";
+const ONE = "it. Tick it if your site needs it: everybody will be able to read it. Otherwise it stays on this computer.";
+const SEVERAL = "them. Tick what your site needs: everybody will be able to read it. The others stay on this computer.";
 
 function Question({ name, files, answer }: NonNullable<ReturnType<typeof usePublishQuestion>>) {
   const [shared, setShared] = useState(files);

@@ -40,7 +40,7 @@ export function OutputsRail({ apps, editedId, hooked, expanded, onExpandedChange
           {expanded ? <ArrowRight /> : <ArrowLeft />}
         </button>
       </Tooltip>
-      <ul className="grid min-h-0 content-start gap-0.5 overflow-y-auto px-1.5">
+      <ul className="grid min-h-0 grid-cols-1 content-start gap-0.5 overflow-y-auto px-1.5">
         {apps.map((app) => (
           <li key={app.id}>
             {renaming === app.id ? (

@@ -97,3 +97,10 @@ test.each<[ServerQuestion, string, string]>([
   expect(asked.mock.lastCall?.[0]).toMatchObject({ message, defaultId: 1, cancelId: 1 });
   expect(asked.mock.lastCall?.[0].detail?.startsWith(detail)).toBe(true);
 });
+
+test("a question about Git on a live server says which one, and that visitors may see it", async () => {
+  const { asked, askAboutRemote } = open();
+  const live = { ...host, role: "production" as const };
+  await askAboutRemote({ kind: "git", host: live, cwd: "/srv", command: "git pull --ff-only", reason: "Fetch?" });
+  expect(asked.mock.lastCall?.[0].view?.where).toBe("On Shop, where visitors may see the result at once");
+});

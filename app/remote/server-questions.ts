@@ -114,9 +114,15 @@ function fileView({ access, host, file, reason, detail }: Extract<ServerQuestion
   };
 }
 
-const commandView = ({ host, cwd, command }: Extract<ServerQuestion, { kind: "git" | "command" }>): QuestionView => ({
+/** A question about Git has its own words, which don't name the server. */
+const placeOf = (kind: "git" | "command", host: ServerRecord, folder: string) => {
+  if (kind === "git") return `On ${host.name}, ${isLive(host) ? "where visitors may see the result at once" : `in ${folder}`}`;
+  return isLive(host) ? "Visitors may see the result at once" : `In ${folder}`;
+};
+
+const commandView = ({ kind, host, cwd, command }: Extract<ServerQuestion, { kind: "git" | "command" }>): QuestionView => ({
   about: "command",
-  where: isLive(host) ? "Visitors may see the result at once" : `In ${basename(cwd) || "/"}`,
+  where: placeOf(kind, host, basename(cwd) || "/"),
   agreed: [{ kind: "commands", commands: [{ text: command }] }],
   details: [
     ["Folder", cwd],

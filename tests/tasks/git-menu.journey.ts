@@ -37,6 +37,9 @@ test("a new project is committed, connected and pushed, and what can't be done s
   await choose("Start a Git repository");
   await told("Git repository created.");
   await choose("Commit changes…");
+  const dialog = page.getByRole("dialog", { name: "Commit changes" });
+  await dialog.getByText("Commits 2 files").waitFor();
+  expect(await dialog.getByRole("listitem").allTextContents()).toEqual([".gitignore (new)", "clock.txt (new)"]);
   await say("What changed", "The first tide");
   await say("Your name, as others will read it", "Ada");
   await say("Your e-mail address", "ada@example.com");

@@ -9,6 +9,8 @@ export type NameRequest = {
   placeholder?: string;
   confirmLabel: string;
   icon?: "project" | "rename";
+  /** What it is about, one thing in each line: the first ones are shown. */
+  about?: { title: string; lines: readonly string[] };
 };
 export type ConfirmRequest = {
   title: string;
@@ -91,6 +93,24 @@ const confirmation = ({ title, message, confirmLabel, pays, comesBack, icon }: C
   confirmLabel,
 });
 
+const MOST_LINES = 10;
+function About({ title, lines }: NonNullable<NameRequest["about"]>) {
+  const more = lines.length - MOST_LINES;
+  return (
+    <div className="grid gap-1.5">
+      <h3 className="font-medium">{title}</h3>
+      <ul className="grid gap-0.5 font-mono text-small text-ink-soft">
+        {lines.slice(0, MOST_LINES).map((line) => (
+          <li key={line} className="break-words [overflow-wrap:anywhere]">
+            {line}
+          </li>
+        ))}
+        {more > 0 && <li className="font-sans">and {more} more</li>}
+      </ul>
+    </div>
+  );
+}
+
 const NAME_ICONS: Record<string, ReactNode> = { project: <Folder />, rename: <Pencil /> };
 
 type NameDialogProps = NameRequest & {
@@ -154,6 +174,7 @@ export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameD
           onChange={(event) => setText(event.target.value)}
         />
       </form>
+      {request.about && <About {...request.about} />}
     </Dialog>
   );
 }

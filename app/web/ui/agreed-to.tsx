@@ -1,7 +1,15 @@
 import type { Agreed, Fact } from "../../bridge/records.ts";
 import { type PatchRow, parsePatchText } from "../../common/patch-text.ts";
 import { CornerDownRight } from "./icons.ts";
-import { changedParts, type Part, type Piece, type Reading, visibleLines, visiblePieces } from "./visible-text.ts";
+import {
+  changedParts,
+  type Part,
+  type Piece,
+  type Reading,
+  visibleLines,
+  visiblePieces,
+  withoutKeptEnds,
+} from "./visible-text.ts";
 
 const WRAPS = "min-w-0 flex-1 whitespace-pre-wrap wrap-anywhere [tab-size:4]";
 
@@ -75,7 +83,7 @@ function partsByRow(rows: readonly PatchRow[]): ReadonlyMap<PatchRow, Part[]> {
 }
 
 function Changes({ patch }: { patch: string }) {
-  const hunks = parsePatchText(patch);
+  const hunks = withoutKeptEnds(parsePatchText(patch));
   const digits = Math.max(...hunks.flat().map(({ oldLine = 0, newLine = 0 }) => `${Math.max(oldLine, newLine)}`.length));
   return hunks.map((hunk, at) => {
     const parts = partsByRow(hunk);

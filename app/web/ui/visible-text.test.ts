@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { changedParts, type Reading, visibleLines, visiblePieces } from "./visible-text.ts";
+import { parsePatchText } from "../../common/patch-text.ts";
+import { changedParts, type Reading, visibleLines, visiblePieces, withoutKeptEnds } from "./visible-text.ts";
 
 /** One text for each line, with unseen characters in brackets. */
 const seen = (text: string, reading: Reading = "code") =>
@@ -30,6 +31,22 @@ test.each<[string, (string | number)[], Reading?]>([
 test("words may have several lines; a name in code can't", () => {
   expect(visiblePieces("One\r\nTwo\n\n3", "words").some((piece) => piece.unseen)).toBe(false);
   expect(visiblePieces("a\nb", "code")[1]).toEqual({ text: "unseen character U+000A", unseen: true });
+});
+
+test.each([
+  ["a changed line of a Windows file", " a\r|-b\r|+c\r| </html>", " a|-b|+c| </html>"],
+  ["a new line in one", " a\r|+b\r| c\r", " a|+b| c"],
+  ["a new file", "+a\r|+b\r", "+a|+b"],
+  [
+    "its last line, which has no end",
+    " a\r|-b\r|-c|\\ No newline|+d\r|+e|\\ No newline",
+    " a|-b|-c|\\ No newline|+d|+e|\\ No newline",
+  ],
+  ["a line that loses its end", " a\r|-b\r|+b", " a|-b\r|+b"],
+  ["a line of Windows in another file", " a|+b\r| c", " a|+b\r| c"],
+])("the line ends that %s keeps are no part of the change", (_what, patch, shown) => {
+  const rows = withoutKeptEnds(parsePatchText(`@@ line 1 @@\n${patch.replaceAll("|", "\n")}`)).flat();
+  expect(rows.map(({ text }) => text).join("|")).toBe(shown);
 });
 
 test("of a changed line, the words that differ stand out", () => {

@@ -1,5 +1,6 @@
 /** Shows a text to the letter: whoever agrees to it sees every character that counts, also those that leave no mark. */
 import { lineDiff } from "../../common/line-diff.ts";
+import type { PatchRow } from "../../common/patch-text.ts";
 
 /** A part of a line; `unseen` ones stand for characters that leave no mark, by name. */
 export type Piece = { text: string; unseen?: true };
@@ -83,6 +84,32 @@ export function visibleLines(text: string, reading: Reading): VisibleLine[] {
     else visible.push({ empty: 1 });
   }
   return visible;
+}
+
+/**
+ * The rows of a drawn diff, without the character that ends a line on Windows wherever that stays: in what wasn't changed, and in changed
+ * lines that all end so, as the file does.
+ */
+export function withoutKeptEnds(hunks: readonly PatchRow[][]): PatchRow[][] {
+  const isMark = (row: PatchRow | undefined, marks: string) => row !== undefined && marks.includes(row.text[0] ?? " ");
+  const endsSo = ({ text }: PatchRow) => text.endsWith("\r");
+  const same = hunks.flat().filter((row) => isMark(row, " "));
+  const isFromWindows = !same.length || same.some(endsSo);
+  return hunks.map((hunk) => {
+    const rows: PatchRow[] = [];
+    for (let start = 0; start < hunk.length; ) {
+      let end = start + 1;
+      const isChange = isMark(hunk[start], "+-");
+      while (isChange && isMark(hunk[end], "+-\\")) end++;
+      const run = hunk.slice(start, end);
+      // The last line of a file may have no end.
+      const allEndSo = run.every((row, at) => endsSo(row) || isMark(row, "\\") || isMark(run[at + 1], "\\"));
+      const isKept = !isChange || (allEndSo && (isFromWindows || run.some((row) => isMark(row, "-"))));
+      rows.push(...run.map((row) => (isKept && endsSo(row) ? { ...row, text: row.text.slice(0, -1) } : row)));
+      start = end;
+    }
+    return rows;
+  });
 }
 
 /** A part of a changed line; `changed` where it differs from the other one. */

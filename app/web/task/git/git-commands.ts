@@ -1,6 +1,7 @@
 /** What the Git menu does: it asks what is missing, has the shell act in the window's folder, and tells how that ended. */
 import { useEffect } from "react";
-import type { GitAnswer, GithubPageName, WorkspaceAction, WorkspaceSnapshot } from "../../../bridge/records.ts";
+import type { GitAnswer, GithubPageName, GitRepository, WorkspaceAction, WorkspaceSnapshot } from "../../../bridge/records.ts";
+import { howMany } from "../../../common/how-many.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { addToast } from "../../ui/index.ts";
 import { GITHUB_NEEDED, type GithubNeeded } from "../github/use-sign-in-assist.ts";
@@ -57,7 +58,16 @@ export async function runGitAction(place: GitPlace, action: GitAction, label: st
 /** The messages of commits that were refused, by their task. */
 const unused = new Map<string, string>();
 
+/** A changed file as the person reads it. */
+function lineOf({ path, code }: GitRepository["files"][number]): string {
+  const what = code === "??" || code[0] === "A" ? " (new)" : code.includes("D") ? " (deleted)" : "";
+  return `${path}${what}`;
+}
+
 export async function askAndCommit(place: GitPlace) {
+  // The files as they are now: all of them are committed.
+  const status = await place.act({ type: "git:refresh" }).catch(() => null);
+  const files = status?.ok && status.repo ? status.files : [];
   const message = await askForName({
     title: "Commit changes",
     label: "What changed",
@@ -65,6 +75,7 @@ export async function askAndCommit(place: GitPlace) {
     placeholder: "Describe the change",
     confirmLabel: "Commit",
     icon: "rename",
+    ...(files.length && { about: { title: `Commits ${howMany(files.length, "file")}`, lines: files.map(lineOf) } }),
   });
   if (!message) return;
   unused.set(place.sessionId, message);

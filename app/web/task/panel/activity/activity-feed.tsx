@@ -1,4 +1,6 @@
 import { useRef } from "react";
+import type { ActivityEntry } from "../../../../bridge/records.ts";
+import { samePath } from "../../../engine/paths.ts";
 import { ScrollArea } from "../../../ui/index.ts";
 import { ActivityEntryCard, type Leads } from "./entry-card.tsx";
 import { useStayAtEnd } from "./use-stay-at-end.ts";
@@ -6,9 +8,14 @@ import { useTaskActivity } from "./use-task-activity.ts";
 
 export type ActivityFeedProps = { sessionId: string; folder: string } & Leads;
 
+/** Git reports on each folder that Velmo looks into, for no task in particular. */
+const isOtherRepository = (entry: ActivityEntry, folder: string) =>
+  entry.kind === "connection" && entry.target === "repo" && !samePath(entry.directory, folder);
+
 /** The agent's steps as they happen. */
 export function ActivityFeed({ sessionId, folder, ...leads }: ActivityFeedProps) {
-  const { entries, output, available, ready } = useTaskActivity(sessionId);
+  const { entries: all, output, available, ready } = useTaskActivity(sessionId);
+  const entries = all.filter((entry) => !isOtherRepository(entry, folder));
   const scrolling = useStayAtEnd();
   const { onOpenFile, onOpenOutput } = useSteady(leads);
 

@@ -36,10 +36,8 @@ export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
   handBack: (id: string) => void;
   /** Keeps a page drawn while something is done with it, also when nobody sees it. */
   awake: <Result>(id: string, work: () => Promise<Result>) => Promise<Result>;
-  /** Brings the tab to the front of the panel. */
-  select: (id: string) => void;
-  /** The same for something that the person is asked about, unless they write in the tab that is there. */
-  present: (id: string) => void;
+  /** Brings an open tab to the front of the panel; false while the person writes in the one that is there. */
+  select: (id: string) => boolean;
   closeTab: (id: string) => void;
 };
 

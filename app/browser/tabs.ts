@@ -257,6 +257,8 @@ export function createBrowserTabs(
     for (const tab of tabs.values()) putAway(tab);
   };
   const isShown = (tab: Tab) => !tab.beneath && isLaidOver(window, tab.view);
+  /** Whether the person writes in the tab that they see. Their next letters would go nowhere if another one took its place. */
+  const isWritten = () => [...tabs.values()].some((tab) => isShown(tab) && tab.holder.isPersons());
 
   return {
     state,
@@ -275,7 +277,7 @@ export function createBrowserTabs(
       const id = newId("agent");
       if (url) navigate(id, url);
       else ensure(id);
-      tell.tellOpened({ id, url, background, ...(person && { person }) });
+      tell.tellOpened({ id, url, background: background || (!person && isWritten()), ...(person && { person }) });
       return id;
     },
     command(id, name) {
@@ -360,11 +362,10 @@ export function createBrowserTabs(
       }
     },
     select(id) {
-      if (alive(id)) tell.tellSelected(id);
-    },
-    present(id) {
-      const shown = [...tabs.values()].find(isShown);
-      if (shown !== tabs.get(id) && !shown?.holder.isPersons()) tell.tellSelected(id);
+      const tab = alive(id);
+      const isFree = !isWritten() || (tab !== null && isShown(tab));
+      if (tab && isFree) tell.tellSelected(id);
+      return isFree;
     },
     closeTab(id) {
       close(id);

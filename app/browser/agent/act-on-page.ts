@@ -94,7 +94,7 @@ async function isAllowed(tab: Acting, risk: Risk, { url, sends, element }: About
   const site = siteOf(url ?? "") ?? "this page";
   const { gone, ...words } = describeRisk(risk, site, written);
   if (element) await on(tab.connection, element, "ring", true);
-  tab.tabs.present(tab.id);
+  tab.tabs.select(tab.id);
   const picture = element && (await pictureAround(tab, element).catch(() => null));
   const view: QuestionView = {
     about: "press",

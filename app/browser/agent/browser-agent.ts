@@ -306,8 +306,8 @@ export function createBrowserAgent({
     if (name === "tabs_list") return listTabs(tabs);
     if (name === "tabs_select") {
       const id = tabNamed(tabs, args.tab_id);
-      tabs.select(id);
-      return { text: `Brought tab ${id} to the front.` };
+      if (tabs.select(id)) return { text: `Brought tab ${id} to the front.` };
+      return failure("The user is writing in the tab that is in front, and it stays there. Tell them which tab to look at.");
     }
     const task = await taskOf(name, args);
     if (name === "tabs_create") return createTab(tabs, args, task);

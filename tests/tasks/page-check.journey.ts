@@ -488,6 +488,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     const body = `<style>body{margin:0}</style>
       <form id=order method=post action="/order"><button>Order</button></form><form method=post action="mailto:mia@example.com"></form>
       <form id=ask action=thanks.html><textarea aria-label=Question></textarea></form><form action=found.html><input type=search aria-label=Search></form>
+      <form onsubmit="return false"><input type=email aria-label=Email></form>
       <div style="width:420px">Wide enough for a desk</div>
       <a href="#">More</a> <a class=logo href="#">Logo</a> <section id=plans><a href="#plans">Get started</a></section>
       <p>Lorem ipsum, trusted by 10,000+ happy customers</p><p style="font-size:9px">small print</p>

@@ -66,7 +66,8 @@
     const action = form.getAttribute("action") ?? "";
     const isOwn = URL.canParse(action, location.href) && new URL(action, location.href).origin === location.origin;
     const isSent = form.getAttribute("method")?.toLowerCase() === "post";
-    const isLost = isSent || (form.querySelector(personal) && !(mayBeTaken && /^(#|$)/.test(action)));
+    const isTaken = /^(#|$)/.test(action) && (mayBeTaken || form.hasAttribute("onsubmit"));
+    const isLost = isSent || (!isTaken && form.querySelector(personal));
     return isOwn && isLost && describe(form);
   });
 

@@ -5,6 +5,7 @@ import { isAbsolute, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
 import { isSecretFile } from "../../common/looks-secret.ts";
 import type { Places } from "./places.ts";
+import { commandsIn } from "./shell-reader.ts";
 
 const COMMON =
   "--oneline --graph --all --stat --shortstat --numstat --name-only --name-status --no-color --decorate --cached --staged";
@@ -32,6 +33,18 @@ const HASH = /(?:^|-g)[\da-f]{4,}$/i;
 const PLAIN_SECTIONS = /^\[(?:core|remote "[^"]*"|branch "[^"]*"|user|pull|push|init|submodule "[^"]*"|gc|merge|rebase)\]$/;
 const PROGRAM_KEYS =
   /^(?:fsmonitor|hookspath|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand)$/;
+
+/** With one of these a push takes away what is there: commits, or whole branches. */
+const TAKES_AWAY = /^(?:--(?:force|mirror|delete|prune)|-[a-z]*[fd]|\+.|:[^:])/;
+/** Whether a text pushes to a server in a way by which commits there may be lost, other people's too. */
+export const takesFromServer = (text: string) =>
+  commandsIn(text).some((command) => {
+    const given = command.words.map((word) => word.text);
+    // Another program may get the whole command as one word.
+    const words = given[0] === "git" ? given : given.flatMap((word) => word.split(/\s+/));
+    const [git, push] = [words.indexOf("git"), words.indexOf("push")];
+    return git >= 0 && push > git && words.slice(push).some((word) => TAKES_AWAY.test(word));
+  });
 
 /** What a repository may not bring to a command: programs of nested repositories. Every command of the agent runs with it. */
 export const GIT_LIMITS = {

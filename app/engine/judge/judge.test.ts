@@ -242,6 +242,25 @@ test.each<[line: string, starts: string[] | undefined]>([
   rmSync(join(folder, "src/package.json"));
 });
 
+test("a push that may take other people's commits from the server says so", async () => {
+  const isTold = async (line: string) => JSON.stringify(await bash(line)).includes("other people’s");
+  const losing = `git push --force|git push -fu origin main|git -C src push --force-with-lease|cd src && git push origin +main
+    |git push --mirror|git push origin --delete old|git push origin :old|bash -c 'git add . && git push -f'|GIT_TRACE=1 git push -f`;
+  for (const line of losing.split(/\s*\|/)) expect(await isTold(line), line).toBe(true);
+  for (const line of ["git push", "git push -u origin fix:main", "git commit -m 'push -f' && git push", "rm -f a; git push"])
+    expect(await isTold(line), line).toBe(false);
+});
+
+test("a file that isn't UTF-8 is changed by no tool that would write it anew as that", async () => {
+  writeFileSync(join(folder, "menu.html"), Buffer.from("<h1>Men\xfc</h1>", "latin1"));
+  const edit = (metadata: object, filePath?: string) =>
+    judge({ permission: "edit", folder, input: { filePath }, metadata: { ...metadata } });
+  const patched = (type: string) => ({ files: [{ filePath: join(folder, "menu.html"), type, patch: "-x" }] });
+  for (const call of [edit({}, "menu.html"), edit({ filepath: join(folder, "menu.html") }), edit(patched("update"))])
+    expect(await call).toMatchObject({ is: "refused", reason: expect.stringContaining("menu.html is not UTF-8 text") });
+  expect([(await edit(patched("delete"))).is, (await edit({}, "new.html")).is]).toEqual(["allowed", "allowed"]);
+});
+
 test("Git shows commits and files whose names tell what they are, and no secret that was committed", async () => {
   git("add", "-f", ".env");
   git("commit", "-qm", "fix it");

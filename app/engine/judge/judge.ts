@@ -3,6 +3,7 @@
  * call is judged by what it can do. What can reach outside the folder, show a secret, send something away, or run what somebody
  * wrote, is the person's to decide.
  */
+import { isUtf8 } from "node:buffer";
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
@@ -15,6 +16,7 @@ import { isFolder } from "../../common/on-disk.ts";
 import { MCP_KEYS } from "../engine.ts";
 import { judgeFilesOf, searchRefusal } from "./command-files.ts";
 import { namesSearched } from "./command-rules.ts";
+import { takesFromServer } from "./git-rules.ts";
 import { endangeredOutside } from "./outside-files.ts";
 import { createPlaces, exists, type Places } from "./places.ts";
 
@@ -130,12 +132,15 @@ export function createJudge({
     const starts = scriptsOf(line, cwd);
     const text = starts.join("\n");
     const reason = textOf(input.description);
+    const overwrites = takesFromServer(`${line}\n${text}`);
     const card: PermissionCard = {
-      title: "Velmo wants to run a command",
+      title: overwrites ? "Velmo wants to overwrite work on the Git server" : "Velmo wants to run a command",
       about: "command",
       where: `On this computer, in ${short(cwd)}`,
       agreed: [{ kind: "commands", commands: [{ text: line, ...(text && { starts }) }] }],
-      wayBack: { undo: "You can undo what it changes in the task’s folder, nothing else." },
+      wayBack: overwrites
+        ? { gone: "Commits there that nobody else has, also other people’s, may be gone for good." }
+        : { undo: "You can undo what it changes in the task’s folder, nothing else." },
       ...(reason && { details: [["What Velmo says it does", reason]] }),
     };
     const outside = endangeredOutside(text ? `${line}\n${text}` : line, cwd, places, home).map(short);
@@ -167,7 +172,10 @@ export function createJudge({
         // A patch lists what it touches; every other tool has one file.
         const listed: unknown[] = Array.isArray(metadata.files) ? metadata.files : [];
         const one = { filePath: input.filePath || metadata.filepath, patch: metadata.diff };
-        const changes = (listed.length > 0 ? listed : [one]).filter(isRecord).map(({ filePath, movePath, patch }) => ({
+        const touched = (listed.length > 0 ? listed : [one]).filter(isRecord);
+        const foreign = touched.find(({ type, filePath }) => type !== "delete" && !isUtf8File(resolve(folder, textOf(filePath))));
+        if (foreign) return { is: "refused", reason: notUtf8(textOf(foreign.filePath)) };
+        const changes = touched.map(({ filePath, movePath, patch }) => ({
           paths: [filePath, movePath].map(textOf).filter(Boolean),
           patch: textOf(patch),
         }));
@@ -244,6 +252,17 @@ export function createJudge({
 }
 
 export type Judge = ReturnType<typeof createJudge>;
+
+/** Whether the engine can write a file anew without harm: it takes every text for UTF-8. What isn't there can't suffer. */
+function isUtf8File(file: string): boolean {
+  try {
+    return isUtf8(readFileSync(file));
+  } catch {
+    return true;
+  }
+}
+const notUtf8 = (path: string) =>
+  `${path} is not UTF-8 text: Velmo Code does not rewrite it, since writing it back would change bytes it cannot show. Change it with a command that keeps its encoding, such as \`LC_ALL=C sed -i\` for plain letters, or \`iconv\` to UTF-8 and back for all others.`;
 
 /** A folder and every one above it: the engine reads a name from the root of its repository, or of the disk. */
 function parents(folder: string): string[] {

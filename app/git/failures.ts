@@ -61,6 +61,7 @@ const ROWS: readonly Row[] = [
     /cannot switch branch while/i,
     "A merge or the like was begun here and isn’t finished. Commit it first, or ask the agent to call it off.",
   ],
+  ["conflict", /resolve your current index/i, "Resolve the merge conflicts first."],
   [
     "conflict",
     /CONFLICT|Merge conflict|unmerged files|fix conflicts/i,

@@ -384,6 +384,14 @@ test("what was begun by hand is finished first, and every branch can be reached"
   expect(await gitStatus(at)).toMatchObject({ underWay: "merge" });
   expect(await gitSwitchBranch(at, "fix#12")).toMatchObject({ ok: false, message: expect.stringContaining("isn’t finished") });
   git("merge", "--abort");
+  // Work that was set aside may come back in a conflict, too.
+  write({ "a.txt": "mine" });
+  git("stash", "-q");
+  await commit({ "a.txt": "four" });
+  expect(() => git("stash", "pop")).toThrow();
+  const first = { ok: false, message: "Resolve the merge conflicts first." };
+  for (const answer of [await gitSwitchBranch(at, "fix#12"), await gitCommit(at, "")]) expect(answer).toMatchObject(first);
+  git("reset", "-q", "--hard");
   expect(await gitSwitchBranch(at, "fix#12")).toMatchObject({ ok: true });
   expect(() => git("rebase", "main")).toThrow();
   write({ "a.txt": "four" });

@@ -5,6 +5,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
+import { lookInSizes } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
@@ -100,13 +101,16 @@ test("each change is read, kept or put back; putting back takes two presses and 
   await show(task.id, "Changes");
   await button("Bring back new.txt").click();
   await page.getByText("1 file changed by this task").waitFor();
+  await button("Bring back prices.sql").click();
+  await page.getByText("2 files changed by this task").waitFor();
+  await lookInSizes(page, "ways-back");
   await button("Undo it too: notes.txt").click();
   await page.getByText("notes.txt: put back.").waitFor();
   await button("Take back menu.txt").click();
-  await page.getByText("2 files changed by this task").waitFor();
+  await page.getByText("3 files changed by this task").waitFor();
   expect([text("notes.txt"), text("new.txt")]).toEqual(["one\n", "new"]);
   await button("Bring back notes.txt").click();
-  await page.getByText("3 files changed by this task").waitFor();
+  await page.getByText("4 files changed by this task").waitFor();
   expect(text("notes.txt")).toBe("mine\n");
 });
 

@@ -75,7 +75,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
   const isOpen = !only && (isChosenOpen ?? isNewest);
   const canBringBack = canDecide && kind === "undone";
   const isSaved = (savedBetween = false) => savedBetween && kind === "undone";
-  const takeBack = () => (kind === "accepted" ? changes.takeBack() : changes.bringBack(null));
+  const takeBack = () => (kind === "accepted" ? changes.takeBack() : changes.bringBack(wayBack ? null : only!.path));
   const shown = isWhole ? files : files.slice(0, MOST_FILES);
   return (
     <section className="border-b border-line">
@@ -104,7 +104,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
             </span>
           </button>
         )}
-        {wayBack && (
+        {(wayBack || (only && canBringBack)) && (
           <Button
             variant={isNewest ? "secondary" : "quiet"}
             size="small"
@@ -145,7 +145,11 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
                         size="small"
                         disabled={changes.busy}
                         aria-label={`Bring back ${path}`}
-                        onClick={firstPress(() => changes.bringBack(path))}
+                        onClick={firstPress(() => {
+                          // The next one is wanted here, too.
+                          setOpen(true);
+                          void changes.bringBack(path);
+                        })}
                       >
                         Bring back
                       </Button>
@@ -198,7 +202,8 @@ export function KeptFile({
         ? `kept, since ${editedBy.replace(/^[TA]/, (first) => first.toLowerCase())} wrote it.`
         : whileRunning
           ? "kept, since it changed later, while a program of this task still ran."
-          : "kept as you saved it."}
+          : "kept as you saved it."}{" "}
+      {!whileRunning && <span className="text-ink-soft">An undo takes {editedBy ? "that" : "your own lines"} out, too.</span>}
     </Line>
   );
 }

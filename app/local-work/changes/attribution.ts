@@ -45,7 +45,7 @@ export type Watch = {
   tasks: Set<string>;
   /** Paths that tools named: they are looked at first. */
   named: Set<string>;
-  /** How Git stood in the folder: null for not at all, and undefined before the first look. */
+  /** Where Git was in the folder: null for on no branch, and undefined before the first look. */
   branch: Branch | null | undefined;
   /** The same before that look: what Git brought since is nobody's work here. */
   stand: GitStand | null;
@@ -279,6 +279,8 @@ export function createAttribution({ records, keep }: Collaborators) {
       }
     }
     if (before === null) {
+      // One that was on no branch, as during a rebase, was there all the same.
+      if (watch.stand) return;
       const repository = await repositoryIn(watch.dir);
       return note(now.since, (changes) => {
         if (repository) Object.assign(changes, { repository, ...(now.commit && { commit: now.commit }) });

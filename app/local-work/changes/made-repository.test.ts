@@ -29,6 +29,18 @@ test("a repository that a task made goes and comes back with its work, and stays
   expect([existsSync(join(dir, "task.txt")), git("log", "--format=%s")]).toEqual([false, "mine.txt\ntask.txt\n"]);
 });
 
+test("a repository that was there before stays, also where a task found it on no branch", async () => {
+  git("init", "-qb", "main");
+  commit("mine.txt");
+  git("checkout", "-q", "--detach");
+  await turn(() => {
+    git("checkout", "-q", "main");
+    put("task.txt", "new");
+  });
+  await tracker.reject("ses_1", dir, null);
+  expect([existsSync(join(dir, "task.txt")), existsSync(join(dir, ".git"))]).toEqual([false, true]);
+});
+
 test("what nobody brings back of it is in the trash once the task is deleted", async () => {
   await turn(() => {
     git("init", "-q");

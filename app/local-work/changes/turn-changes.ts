@@ -538,8 +538,8 @@ export class ChangeTracker {
       return false;
     }
     await this.#attribution.note(watch, now, stand);
-    watch.stand = standBefore;
     await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
+    watch.stand = standBefore;
     const changed = await this.#attribution.settle(watch, this.#writings, began);
     if (changed && watch.tasks.size > 0) this.#workedAfter.set(folderKey(dir), seen?.at ?? began);
     // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.

@@ -121,6 +121,9 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await page.locator("[aria-current=page]", { hasText: "Orders" }).waitFor();
   await page.getByRole("button", { name: "Bread prices" }).click();
   await page.locator("[aria-current=page]", { hasText: "Bread prices" }).waitFor();
+  await page.getByRole("button", { name: "Orders" }).click();
+  await orders.remove();
+  await page.getByText("“Orders” is no longer there").waitFor();
   const { id: tomas } = await people[2]!.account.whoami();
   await workspace.addCollaborator("tomas", "build");
   await page.getByRole("button", { name: "Share workspace" }).waitFor();

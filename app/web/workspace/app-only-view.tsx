@@ -10,7 +10,7 @@ import { FolderSiteLine } from "./pane/folder-site-line.tsx";
 import { firstOf } from "./pane/view-mode.ts";
 import { CopyUnsent } from "./session/unsent-words.tsx";
 import { useApp } from "./use-app.ts";
-import { useTellDeleted } from "./workpieces.ts";
+import { useTellGone } from "./workpieces.ts";
 import { WorkspaceHead } from "./workspace-header.tsx";
 
 /** All that somebody sees who may only use the apps. */
@@ -33,7 +33,7 @@ export function AppOnlyView({
   const navigate = useNavigate({ from: "/workspace/$id" });
   const selected = firstOf(apps, w, metadata.defaultBrimloId);
   const app = useApp(overseer, selected?.id);
-  useTellDeleted(apps, selected);
+  useTellGone(apps, selected);
   const isFolderSite = selected?.output?.id === "site";
   const several = apps.length > 1;
   const choose = (w: number) => void navigate({ search: (before) => ({ ...before, w }) });

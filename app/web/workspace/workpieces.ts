@@ -21,8 +21,8 @@ export function useApps(overseer: WorkspaceStub | null): Workpiece[] | null {
   return apps;
 }
 
-/** Says that the app on screen was deleted elsewhere, as another one takes its place. What a chat discards is said there. */
-export function useTellDeleted(apps: readonly Workpiece[], selected: Workpiece | null) {
+/** Says that somebody deleted the app on screen, or took it back, as another one takes its place. What a chat discards is said there. */
+export function useTellGone(apps: readonly Workpiece[], selected: Workpiece | null) {
   const shown = useRef(selected);
   useEffect(() => {
     const before = shown.current;

@@ -21,7 +21,7 @@ import { usePaneSizes } from "./pane/use-pane-sizes.ts";
 import { railExpandedSetting } from "./pane/view-mode.ts";
 import { DocumentPreview } from "./preview/document-preview.ts";
 import { useApp } from "./use-app.ts";
-import { useServerLogs, useTellDeleted } from "./workpieces.ts";
+import { useServerLogs, useTellGone } from "./workpieces.ts";
 import { WorkspaceHeader } from "./workspace-header.tsx";
 
 /** The apps that something outside wakes; asked again whenever a hook was bound, switched or deleted. */
@@ -87,7 +87,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const choice = useAppChoice({ apps, metadata, chats, accepted });
   const { chatId, draftChatId, selected, paneOpen } = choice;
   const app = useApp(overseer, selected?.id);
-  useTellDeleted(apps, selected);
+  useTellGone(choice.visible, selected);
   const sizes = usePaneSizes();
   const [railExpanded, setRailExpanded] = useSetting(railExpandedSetting);
 

@@ -277,18 +277,6 @@ test("a new task opens its first page beside the person's own, or in their empty
   person.task = "task";
 });
 
-test("no other tab comes in front of the one that the person writes in", async () => {
-  const { id } = await open("The agent's");
-  tabs.navigate("letter", page("<textarea autofocus>"));
-  tabs.show("letter", { x: 0, y: 0, width: 400, height: 300 });
-  await expect.poll(() => tabs.state("letter")?.loading).toBe(false);
-  tabs.inspect("letter")!.contents.sendInputEvent({ type: "keyDown", keyCode: "a" });
-  expect(await call("tabs_select", { tab_id: id })).toMatch(/^FAILED The user is writing/);
-  tabs.command("letter", "handback");
-  expect(await call("tabs_select", { tab_id: id })).toMatch(/^Brought/);
-  tabs.closeTab("letter");
-});
-
 test("text is not sent once the person has taken the tab over", async () => {
   const { id, type, read } = await open(
     `<form onsubmit="document.title = 'sent'; return false"><input aria-label="Town"></form>`,

@@ -100,6 +100,11 @@ test("the person takes a tab over while the agent works, and gives it back", asy
     },
     ({ results }) => {
       said.push(results.at(-1)!);
+      return { calls: [tool("tabs_list", {})] };
+    },
+    ({ results }) => ({ calls: [tool("tabs_select", { tab_id: results.at(-1)!.match(/agent-[\w-]+(?=: "Tea")/)![0] })] }),
+    ({ results }) => {
+      said.push(results.at(-1)!);
       return { text: "Done." };
     },
   );
@@ -110,6 +115,8 @@ test("the person takes a tab over while the agent works, and gives it back", asy
   await panel.getByText("You have taken over this tab.").waitFor();
   go();
   await until(() => expect(said[2]).toMatch(/^The user has taken over this tab/));
+  // Their next letters would go nowhere.
+  await until(() => expect(said[3]).toMatch(/^The user is writing in the tab that is in front/));
   await panel.getByRole("button", { name: "Hand back" }).click();
   await until(async () => expect(await panel.getByRole("status").filter({ hasText: "tab" }).count()).toBe(0));
   const [shop] = (await use(tool("tabs_list", {})))[0]!.match(/agent-[\w-]+(?=: "Shop")/)!;

@@ -232,7 +232,6 @@ export function createAppData(folder: string) {
     /** A name for a copy that is about to replace other data. */
     next: () => NEXT + randomUUID(),
     has,
-    /** It held nothing of its own, and was cleared away since. */
     /** Whether a program that knows the data in one place can work with that in the other. What was cleared away stood there, too. */
     async fits(app: App, name: string, other: string): Promise<boolean> {
       const [place, beside] = [name, other].map((each) => join(rootOf(app), each, SUBFOLDER)) as [string, string];

@@ -10,9 +10,11 @@ import { serve, writeApp } from "../testing.ts";
 const run = promisify(execFile);
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
-  visit() {
+  async visit() {
     const visits = (this.ctx.storage.kv.get("visits") ?? 0) + 1;
     this.ctx.storage.kv.put("visits", visits);
+    // Longer than anything that only moves is waited for.
+    await scheduler.wait(2_100);
     return visits;
   }
 }`;
@@ -47,6 +49,7 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
       new Image().src = "${address}/image";
       location.href = "${address}/page";
       const visits = await brimlo.visit();
+      await new Promise((resolve) => setTimeout(resolve, 60));
       document.querySelector("p").textContent = "Visit " + visits;
       document.querySelector("main").insertAdjacentHTML("beforeend", "<div style='height: 3000px'></div><p>The end</p>");
       const cells = Array.from({ length: 25 }, (_, at) => "<td style='min-width: 90px'>Cell " + (at + 1));

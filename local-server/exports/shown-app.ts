@@ -248,15 +248,16 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
     /** Waits until nothing changes any more. */
     async function settle() {
       const started = Date.now();
-      for (let since = started; ; await pause(LOOK_MS)) {
+      let [changed, waited] = [started, started];
+      for (; ; await pause(LOOK_MS)) {
         // An app may draw only after a while of its own time.
         if (isFilmed && !looks) await evaluate(`velmoStep(${LOOK_MS})`);
-        const now = String(await evaluate(LOOK));
-        if (now !== looks || calls > 0) since = Date.now();
-        looks = now;
-        const isThere = looks.endsWith("true") && calls === 0;
-        const limit = isThere ? STILL_WITHIN : DRAWN_WITHIN;
-        if ((isThere && Date.now() - since >= SETTLED_AFTER) || Date.now() - started > limit) return;
+        const before = looks;
+        looks = String(await evaluate(LOOK));
+        const now = Date.now();
+        if (!looks.endsWith("true") || calls > 0) waited = now;
+        if (looks !== before || waited === now) changed = now;
+        if (now - changed >= SETTLED_AFTER || now - waited > STILL_WITHIN || now - started > DRAWN_WITHIN) return;
       }
     }
     await settle();

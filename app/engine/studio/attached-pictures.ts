@@ -1,12 +1,15 @@
 /** Pictures that come with a message, as files in the task's folder: an agent can't put into a page what it only sees. */
-import { mkdir, realpath, writeFile } from "node:fs/promises";
+import { mkdir, realpath } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { addressWords } from "../../common/address-words.ts";
+import { replaceFile, writeFileAtomic } from "../../common/atomic-write.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { sha256 } from "../../common/sha256.ts";
 
 /** No website and no commit takes anything from here: many a picture only shows the agent something. */
 const HOME = [".velmo", "attached"];
+/** As of any file of a project: a web server reads its copies, too. */
+const MODE = 0o666;
 
 type Picture = { mime: string; url: string; filename?: unknown };
 const isPicture = (part: unknown): part is Picture => isRecord(part) && part.type === "file" && typeof part.url === "string";
@@ -18,8 +21,10 @@ export async function withPictureFiles(folder: string, message: unknown): Promis
   if (!pictures.length) return message;
   try {
     const home = await ownFolder(folder);
-    await writeFile(join(home, ".gitignore"), "*\n");
-    const names = await Promise.all(pictures.map((picture) => keep(home, picture)));
+    writeFileAtomic(join(home, ".gitignore"), "*\n", { mode: MODE });
+    const names: string[] = [];
+    // The same picture may be there twice.
+    for (const picture of pictures) names.push(await keep(home, picture));
     const text = `The attached pictures are also files: ${names.map((name) => [...HOME, name].join("/")).join(", ")}. For use in the product, copy them to where its pictures lie.`;
     return { ...(message as object), parts: [...parts, { type: "text", synthetic: true, text }] };
   } catch (error) {
@@ -28,7 +33,7 @@ export async function withPictureFiles(folder: string, message: unknown): Promis
   }
 }
 
-/** Makes the folder for them. What is there may have come with the project, and lead out of it. */
+/** Makes the folder for them. What is there may have come with the project, and lead out of it: files are replaced, never written into. */
 async function ownFolder(folder: string): Promise<string> {
   let at = await realpath(folder);
   for (const name of HOME) {
@@ -44,6 +49,6 @@ async function keep(home: string, { mime, url, filename }: Picture): Promise<str
   const bytes = Buffer.from(url.slice(url.indexOf(",") + 1), "base64");
   const words = addressWords(parse(String(filename ?? "")).name).slice(0, 60) || "picture";
   const name = `${words}-${sha256(bytes).slice(0, 8)}.${mime === "image/jpeg" ? "jpg" : mime.slice("image/".length)}`;
-  await writeFile(join(home, name), bytes);
+  await replaceFile(join(home, name), bytes, { mode: MODE });
   return name;
 }

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { homedir } from "node:os";
@@ -114,6 +114,12 @@ test("a picture also reaches the folder, once and only there", async () => {
   expect([log.length, log[2]]).toEqual([3, expect.not.stringContaining("attached/")]);
   expect(readdirSync(join(home, "other"))).toEqual([]);
   rmSync(join(shop, ".velmo"));
+  mkdirSync(join(shop, ".velmo/attached"), { recursive: true });
+  writeFileSync(join(home, "other/notes.txt"), "mine");
+  symlinkSync(join(home, "other/notes.txt"), join(shop, ".velmo/attached/.gitignore"));
+  await send();
+  expect(readFileSync(join(home, "other/notes.txt"), "utf8")).toBe("mine");
+  rmSync(join(shop, ".velmo"), { recursive: true });
 });
 
 test("what may go arrives as the studio sent it, without what is not on the list", async () => {

@@ -140,7 +140,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
       const body = { sessionID: id, destination: { directory: picked.dir } };
       await engine.call("POST", "/experimental/control-plane/move-session", { window, body });
       if (last?.directory) {
-        store.movePublication(last.directory, picked.dir);
+        if (!existsSync(last.directory)) store.movePublication(last.directory, picked.dir);
         await drafts.move(last.directory, picked.dir);
         await changes.moveTask(id, last.directory, picked.dir);
       }

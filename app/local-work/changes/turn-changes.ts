@@ -568,8 +568,8 @@ export class ChangeTracker {
     const changes = await this.#records.of(task, dir);
     await this.#followRenamed(changes);
     const lists = [changes.entries, changes.undone];
-    const torn = lists.flatMap((list) => [...list].filter(([, change]) => change.torn).map(([path]) => path));
-    if (torn.length > 0 && !(await gitStandOf(dir))?.merge) for (const path of torn) for (const list of lists) list.delete(path);
+    const torn = lists.flatMap((list) => [...list].flatMap(([path, change]) => (change.torn ? [{ list, path }] : [])));
+    if (torn.length > 0 && !(await gitStandOf(dir))?.merge) for (const { list, path } of torn) list.delete(path);
     return changes;
   }
 

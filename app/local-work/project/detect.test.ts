@@ -28,6 +28,12 @@ describe("what a folder holds", () => {
       { "src/index.html": "", "public/index.html": "" },
       { kind: "static", root: expect.stringMatching(/public$/) },
     ],
+    [
+      "a PHP site with one plain page",
+      { "index.php": "", "impressum.html": "" },
+      { previewable: false, reason: expect.stringContaining("run `php -S localhost:8000` yourself") },
+    ],
+    ["a PHP site whose first page is plain", { ...html, "index.php": "" }, { kind: "static", previewable: true }],
     ["a site with notebooks", { ...html, "a.ipynb": "{}" }, { kind: "static" }],
     [
       "broken package.json",

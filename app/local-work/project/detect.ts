@@ -82,12 +82,21 @@ function detectApp(dir: string): DetectedProject {
   );
 }
 
-/** A page that needs no program of its own to be shown: a site's first one, or the only one in the folder. */
+/**
+ * A page that needs no program of its own to be shown: a site's first one, or the only one in the folder. Where PHP makes the first one,
+ * any other would be taken for it.
+ */
 function plainSite(dir: string, git: boolean, visible: string[]): DetectedProject | null {
-  const root = ["", "public", "src", "dist", "www"].find(
-    (folder) => (!folder || visible.includes(folder)) && existsSync(join(dir, folder, "index.html")),
-  );
-  if (root !== undefined) return site(dir, git, root && join(dir, root));
+  const has = (folder: string, page: string) => (!folder || visible.includes(folder)) && existsSync(join(dir, folder, page));
+  const folders = ["", "public", "src", "dist", "www"];
+  const root = folders.find((folder) => has(folder, "index.html") || has(folder, "index.php"));
+  if (root !== undefined && has(root, "index.html")) return site(dir, git, root && join(dir, root));
+  if (root !== undefined) {
+    const start = `php -S localhost:8000${root && ` -t ${root}`}`;
+    return notAPage(dir, git, "unknown", "PHP", {
+      how: `Velmo doesn't run PHP pages on this computer. To try it, run \`${start}\` yourself and open http://localhost:8000; that needs PHP.`,
+    });
+  }
   const [page, ...others] = visible.filter((name) => /\.html?$/i.test(name));
   return page && !others.length ? { ...site(dir, git, ""), page } : null;
 }

@@ -529,3 +529,33 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
   expect([site.read("theme/a.css"), site.read("theme/deep/b.css"), existsSync(latin(root))]).toEqual(["a", "b", false]);
   expect(existsSync(join(root, "theme/empty"))).toBe(true);
 });
+
+test("what was taken back is told from the rest, and can stay behind whole until it is wanted", async () => {
+  const site = liveSite("taken", { "index.html": "1", "hours.html": "9 to 5", "blog/a.html": "a", "blog/b.html": "b" });
+  const { staging, host, root } = site;
+  await staging.start(host, { liveDir: root });
+  site.staged("hours.html", "closed");
+  rmSync(join(site.entry().paths.dir, "blog"), { recursive: true });
+  expect((await site.deployAll()).changes).toMatchObject({ taken: [] });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  site.staged("index.html", "2");
+
+  const listed = await staging.changed(host);
+  if (!listed.ok) throw new Error(listed.error);
+  const { files, deleted, taken } = listed;
+  expect(taken).toEqual(["blog/a.html", "blog/b.html", "hours.html"]);
+  expect(await staging.deploy(host, files, deleted, taken)).toMatchObject({ ok: true, files: ["index.html"], deleted: [] });
+  expect(["index.html", "hours.html", "blog/a.html"].map(site.read)).toEqual(["2", "9 to 5", "a"]);
+
+  // Mended, it goes live after all, and nothing of it is remembered.
+  site.staged("hours.html", "10 to 4");
+  expect((await site.deployAll()).changes).toMatchObject({
+    files: ["hours.html"],
+    deleted: ["blog/a.html", "blog/b.html"],
+    taken,
+  });
+  expect([site.read("hours.html"), existsSync(join(root, "blog"))]).toEqual(["10 to 4", false]);
+  await staging.changed(host);
+  site.staged("hours.html", "11 to 3");
+  expect(await staging.changed(host)).toMatchObject({ files: ["hours.html"], taken: [] });
+});

@@ -277,6 +277,16 @@ test.runIf(HERE)(
     await page.getByText("The last deploy was undone").waitFor();
     expect(readFileSync(file, "utf8")).toBe("Open");
     await button("OK").click();
+    // What was taken back doesn't come along with something else, unless the person wants it.
+    writeFileSync(join(copy.dir, "phone.html"), "555");
+    await button("Deploy…").click();
+    await page.getByRole("heading", { name: /^index\.html \(taken back before\)/ }).waitFor();
+    await button("Deploy 2 files").waitFor();
+    await button("Deploy the other file").click();
+    await page.getByText("1 change is live on shop").waitFor();
+    await page.getByText("Left out, so not live: index.html.").waitFor();
+    expect([readFileSync(file, "utf8"), readFileSync(join(root, "phone.html"), "utf8")]).toEqual(["Open", "555"]);
+    await button("OK").click();
     await button("Stop staging").click();
     await page.getByText("1 changed file in the staging copy is not live.").waitFor();
     await button("Stop staging").first().click();

@@ -7,6 +7,10 @@ const MOST_LISTED = 200;
 /** A name on one line, whatever it holds. */
 export const inLine = (path: string) => path.replace(/\s/g, " ");
 
+/** Stands beside a name that was live until the person took it back. */
+export const takenMark = ({ taken }: Pick<StagedChanges, "taken">, name: string) =>
+  taken.includes(name) ? " (taken back before)" : "";
+
 type About = {
   place: Pick<Staged, "liveDir" | "siteUrl">;
   /** The changed lines of each file that has any to show. */
@@ -15,17 +19,19 @@ type About = {
   warnings: readonly string[];
 };
 
-export function deployView({ files, deleted, stats }: StagedChanges, { place, lines, warnings }: About): QuestionView {
-  const shown = files.flatMap((name) => (lines.get(name) ? [{ name: inLine(name), patch: lines.get(name)! }] : []));
+export function deployView(changes: StagedChanges, { place, lines, warnings }: About): QuestionView {
+  const { files, deleted, stats } = changes;
+  const labelOf = (name: string) => `${inLine(name)}${takenMark(changes, name)}`;
+  const shown = files.flatMap((name) => (lines.get(name) ? [{ name: labelOf(name), patch: lines.get(name)! }] : []));
   const others: Fact[] = [
-    ...deleted.map((name): Fact => [inLine(name), "Deleted"]),
+    ...deleted.map((name): Fact => [labelOf(name), "Deleted"]),
     ...files
       .filter((name) => !lines.get(name))
       .map((name): Fact => {
         const stat = stats[name];
-        if (!stat) return [inLine(name), "Changed"];
-        if ("permissions" in stat) return [inLine(name), `Who may use it: ${stat.permissions}`];
-        return [inLine(name), "new" in stat ? "New" : "Changed"];
+        if (!stat) return [labelOf(name), "Changed"];
+        if ("permissions" in stat) return [labelOf(name), `Who may use it: ${stat.permissions}`];
+        return [labelOf(name), "new" in stat ? "New" : "Changed"];
       }),
   ];
   const more: Fact[] = others.length > MOST_LISTED ? [["And more", `${others.length - MOST_LISTED} files`]] : [];

@@ -6,7 +6,7 @@ import type { QuestionAnswer, QuestionOptions } from "../../questions/question-r
 import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
 import type { ServerRecord } from "../server-profile.ts";
-import { deployView, inLine } from "./deploy-view.ts";
+import { deployView, inLine, takenMark } from "./deploy-view.ts";
 import { samePageAt, showsCopy } from "./page-in-copy.ts";
 import type { StagedChanges, Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
@@ -68,15 +68,17 @@ const closedOf = ({ closed, lost }: Pick<StagedChanges, "closed" | "lost">): str
  * What the person reads before a deploy. Only the beginning shows at once, so the files come right after a mention of what stays
  * behind.
  */
-export function reviewOf({ files, deleted, left, kept, closed, lost, stats }: StagedChanges, liveDir: string): string {
+export function reviewOf(changes: StagedChanges, liveDir: string): string {
+  const { files, deleted, left, kept, closed, lost, stats } = changes;
+  const whatIsDone = (path: string) => {
+    const stat = stats[path];
+    if (!stat) return "";
+    if ("permissions" in stat) return `  (permissions ${stat.permissions})`;
+    return `  ${"new" in stat ? "(new)" : `(+${stat.added} −${stat.removed})`}`;
+  };
   const lines = [
-    ...deleted.map((path) => `${inLine(path)}  (deleted)`),
-    ...files.map((path) => {
-      const stat = stats[path];
-      if (!stat) return inLine(path);
-      if ("permissions" in stat) return `${inLine(path)}  (permissions ${stat.permissions})`;
-      return `${inLine(path)}  ${"new" in stat ? "(new)" : `(+${stat.added} −${stat.removed})`}`;
-    }),
+    ...deleted.map((path) => `${inLine(path)}  (deleted)${takenMark(changes, path)}`),
+    ...files.map((path) => `${inLine(path)}${whatIsDone(path)}${takenMark(changes, path)}`),
   ];
   const more = lines.length > MOST_LISTED ? [`… and more (${lines.length} files)`] : [];
   const stay = left.length + kept.length;
@@ -149,10 +151,13 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   const busy = new Map<string, LiveSiteAction>();
   const note = createNote(askOneAtATime);
   const warn = (message: string, detail: string) => note(message, detail, "warning");
-  async function confirm(yes: string, message: string, detail: string, view?: QuestionView) {
-    const question = { type: "warning" as const, buttons: [yes, "Cancel"], defaultId: 1, cancelId: 1, noLink: true };
-    return (await askOneAtATime({ ...question, message, detail, ...(view && { view }) })).response === 0;
+  /** Gives the answer's place among them; the last one is to leave it. */
+  async function choose(answers: readonly string[], message: string, detail: string, view?: QuestionView): Promise<number> {
+    const buttons = [...answers, "Cancel"];
+    const question = { type: "warning" as const, buttons, defaultId: answers.length, cancelId: answers.length, noLink: true };
+    return (await askOneAtATime({ ...question, message, detail, ...(view && { view }) })).response;
   }
+  const confirm = async (yes: string, ...question: [message: string, detail: string]) => (await choose([yes], ...question)) === 0;
   const record = (host: ServerRecord, kind: string, more: object) =>
     audit.write({ kind, host, decision: "allowed", decidedBy: "user", ...more });
 
@@ -204,11 +209,20 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const read = await staging.lines(host, files);
     const working = staging.isWorkedOn(host.id) && STILL_WORKING;
     const stay = left.length + kept.length > 0 && `${MAY_NEED_IT}\n${whatStays(changes)}`;
-    const warnings = [working, stay, ...closedOf(changes)].filter((warning) => typeof warning === "string");
+    // Nobody who deploys something else wants this by accident.
+    const again = [...files, ...deleted].filter((name) => changes.taken.includes(name));
+    const others = again.length ? total - again.length : 0;
+    const back =
+      again.length > 0 && `You took this back from the live site before, and it would go live again: ${namesOf(again)}.`;
+    const warnings = [working, back, stay, ...closedOf(changes)].filter((warning) => typeof warning === "string");
     const view = deployView(changes, { place, lines: read.ok ? read.lines : new Map(), warnings });
-    const detail = [working, reviewOf(changes, place.liveDir)].filter(Boolean).join("\n\n");
-    if (!(await confirm(`Deploy ${howMany(total, "file")}`, `Put these changes live on ${host.name}?`, detail, view))) return;
-    const done = await staging.deploy(host, files, deleted);
+    const detail = [working, back, reviewOf(changes, place.liveDir)].filter(Boolean).join("\n\n");
+    const answers = [`Deploy ${howMany(total, "file")}`];
+    if (others) answers.push(others === 1 ? "Deploy the other file" : `Deploy the other ${others} files`);
+    const answer = await choose(answers, `Put these changes live on ${host.name}?`, detail, view);
+    if (answer < 0 || answer >= answers.length) return;
+    const leftOut = answer === 1 ? again : [];
+    const done = await staging.deploy(host, files, deleted, leftOut);
     const made = done.ok ? done.files.length + done.deleted.length : 0;
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);
@@ -217,7 +231,10 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const later = done.later.length
       ? `Written in the copy since the changes were listed, so not live yet: ${namesOf(done.later)}.`
       : "";
-    const rest = [later, done.left.length && whatStays(done)].filter((text) => typeof text === "string" && text !== "");
+    const staying = { left: [...left, ...done.left], kept: [...kept, ...done.kept] };
+    const waits = leftOut.length > 0 && `Left out, so not live: ${namesOf(leftOut)}.`;
+    const notLive = staying.left.length > 0 && `Not everything is live. ${whatStays(staying)}`;
+    const rest = [waits, later, notLive].filter((text) => typeof text === "string" && text !== "");
     return note(
       `${howMany(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
       [saved, ...rest].join("\n\n"),

@@ -52,6 +52,8 @@ export type StagedChanges = {
   left: string[];
   /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
   kept: string[];
+  /** Those of all these that were live before, until a deploy was undone. */
+  taken: string[];
   /** New ones that the web server could not read, since the copy has them closed to everybody else. */
   closed: string[];
   /** Deleted ones that it could not read any more once the deploy is undone. */
@@ -287,6 +289,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
       deleted: names("deleted"),
       left: names("left"),
       kept: names("kept"),
+      taken: names("taken"),
       closed: names("closed"),
       lost: names("lost"),
       stats: Object.fromEntries(counted.flatMap(({ name, stat }) => (stat ? [[name, stat]] : []))),
@@ -402,15 +405,26 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
       }),
 
     /**
-     * Makes the `files` of a listing live, and deletes those there: all of them, or none when one is not as it was listed. What is
-     * changed on the live site at the last moment stays, and is named. So is what the copy's own pages go on writing (`later`).
+     * Makes the `listed` files live, and deletes those there: all of them but for those `without` which the person wants it, or none when
+     * one is not as it was listed. What is changed on the live site at the last moment stays, and is named. So is what the copy's own pages
+     * go on writing (`later`).
      */
-    deploy: (host: ServerRecord, files: readonly string[], deleted: readonly string[] = []) =>
+    deploy: (
+      host: ServerRecord,
+      listed: readonly string[],
+      listedDeleted: readonly string[] = [],
+      without: readonly string[] = [],
+    ) =>
       step<Pick<StagedChanges, "files" | "deleted" | "left" | "kept"> & { backup: string; later: string[] }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
+        const stays = new Set(without);
+        const [files, deleted] = [listed, listedDeleted].map((names) => names.filter((name) => !stays.has(name))) as [
+          string[],
+          string[],
+        ];
         if (!files.length && !deleted.length) return refuse("There is nothing to deploy.");
-        const sums = listings.get(files);
+        const sums = listings.get(listed);
         if (!sums) return refuse("What is deployed must have been listed first.");
         const input = bytesOf([...files.map((name) => `+${sums.get(name)}  ./${name}`), ...deleted.map((name) => `-./${name}`)]);
         const { lastDeploy } = entry;

@@ -1,5 +1,5 @@
 # Lists what a deploy would do: "changed 3 1 sum ./name" with the lines added and removed, "permissions 644 600 sum ./name" where only
-# those change, "new", "deleted", "left" and "kept". "closed" are new files that the web server could not read, and "lost" those deleted
+# those change, "new", "deleted", "left" and "kept". "taken" are those that were live until a deploy was undone. "closed" are new files that the web server could not read, and "lost" those deleted
 # ones that it could not read any more after an undo. Lines are counted in the first $3 files.
 most=$3
 workplace
@@ -36,6 +36,10 @@ done
 sed -z 's/^/deleted 0 0 - /' "$work/remove"
 sed -z 's/^/left 0 0 - /' "$work/left"
 comm -z -23 "$work/going" "$work/remove" | sed -z 's/^/kept 0 0 - /'
+if [ -s "$root/taken" ]; then
+  sort -z -u "$work/bring" "$work/remove" "$work/left" | comm -z -12 - "$root/taken" > "$work/taken" && cp -- "$work/taken" "$root/taken" || no_room
+  sed -z 's/^/taken 0 0 - /' "$work/taken"
+fi
 
 # What is deleted stays on the server as the very file. On another disk it can't, and then its group needs an access list.
 if [ "$EUID" != 0 ] && [ "$(stat -c %d -- "$live")" != "$(stat -c %d -- "$root")" ]; then

@@ -13,6 +13,8 @@ sort -z "$work/files" "$work/deletions" | comm -z -23 - <(sort -z "$work/bring" 
 if IFS= read -r -d '' name < <(comm -z -12 "$work/other" "$work/left"; cat "$work/other"); then
   stop 4 "${name#./} is not as it was when the changes were listed. Look through them once more."
 fi
+# A folder that was emptied in the copy goes with all that it held, or not at all.
+if IFS= read -r -d '' name < <(comm -z -23 "$work/remove" "$work/deletions"); then : > "$work/emptied"; fi
 mkdir -p -- "$root/backups"
 stem() { backup=$root/backups/$(date +%Y%m%d-%H%M%S); }
 stem

@@ -41,5 +41,7 @@ sed -z 's/^/left /' "$3.stay" >> "$work/late"
 while IFS= read -r -d '' name; do
   is_data "$name" || stop 5 "${name#./} was changed on the live site at this very moment, and stayed. Try again."
 done < <(sed -z -n 's/^left //p' "$work/late")
+# What waits in the copy again is told from what was never live.
+{ cat -- "$work/back" "$work/away"; [ ! -f "$root/taken" ] || cat -- "$root/taken"; } | sort -z -u > "$work/taken" && mv -- "$work/taken" "$root/taken" || no_room
 rm -rf -- "$3.gone"
 { say "saved $saved.tar" && cat "$work/late" && say restored; } > "$work/undo" && mv -- "$work/undo" "$3.undo" && cat "$3.undo"

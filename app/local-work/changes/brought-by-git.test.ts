@@ -77,6 +77,12 @@ test("a merge that is called off leaves nothing to undo", async () => {
   expect([existsSync(join(dir, "new/team.html")), status()]).toEqual([false, ""]);
 });
 
+test("what a reset takes away of earlier commits comes back", async () => {
+  run("echo ours > index.html && echo ours > more.txt && git add . && git commit -qm ours");
+  expect(await undoAfter("git reset -q --hard HEAD~1")).toEqual(["index.html", "more.txt"]);
+  expect([text("index.html"), text("more.txt")]).toEqual(["ours\n", "ours\n"]);
+});
+
 test("work that wasn't committed, and that Git wrote over, comes back", async () => {
   put("site.css", "mine");
   expect(await undoAfter("git fetch -q && git reset -q --hard origin/main")).toEqual(["site.css"]);

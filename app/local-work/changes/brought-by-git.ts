@@ -40,8 +40,12 @@ export async function gitStandOf(dir: string): Promise<GitStand | null> {
   return { log, logged: logged?.size ?? 0, merge: merge.trim(), isWriting };
 }
 
+/** Whether a reset took commits away. It brought nothing, and an undo brings their files back. */
+const takesBack = async (dir: string, { from, to }: Step, what: string) =>
+  from !== to && what.startsWith("reset:") && (await readGit(dir, ["merge-base", "--is-ancestor", to, from])).code === 0;
+
 /** Where Git led the folder since, without what was only committed. */
-async function stepsSince(before: GitStand, now: GitStand): Promise<Step[]> {
+async function stepsSince(dir: string, before: GitStand, now: GitStand): Promise<Step[]> {
   const lines = now.logged > before.logged ? (await readFile(now.log)).subarray(before.logged).toString().split("\n") : [];
   const steps: Step[] = [];
   let { merge } = before;
@@ -50,7 +54,7 @@ async function stepsSince(before: GitStand, now: GitStand): Promise<Step[]> {
     const [, from = "", to = "", what = ""] = /^(\w+) (\w+) [^\t]*\t(.*)/.exec(line) ?? [];
     // A repository that begins here has brought nothing into what was there.
     if (!to || /^0+$/.test(from)) continue;
-    if (!COMMITS.test(what)) steps.push({ from: merge || from, to });
+    if (!COMMITS.test(what) && (merge || !(await takesBack(dir, { from, to }, what)))) steps.push({ from: merge || from, to });
     merge = "";
     head = to;
   }
@@ -104,7 +108,7 @@ export async function withoutBrought(
   differences: Difference[],
   { before, now, textBefore }: { before: GitStand; now: GitStand; textBefore: TextBefore },
 ): Promise<Difference[]> {
-  const steps = differences.length > 0 ? await stepsSince(before, now) : [];
+  const steps = differences.length > 0 ? await stepsSince(dir, before, now) : [];
   const left = steps.length > 0 ? await withoutSteps(dir, differences, steps, textBefore) : differences;
   return now.merge ? left.map((change) => (isTorn(change.before) ? { ...change, torn: true } : change)) : left;
 }

@@ -25,10 +25,12 @@ export const isStoreDamaged = (error: unknown) =>
 /** The engine makes a new store when it finds none. The old one stays beside it. */
 export function setStoreAside(store: string) {
   const folder = join(store, "opencode");
+  const files = readdirSync(folder).filter((name) => /\.db(?:-\w+)?$/.test(name));
+  // Each window that waited for the engine hears of the failure.
+  if (!files.length) return;
   const aside = `damaged-${Date.now()}`;
   mkdirSync(join(folder, aside));
-  for (const name of readdirSync(folder))
-    if (/\.db(?:-\w+)?$/.test(name)) renameSync(join(folder, name), join(folder, aside, name));
+  for (const name of files) renameSync(join(folder, name), join(folder, aside, name));
   console.warn(`[velmo] the tasks could not be read; they are kept in ${join(folder, aside)}`);
 }
 

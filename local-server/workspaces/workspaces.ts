@@ -124,6 +124,8 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       endVisit(id, accountId, row);
       if (!row || row.role === "use") endWork((where, person) => where === id && person === accountId);
     }
+    // The others may be looking at who has access.
+    changed(id);
   }
 
   return {

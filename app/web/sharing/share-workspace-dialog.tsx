@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { BrimloMetadata, CurrentUser, Profile, WorkspaceRole } from "../../../server-api/index.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -65,6 +65,12 @@ type Roles = {
 /** Begins anew each time the dialog opens. */
 function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: Props & { roles: Roles }) {
   const { lists, failed, reload, refresh, touched, highlight } = useShareLists(overseer, metadata.id);
+  // Somebody else may have let people in, or shut them out.
+  const known = useRef(metadata);
+  useEffect(() => {
+    if (known.current !== metadata) reload();
+    known.current = metadata;
+  }, [metadata, reload]);
   const urls = useShareUrls(overseer, metadata.id);
   const [link, setLink] = useState<NewLink>("closed");
   const removing = useRemoval(overseer, {

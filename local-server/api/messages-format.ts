@@ -1,5 +1,5 @@
 import { isRecord } from "../../app/common/is-record.ts";
-import type { Chunk } from "../models/model-stream.ts";
+import { type Chunk, isOther } from "../models/model-stream.ts";
 import { ApiFailure, failureRecord } from "./api-failure.ts";
 import type { Completion, Head } from "./openai-format.ts";
 
@@ -113,12 +113,14 @@ export async function* messageStream({ id, model }: Head, chunks: AsyncIterable<
   const begun = { id, type: "message", role: "assistant", model, content: [], stop_reason: null, stop_sequence: null };
   yield event("message_start", { message: { ...begun, usage: usageOf() } });
   /** The block of each tool call, and "text" for the words. All stay open until the end, since calls may come in turns. */
-  const open = new Map<number | "text", number>();
-  const start = (key: number | "text", content_block: object) => {
-    open.set(key, open.size);
-    return event("content_block_start", { index: open.get(key), content_block });
+  const open = new Map<number | "text", { index: number; id?: string }>();
+  let blocks = 0;
+  const start = (key: number | "text", content_block: object, id?: string) => {
+    const index = blocks++;
+    open.set(key, { index, id });
+    return event("content_block_start", { index, content_block });
   };
-  const more = (key: number | "text", delta: object) => event("content_block_delta", { index: open.get(key), delta });
+  const more = (key: number | "text", delta: object) => event("content_block_delta", { index: open.get(key)!.index, delta });
   let finish: string | undefined;
   let total: Chunk["usage"];
   for await (const { error, choices, usage } of chunks) {
@@ -138,11 +140,12 @@ export async function* messageStream({ id, model }: Head, chunks: AsyncIterable<
       yield more("text", { type: "text_delta", text: content });
     }
     for (const { index = 0, id: call, function: called } of tool_calls ?? []) {
-      if (!open.has(index)) yield start(index, { type: "tool_use", id: call, name: called?.name, input: {} });
+      if (!open.has(index) || isOther(open.get(index)!.id, call))
+        yield start(index, { type: "tool_use", id: call, name: called?.name, input: {} }, call);
       if (called?.arguments) yield more(index, { type: "input_json_delta", partial_json: called.arguments });
     }
   }
-  for (const index of open.values()) yield event("content_block_stop", { index });
+  for (let index = 0; index < blocks; index++) yield event("content_block_stop", { index });
   yield event("message_delta", { delta: { stop_reason: stopReason(finish), stop_sequence: null }, usage: usageOf(total) });
   yield event("message_stop", {});
 }

@@ -101,6 +101,9 @@ async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
   }
 }
 
+/** Whether the same number stands for another step by now: some providers give it to every one. A step's later pieces may lack the id. */
+export const isOther = (before = "", id = "") => Boolean(before && id && id !== before);
+
 async function readAnswer(response: Completion, listener: Partial<Listener>) {
   const requests: ToolRequest[] = [];
   /** The steps that are being written, by their numbers. */
@@ -128,8 +131,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
     }
     for (const { index = 0, id = "", function: called } of steps) {
       let request = open.get(index);
-      // Some providers give every step the same number.
-      if (!request || (id && request.givenId && id !== request.givenId)) {
+      if (!request || isOther(request.givenId, id)) {
         request = { id: `call_${randomUUID()}`, givenId: id, name: called?.name ?? "", arguments: "" };
         open.set(index, request);
         requests.push(request);

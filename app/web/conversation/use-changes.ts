@@ -76,12 +76,17 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
   const isPersons = messages.some(
     (entry) => entry.type === "changes" && waiting.has(entry.sequence) && entry.author.type === "user",
   );
+  const latest = useRef({ chatId, point, working });
+  latest.current = { chatId, point, working };
   const byItself = isDesktop() && metadata?.mode === "agent" && !working && point !== null && !isPersons;
   useEffect(() => {
     if (working) accepted.current = null;
     if (!byItself || chatId === null || point === null || accepted.current === chatId) return;
     accepted.current = chatId;
     void findProblem(chatId).then((broken) => {
+      // The person may have decided meanwhile, or asked for more: then the end of that counts.
+      const now = latest.current;
+      if (now.chatId === chatId && (now.working || now.point === null)) return;
       // Nobody has looked at it yet, and visitors would get it at once.
       if (broken) setConflict({ chatId, point, includeDraft: false, clash: null, broken, lost: null });
       else void merge(chatId, point, false, { log: "Agent mode could not accept its changes" });

@@ -66,8 +66,9 @@ test("an undo leaves an open merge as Git left it, and nothing of the other side
   expect(text("site.css")).toMatch(/<{7} HEAD\nours\n={7}\ntheirs\n>{7}/);
   expect(await gitCommit(dir, "Merged")).toMatchObject({ ok: false, message: "Resolve the merge conflicts first." });
 
-  // Once it is over, an undo goes back to no torn file.
-  expect(await undoAfter(settle, "git commit -qm merged")).toEqual([]);
+  // Once it is over, an undo goes back to no torn file, and only what was done since is undone.
+  const later = "sed -i '9s/.*/mine/' site.css";
+  expect(await undoAfter(settle, "git commit -qm merged", later)).toEqual(["site.css"]);
   expect([text("site.css"), status()]).toEqual([numbered({ 1: "ours\ntheirs" }), ""]);
 });
 

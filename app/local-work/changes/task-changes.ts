@@ -157,6 +157,11 @@ function joinLateMoves(entries: ChangesByPath) {
   }
 }
 
+/** Once a merge is over, nobody wants a file back as the merge had left it. */
+export function forgetTorn({ entries, undone }: TaskChanges) {
+  for (const list of [entries, undone]) for (const [path, { torn }] of list) if (torn) list.delete(path);
+}
+
 /** Whatever stands in a task's changes goes along with its files. */
 function eachList(changes: TaskChanges, follow: (list: ChangesByPath) => ChangesByPath) {
   changes.entries = follow(changes.entries);

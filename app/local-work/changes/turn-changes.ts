@@ -19,7 +19,7 @@ import { putBack, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
 import { areAllThere, contentOf, isKnown, type Limits, statesAt } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
-import { isAside, isFolderRow, lastUndone, lostFiles, rowsOf, type TaskChanges } from "./task-changes.ts";
+import { forgetTorn, isAside, isFolderRow, lastUndone, lostFiles, rowsOf, type TaskChanges } from "./task-changes.ts";
 import { createTaskRecords } from "./task-records.ts";
 import { isNamed, type Writing } from "./whose.ts";
 
@@ -537,6 +537,8 @@ export class ChangeTracker {
       this.#lookAgain(watch, true, Date.now() - began);
       return false;
     }
+    // What is done after the merge is measured from its end.
+    if (!stand?.merge) this.#records.changesIn(dir).forEach(forgetTorn);
     await this.#attribution.note(watch, now, stand);
     await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
     watch.stand = standBefore;
@@ -567,9 +569,7 @@ export class ChangeTracker {
     await this.#recover(dir);
     const changes = await this.#records.of(task, dir);
     await this.#followRenamed(changes);
-    const lists = [changes.entries, changes.undone];
-    const torn = lists.flatMap((list) => [...list].flatMap(([path, change]) => (change.torn ? [{ list, path }] : [])));
-    if (torn.length > 0 && !(await gitStandOf(dir))?.merge) for (const { list, path } of torn) list.delete(path);
+    if (!(await gitStandOf(dir))?.merge) forgetTorn(changes);
     return changes;
   }
 

@@ -75,3 +75,12 @@ test("a site is found beside the account's home, in the folder that holds all of
   expect(stagingRootFor(`${home}/httpdocs/a.css`, known)).toEqual({ root: `${home}/httpdocs`, site: "shop.example" });
   expect(stagingRootFor(`${home}/notes.txt`, known)).toBe(null);
 });
+
+test.each([
+  ["/home/ada.lee/public_html/a.css", "shop.example"],
+  ["/home/ada.lee/www/shop.example/public_html/a.css", "shop.example"],
+  ["/home/ada.lee/www/other.example/public_html/a.css", null],
+])("where a server has one known site, %s is of %s", (file, site) => {
+  const known = { home: "/home/ada.lee", projectDir: null, sites: ["shop.example"] };
+  expect(stagingRootFor(file, known)?.site).toBe(site);
+});

@@ -42,6 +42,8 @@ export function liveDirCandidates(home: string, site: string, projectDir: string
 
 export type Known = { home: string; projectDir: string | null; sites: readonly string[] };
 
+/** A folder that is named after the site that it holds. */
+const HOST_FOLDER = /\/(?:[a-z\d-]+\.)+[a-z]{2,}(?=\/|$)/i;
 /** How hosts name the folder of one site, the surest first. Those around it may hold other sites, and even the account's home. */
 const SITE_FOLDERS = [
   /^\/(?:var\/www|srv)\/(?!(?:vhosts|www)\/)[^/]+(?=\/)/,
@@ -65,7 +67,14 @@ export function stagingRootFor(file: string, { home, projectDir, sites }: Known)
   if (best) return best;
   const folders = [projectDir, ...SITE_FOLDERS.map((folder) => folder.exec(file)?.[0])];
   const root = folders.find((folder) => folder && holds(folder));
-  if (!root) return null;
+  return root ? { root: normalizeRemoteDir(root), site: siteIn(root, own, sites) } : null;
+}
+
+/** Which of a server's sites a folder holds, going by the names around it. A server's only site is the one that its web folder holds. */
+function siteIn(root: string, home: string, sites: readonly string[]): string | null {
   const names = root.split("/").map((name) => name.toLowerCase().replace(/^www\./, ""));
-  return { root: normalizeRemoteDir(root), site: sites.find((site) => names.includes(site)) ?? null };
+  const named = sites.find((site) => names.includes(site));
+  if (named) return named;
+  const isOther = HOST_FOLDER.test(isInsideRemoteDir(root, home) ? root.slice(home.length) : root);
+  return sites.length === 1 && !isOther ? sites[0]! : null;
 }

@@ -252,10 +252,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
   }
 
   /** Makes the copy of a live site. */
-  async function protect(host: ServerRecord, { root, site: name }: Site): Promise<Result> {
-    const known = sitesOf(host, context.get(host.id));
-    // A server's only site is the one that its web folder holds.
-    const site = name ?? (known.length === 1 ? known[0] : null);
+  async function protect(host: ServerRecord, { root, site }: Site): Promise<Result> {
     const started = await staging.start(host, { liveDir: root, siteUrl: site && addressOf(host, site) });
     if (!started.ok) return started;
     const task = await taskOn(host);

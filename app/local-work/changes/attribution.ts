@@ -47,8 +47,6 @@ export type Watch = {
   named: Set<string>;
   /** Where Git was in the folder: null for on no branch, and undefined before the first look. */
   branch: Branch | null | undefined;
-  /** The same before that look: what Git brought since is nobody's work here. */
-  stand: GitStand | null;
   /** What nobody is known to have done yet, oldest first. */
   open: Happening[];
   /** What changed while a command was at work that nobody else is known to have done. */
@@ -125,7 +123,7 @@ export function createAttribution({ records, keep }: Collaborators) {
         const entries = records.changesIn(dir).flatMap((changes) => changes.entries.get(path) ?? []);
         return entries.find(({ after, shared }) => !shared && sameContent(after, content))?.before;
       };
-      const stands = watch.stand && stand && { before: watch.stand, now: stand, textBefore };
+      const stands = seen.git && stand && { before: seen.git, now: stand, textBefore };
       const differences = stands ? await withoutBrought(dir, found.differences, stands) : found.differences;
       // A folder goes with its files.
       const own = new Set(differences.map(({ path }) => path));
@@ -261,13 +259,13 @@ export function createAttribution({ records, keep }: Collaborators) {
   }
 
   /** Notes which task made a repository of Git, switched to another branch, or committed, since the last look. */
-  async function noteBranch(watch: Watch, writings: readonly Writing[], unseenAt: number) {
+  async function noteBranch(watch: Watch, writings: readonly Writing[], last: Pick<FolderSnapshot, "at" | "git">) {
     const now = await branchOf(watch.dir);
     const before = watch.branch;
     watch.branch = now;
     if (!now || before === undefined) return;
     async function note(at: number, change: (changes: TaskChanges) => void) {
-      const happened = { path: GIT_STEP, since: at, at, unseenAt, seenBy: Date.now() };
+      const happened = { path: GIT_STEP, since: at, at, unseenAt: last.at, seenBy: Date.now() };
       for (const writing of writersOf(watch.dir, happened, writings)) {
         const { task } = writing;
         if (task === null) continue;
@@ -280,7 +278,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     }
     if (before === null) {
       // One that was on no branch, as during a rebase, was there all the same.
-      if (watch.stand) return;
+      if (last.git) return;
       const repository = await repositoryIn(watch.dir);
       return note(now.since, (changes) => {
         if (repository) Object.assign(changes, { repository, ...(now.commit && { commit: now.commit }) });

@@ -3,7 +3,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { gitCommit } from "../../git/commit.ts";
-import { base, dir, put, text, tool, tracker } from "./fixture.ts";
+import { base, dir, listed, put, restart, text, tool, tracker } from "./fixture.ts";
 
 const LOGO = Buffer.from("logo\0");
 const run = (command: string, cwd = dir) => {
@@ -70,6 +70,16 @@ test("an undo leaves an open merge as Git left it, and nothing of the other side
   const later = "sed -i '9s/.*/mine/' site.css";
   expect(await undoAfter(settle, "git commit -qm merged", later)).toEqual(["site.css"]);
   expect([text("site.css"), status()]).toEqual([numbered({ 1: "ours\ntheirs" }), ""]);
+});
+
+test("what a pull brought is known after a run that was cut off, too", async () => {
+  await tracker.begin("ses_1", dir);
+  void tool(() => new Promise(() => {}), { command: "git pull -q" });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await tracker.settled();
+  run(`git pull -q; ${EDIT}`);
+  restart();
+  expect(await listed()).toEqual(["modified index.html"]);
 });
 
 test("a merge that is called off leaves nothing to undo", async () => {

@@ -22,7 +22,7 @@ type Note = {
   tasks: string[];
   writings: (Omit<Writing, "paths" | "end" | "start"> & { paths: string[] | null; start: number | null; end: number | null })[];
 };
-type State = Pick<FolderSnapshot, "at" | "truncated"> & { unknown?: string[] };
+type State = Pick<FolderSnapshot, "at" | "truncated" | "git"> & { unknown?: string[] };
 
 export function createJournals(stateDir: string) {
   const folder = join(stateDir, "open");
@@ -71,7 +71,7 @@ export function createJournals(stateDir: string) {
         await add({ path, item: facts, length: bytes?.length ?? null }, bytes);
       }
       if (before) for (const path of before.items.keys()) if (!now.items.has(path)) await add({ gone: path });
-      const state: State = { at: now.at, truncated: now.truncated };
+      const state: State = { at: now.at, truncated: now.truncated, git: now.git };
       if (before?.unknown.size !== now.unknown.size) state.unknown = [...now.unknown];
       await add({ state });
       await flush();

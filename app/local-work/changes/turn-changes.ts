@@ -485,7 +485,7 @@ export class ChangeTracker {
     return watch;
   }
   #newWatch(dir: string): Watch {
-    const nothing = { seen: null, branch: undefined, stand: null, open: [], waiting: null, again: undefined };
+    const nothing = { seen: null, branch: undefined, open: [], waiting: null, again: undefined };
     const journal = this.#journals.of(dir);
     return { dir, tasks: new Set(), named: new Set(), changedDuring: new Map(), journal, ...nothing };
   }
@@ -529,7 +529,7 @@ export class ChangeTracker {
     const { dir, seen } = watch;
     const began = Date.now();
     const options = { first: watch.named, limits: this.#limits, isAtWork: this.#hasCommands(watch) };
-    const standBefore = await gitStandOf(dir);
+    const git = await gitStandOf(dir);
     const { now, unsettled } = await lookSteadily(dir, seen, options);
     const stand = await gitStandOf(dir);
     // Git says where it led the folder only once it has written all files.
@@ -539,9 +539,8 @@ export class ChangeTracker {
     }
     // What is done after the merge is measured from its end.
     if (!stand?.merge) this.#records.changesIn(dir).forEach(forgetTorn);
-    await this.#attribution.note(watch, now, stand);
-    await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
-    watch.stand = standBefore;
+    await this.#attribution.note(watch, { ...now, git }, stand);
+    await this.#attribution.noteBranch(watch, this.#writings, seen ?? { at: began, git: null });
     const changed = await this.#attribution.settle(watch, this.#writings, began);
     if (changed && watch.tasks.size > 0) this.#workedAfter.set(folderKey(dir), seen?.at ?? began);
     // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.

@@ -22,11 +22,16 @@ beforeEach(() => {
   put("logo.png", LOGO);
   run(`git init -qb main && git add . && git commit -qm begun && git clone -q . ../theirs && git clone -q --bare . ../hub.git
     git remote add origin ../hub.git && git fetch -q && git branch -qu origin/main && git config merge.conflictStyle merge`);
+  // As Git LFS does it: the repository holds a few lines in place of a large file.
+  writeFileSync(join(base, "pointer"), "version https://git-lfs.github.com/spec/v1\noid sha256:0\nsize 1000\n");
+  run(`git config filter.lfs.smudge 'cat > /dev/null; head -c 1000 /dev/zero'
+    git config filter.lfs.clean 'cat > /dev/null; cat ../pointer'`);
   const theirs = join(base, "theirs");
   writeFileSync(join(theirs, "site.css"), numbered({ 1: "theirs" }));
   writeFileSync(join(theirs, "logo.png"), Buffer.from("another logo\0"));
   run(
-    `mkdir new && echo team > new/team.html && git rm -q old/page.html && git add . && git commit -qm theirs
+    `cp ../pointer film.mp4 && echo '*.mp4 filter=lfs' > .gitattributes
+    mkdir new && echo team > new/team.html && git rm -q old/page.html && git add . && git commit -qm theirs
     git push -q ../hub.git main`,
     theirs,
   );
@@ -54,6 +59,7 @@ test.each<[string, string[], string[]]>([
 ])("an undo leaves what Git brought from others: %s", async (_, commands, own) => {
   expect(await undoAfter(...commands)).toEqual(own);
   expect([text("new/team.html"), text("logo.png"), existsSync(join(dir, "old"))]).toEqual(["team\n", "another logo\0", false]);
+  expect(text("film.mp4")).toHaveLength(1_000);
   expect([text("site.css"), status()]).toEqual([numbered({ 1: "theirs" }), ""]);
 });
 

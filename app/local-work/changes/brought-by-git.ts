@@ -18,11 +18,14 @@ export type GitStand = { log: string; logged: number; merge: string; isWriting: 
 type Step = { from: string; to: string };
 /** What a file held before tasks made this of it; undefined when it isn't a task's work. */
 type TextBefore = (path: string, content: Content | null) => Content | null | undefined;
-type Kept = { mode: string; id: string; size: number };
+type Kept = { mode: string; id: string; size: number; isPointer?: boolean };
 
 const OPEN = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD"];
 /** A Git that broke off leaves its lock behind. */
 const LONGEST_WRITING_MS = 60_000;
+/** What Git LFS keeps in place of a large file. */
+const POINTER = /^version https:\/\/git-lfs.*^size (\d+)$/ms;
+const LONGEST_POINTER = 1_024;
 /** These make a commit of what lies in the folder, and bring nothing. */
 const COMMITS = /^(?:commit(?: \((?:amend|initial)\))?|revert):/;
 
@@ -128,11 +131,18 @@ async function withoutSteps(
   }
   const textOf = async (kept: Kept | undefined) => (kept ? (await readGit(dir, ["cat-file", "blob", kept.id])).stdout : "");
 
+  async function withRealSize(kept: Kept | undefined): Promise<Kept | undefined> {
+    const size = kept && kept.size <= LONGEST_POINTER && POINTER.exec(await textOf(kept))?.[1];
+    return size ? { ...kept, size: Number(size), isPointer: true } : kept;
+  }
+
   async function leftOf(difference: Difference): Promise<Difference | null> {
     const { path, after, newMode = 0 } = difference;
     const ways = steps.map(({ from, to }) => ({ old: trees.get(from)!.get(path), next: trees.get(to)!.get(path) }));
     const brought = ways.filter(({ old, next }) => !isSame(old, next));
     if (brought.length === 0) return difference;
+    if (isCopied(difference.before) || isCopied(after))
+      for (const way of brought) Object.assign(way, { old: await withRealSize(way.old), next: await withRealSize(way.next) });
     const last = brought.at(-1)!.next;
     const isClean = (content: Content | null | undefined) =>
       content !== undefined && brought.some(({ old }) => isFrom(content, old));
@@ -151,7 +161,7 @@ async function withoutSteps(
     if (!last) return { ...changed, before: null };
     const text = await textOf(last);
     // Of a picture or a secret only a copy can be kept, and there is none of this one.
-    return isFrom(text, last) && !looksSecret(path, text) ? { ...changed, before: text, mode } : difference;
+    return isFrom(text, last) && !last.isPointer && !looksSecret(path, text) ? { ...changed, before: text, mode } : difference;
   }
   const left: Difference[] = [];
   for (const difference of differences) {

@@ -124,6 +124,13 @@ test("the person takes a tab over while the agent works, and gives it back", asy
   expect(await use(tool("click", { tab_id: shop, ref: found }))).toEqual([expect.stringMatching(/^Clicked/)]);
   await panel.getByRole("tab", { name: "Pressed" }).waitFor();
   expect(await use(tool("screenshot", { tab_id: shop }))).toEqual([expect.stringContaining('Screenshot of "Pressed"')]);
+
+  const address = panel.getByLabel("Address", { exact: true });
+  await address.fill("half an addr");
+  const other = (await use(tool("tabs_list", {})))[0]!.match(/agent-[\w-]+(?=: "Tea")/)![0];
+  await use(tool("tabs_select", { tab_id: other }));
+  expect(await address.inputValue()).toBe("half an addr");
+  await address.press("Escape");
 });
 
 test("clearing the browsing data signs out of sites, not out of Velmo, and forgets what the agent may use", async () => {

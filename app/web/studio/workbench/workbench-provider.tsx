@@ -10,12 +10,20 @@ import {
   PANEL_DEFAULT_WIDTH,
   PANEL_MIN_WIDTH,
   readWorkbenchState,
+  SIDE_PANEL_ID,
   WORKBENCH_KEY,
   WorkbenchContext,
   withOpen,
   withoutTab,
   withTab,
 } from "./workbench.ts";
+
+/** Whether the person writes in the panel: their next letters would go nowhere if another tab took the place of this one. */
+function isWritten() {
+  const at = document.activeElement;
+  if (!document.hasFocus() || !at?.closest(`#${SIDE_PANEL_ID}`)) return false;
+  return at.matches("input, textarea") ? (at as HTMLInputElement).value !== "" : (at as HTMLElement).isContentEditable;
+}
 
 /** Keeps the side panel's tabs and size, also when the application is closed. */
 export function WorkbenchProvider({ children }: { children: ReactNode }) {
@@ -87,9 +95,11 @@ export function WorkbenchProvider({ children }: { children: ReactNode }) {
       }),
       browser.onOpened(({ id, url, background, person }) => {
         const opens = person || !closedByPerson.current;
-        setState((before) => withTab(before, { id, kind: "browser", ...(url && { url }) }, { background, opens }));
+        const isBehind = background || (!person && isWritten());
+        setState((before) => withTab(before, { id, kind: "browser", ...(url && { url }) }, { background: isBehind, opens }));
       }),
       browser.onSelect(({ id }) => {
+        if (isWritten()) return;
         const opens = !closedByPerson.current;
         setState((before) =>
           before.tabs.some((tab) => tab.id === id) ? { ...before, activeId: id, open: before.open || opens } : before,

@@ -279,12 +279,18 @@ test.runIf(HERE)(
     await button("OK").click();
     // What was taken back doesn't come along with something else, unless the person wants it.
     writeFileSync(join(copy.dir, "phone.html"), "555");
+    const about = [copy.dir, root].map((folder) => join(folder, "about.html"));
+    for (const place of about) writeFileSync(place, place);
     await button("Deploy…").click();
     await page.getByRole("heading", { name: /^index\.html \(taken back before\)/ }).waitFor();
     await button("Deploy 2 files").waitFor();
     await button("Deploy the other file").click();
     await page.getByText("1 change is live on shop").waitFor();
     await page.getByText("Left out, so not live: index.html.").waitFor();
+    await page
+      .getByText("Not everything is live. Changed on the live site as well, so left as they are there: about.html.")
+      .waitFor();
+    for (const place of about) rmSync(place);
     expect([readFileSync(file, "utf8"), readFileSync(join(root, "phone.html"), "utf8")]).toEqual(["Open", "555"]);
     await button("OK").click();
     await button("Stop staging").click();

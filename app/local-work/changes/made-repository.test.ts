@@ -41,6 +41,17 @@ test("a repository that was there before stays, also where a task found it on no
   expect([existsSync(join(dir, "task.txt")), existsSync(join(dir, ".git"))]).toEqual([false, true]);
 });
 
+test("a repository whose first work was accepted stays when later work is undone", async () => {
+  await turn(() => {
+    git("init", "-qb", "main");
+    commit("task.txt");
+  });
+  await tracker.accept("ses_1", dir, null);
+  await turn(() => put("task.txt", "new"));
+  await tracker.reject("ses_1", dir, null);
+  expect([text("task.txt"), existsSync(join(dir, ".git"))]).toEqual(["task.txt", true]);
+});
+
 test("what nobody brings back of it is in the trash once the task is deleted", async () => {
   await turn(() => {
     git("init", "-q");

@@ -13,7 +13,7 @@ import type { Endangered, Sealing } from "./copies.ts";
 import { accept, decisionsOf, takeAsSaved, takeBack, withoutLoss } from "./decisions.ts";
 import { branchOf } from "./git-branch.ts";
 import { createJournals } from "./journal.ts";
-import { bringBack, putAway } from "./made-repository.ts";
+import { bringBack, goesAlong, putAway } from "./made-repository.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { putBack, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
@@ -285,8 +285,7 @@ export class ChangeTracker {
       const decisions = decisionsOf({ ...changes, undone });
       const git = await branchOf(dir);
       const branch = git?.name === changes.branch?.to ? changes.branch : undefined;
-      // A repository of the task's own goes with its work.
-      const committed = changes.commit !== undefined && git?.commit === changes.commit && !changes.repository;
+      const committed = changes.commit !== undefined && git?.commit === changes.commit && !goesAlong(changes);
       return {
         truncated,
         decisions,

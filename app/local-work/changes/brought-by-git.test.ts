@@ -94,6 +94,14 @@ test("a merge that is called off leaves nothing to undo", async () => {
   expect([existsSync(join(dir, "new/team.html")), status()]).toEqual([false, ""]);
 });
 
+test("what a command commits before and after it pulls is the task's own, and nothing else", async () => {
+  const commit = "git commit -qam mine";
+  const command = `${EDIT} && ${commit} && git pull -q --rebase && sed -i s/theirs/mine/ site.css && ${commit}`;
+  expect(await undoAfter(command)).toEqual(["index.html", "site.css"]);
+  expect([text("index.html"), text("new/team.html")]).toEqual(["<h1>Old</h1>\n", "team\n"]);
+  expect(text("site.css")).toBe(numbered({ 1: "theirs" }));
+});
+
 test("what a reset takes away of earlier commits comes back", async () => {
   run("echo ours > index.html && echo ours > more.txt && git add . && git commit -qm ours");
   expect(await undoAfter("git reset -q --hard HEAD~1")).toEqual(["index.html", "more.txt"]);

@@ -47,22 +47,23 @@ export async function gitStandOf(dir: string): Promise<GitStand | null> {
 const takesBack = async (dir: string, { from, to }: Step, what: string) =>
   from !== to && what.startsWith("reset:") && (await readGit(dir, ["merge-base", "--is-ancestor", to, from])).code === 0;
 
-/** Where Git led the folder since, without what was only committed. */
-async function stepsSince(dir: string, before: GitStand, now: GitStand): Promise<Step[]> {
+/** Where Git led the folder since, and what was only committed there. */
+async function stepsSince(dir: string, before: GitStand, now: GitStand): Promise<{ steps: Step[]; commits: Step[] }> {
   const lines = now.logged > before.logged ? (await readFile(now.log)).subarray(before.logged).toString().split("\n") : [];
-  const steps: Step[] = [];
+  const [steps, commits]: [Step[], Step[]] = [[], []];
   let { merge } = before;
   let head = "HEAD";
   for (const line of lines) {
     const [, from = "", to = "", what = ""] = /^(\w+) (\w+) [^\t]*\t(.*)/.exec(line) ?? [];
     // A repository that begins here has brought nothing into what was there.
     if (!to || /^0+$/.test(from)) continue;
-    if (!COMMITS.test(what) && (merge || !(await takesBack(dir, { from, to }, what)))) steps.push({ from: merge || from, to });
+    if (COMMITS.test(what)) commits.push({ from, to });
+    else if (merge || !(await takesBack(dir, { from, to }, what))) steps.push({ from: merge || from, to });
     merge = "";
     head = to;
   }
   if (merge !== now.merge) steps.push({ from: merge || head, to: now.merge || head });
-  return steps.filter(({ from, to }) => from !== to);
+  return { steps: steps.filter(({ from, to }) => from !== to), commits };
 }
 
 /** What a commit or a tree holds of the folder. */
@@ -111,19 +112,19 @@ export async function withoutBrought(
   differences: Difference[],
   { before, now, textBefore }: { before: GitStand; now: GitStand; textBefore: TextBefore },
 ): Promise<Difference[]> {
-  const steps = differences.length > 0 ? await stepsSince(dir, before, now) : [];
-  const left = steps.length > 0 ? await withoutSteps(dir, differences, steps, textBefore) : differences;
+  const led = differences.length > 0 ? await stepsSince(dir, before, now) : null;
+  const left = led?.steps.length ? await withoutSteps(dir, differences, led, textBefore) : differences;
   return now.merge ? left.map((change) => (isTorn(change.before) ? { ...change, torn: true } : change)) : left;
 }
 
 async function withoutSteps(
   dir: string,
   differences: Difference[],
-  steps: readonly Step[],
+  { steps, commits }: { steps: readonly Step[]; commits: readonly Step[] },
   textBefore: TextBefore,
 ): Promise<Difference[]> {
   const trees = new Map<string, Map<string, Kept>>();
-  for (const tree of new Set(steps.flatMap(({ from, to }) => [from, to]))) {
+  for (const tree of new Set([...steps, ...commits].flatMap(({ from, to }) => [from, to]))) {
     const files = await filesIn(dir, tree);
     // What Git can't tell counts as it does without Git.
     if (!files) return differences;
@@ -138,9 +139,14 @@ async function withoutSteps(
 
   async function leftOf(difference: Difference): Promise<Difference | null> {
     const { path, after, newMode = 0 } = difference;
-    const ways = steps.map(({ from, to }) => ({ old: trees.get(from)!.get(path), next: trees.get(to)!.get(path) }));
-    const brought = ways.filter(({ old, next }) => !isSame(old, next));
-    if (brought.length === 0) return difference;
+    const changedBy = (led: readonly Step[]) =>
+      led
+        .map(({ from, to }) => ({ old: trees.get(from)!.get(path), next: trees.get(to)!.get(path) }))
+        .filter(({ old, next }) => !isSame(old, next));
+    const brought = changedBy(steps);
+    // What one commit holds was made here, though a merge or a rebase wrote it once more.
+    const isMade = changedBy(commits).some(({ old, next }) => isFrom(difference.before, old) && isFrom(after, next));
+    if (brought.length === 0 || isMade) return difference;
     if (isCopied(difference.before) || isCopied(after))
       for (const way of brought) Object.assign(way, { old: await withRealSize(way.old), next: await withRealSize(way.next) });
     const last = brought.at(-1)!.next;

@@ -50,7 +50,10 @@ test("of a year's copies from before people's changes a dozen stay, which reach 
   for (const most of [2, 7, 30, 120]) expect(ages.some((age) => age > most / 3 && age <= most)).toBe(true);
 });
 
-test("copies from before an app's own ticking leave the one from before words went its place", async () => {
+test.each([
+  ["words", "'Ann'", "''"],
+  ["numbers", "8), (9", "8"],
+])("copies from before an app's own ticking leave the one from before %s went its place", async (_, before, after) => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
   const data = createAppData(folder);
   const app = { workspaceId: "shop", brimloId: 1 };
@@ -61,7 +64,9 @@ test("copies from before an app's own ticking leave the one from before words we
     const name = data.next();
     mkdirSync(join(folder, "shop/1", name, "app"), { recursive: true });
     const stored = new Database(join(folder, "shop/1", name, "app/app.sqlite"));
-    stored.exec(`create table seen (name, time); insert into seen values ('${time <= 10 ? "Ann" : ""}', ${time})`);
+    stored.exec(
+      `create table ticks as select ${time} as time; create table kept (value); insert into kept values (${time <= 10 ? before : after})`,
+    );
     stored.close();
     data.keepVisit(app, name, "Lena");
     await data.compareVisits(app);
@@ -87,8 +92,8 @@ test.each(["wal", "delete"])(
     app.exec("begin; insert into names with recursive n(i) as (select 1 union all select i + 1 from n where i < 999) select hex(randomblob(999)) from n");
     process.kill(process.pid, "SIGKILL")`);
     await copyStored(from, to);
-    expect(await addedSince(from, join(folder, "nothing"))).toEqual({ texts: ["Ann"], isMore: true });
-    expect(await addedSince(from, to)).toEqual({ texts: [], isMore: false });
+    expect(await addedSince(from, join(folder, "nothing"))).toMatchObject({ texts: ["Ann"], isMore: true });
+    expect(await addedSince(from, to)).toMatchObject({ texts: [], isMore: false });
     // Only one that nobody else has open can change its way of writing.
     expect(app(`app.exec("pragma journal_mode = ${mode === "wal" ? "delete" : "wal"}"); console.log("changed")`)).toMatchObject({
       stdout: "changed\n",

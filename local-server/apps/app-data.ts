@@ -47,7 +47,7 @@ const CLEARED = "cleared";
 const ONLY = "only";
 /** Of data that was copied before something might change it: the name of the data that the copy was made of. */
 const SOURCE = "source";
-/** Of a copy from before a person's changes: the next such copy has all the words in it. */
+/** Of a copy from before a person's changes: the next such copy has all the words in it, and as many numbers. */
 const WORDS_STAYED = "words-stayed";
 /** Of data that was set aside before an agent's answer: the chat that is still to say what the answer changed. */
 const UNTOLD = "untold.json";
@@ -290,12 +290,12 @@ export function createAppData(folder: string) {
         MOST_KEPT,
       );
     },
-    /** Looks whether any words went between the last two such copies. Those where none did leave the others their room. */
+    /** Looks whether any words or entries went between the last two such copies. Those where none did leave the others their room. */
     async compareVisits(app: App) {
       const [next, last] = visitsOf(app);
       if (!next || !last) return;
-      const { texts } = await addedSince(join(last.place, SUBFOLDER), join(next.place, SUBFOLDER));
-      if (texts.length || !existsSync(last.place)) return;
+      const { texts, isLarger } = await addedSince(join(last.place, SUBFOLDER), join(next.place, SUBFOLDER));
+      if (texts.length || isLarger || !existsSync(last.place)) return;
       writeFileSync(join(last.place, WORDS_STAYED), "");
       thinOut(
         visitsOf(app).filter((copy) => existsSync(join(copy.place, WORDS_STAYED))),

@@ -43,7 +43,11 @@ export const copyStored = (from: string, to: string) => order<string>({ from, to
 /** The same answer without a copy that stays. `beside` names a place for it meanwhile. */
 export const lookAtStored = (from: string, beside: string) =>
   order<string>({ from, to: `${beside}-${randomUUID()}`, isLook: true });
-/** What was written there since the copy was made, as texts, and whether it holds anything that the copy lacks. */
-export const addedSince = (from: string, than: string) => order<{ texts: string[]; isMore: boolean }>({ from, than });
+/**
+ * What was written there since the copy was made, as texts, whether it holds anything that the copy lacks, and whether more than the
+ * copy has in its place.
+ */
+export const addedSince = (from: string, than: string) =>
+  order<{ texts: string[]; isMore: boolean; isLarger: boolean }>({ from, than });
 /** Whether a program that knows what is stored in one place finds its tables and columns in the other one, too. */
 export const fitsBeside = (from: string, than: string) => order<boolean>({ from, than, isForm: true });

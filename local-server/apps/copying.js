@@ -97,10 +97,13 @@ function* textsIn(value) {
     for (const [name, part] of value instanceof Map || value instanceof Set ? value.entries() : Object.entries(value))
       if (!LOOKS.has(name)) yield* textsIn(part);
 }
-/** The texts that stand in one folder of databases and not in another, and whether it holds anything that the other lacks. */
+/**
+ * The texts that stand in one folder of databases and not in another, and whether it holds anything that the other lacks, or also more
+ * than came there in its place.
+ */
 function added({ from, than }) {
   const texts = [new Set(), new Set()];
-  let isMore = false;
+  const counts = [0, 0];
   for (const name of existsSync(from) ? readdirSync(from) : []) {
     if (!name.endsWith(".sqlite") || name === "metadata.sqlite") continue;
     const beside = join(than, name);
@@ -124,12 +127,17 @@ function added({ from, than }) {
         tables.own.flatMap((table) => lacking(table, "own", "other")),
         tables.other.flatMap((table) => lacking(table, "other", "own")),
       ];
-      isMore ||= found[0].length > 0;
-      for (const [index, side] of found.entries())
+      for (const [index, side] of found.entries()) {
+        counts[index] += side.length;
         for (const row of side) for (const value of row) for (const text of textsIn(value)) texts[index].add(text);
+      }
     });
   }
-  return { texts: [...texts[0]].filter((text) => !texts[1].has(text) && isWritten(text)), isMore };
+  return {
+    texts: [...texts[0]].filter((text) => !texts[1].has(text) && isWritten(text)),
+    isMore: counts[0] > 0,
+    isLarger: counts[0] > counts[1] || texts[0].size > texts[1].size,
+  };
 }
 
 /** Whether a program that knows one folder of databases finds all of its tables and columns in the other one, too. */

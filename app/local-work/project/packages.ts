@@ -118,8 +118,8 @@ export function noteInstalled(dir: string, whole: boolean) {
   const marker = newestMarker(dir)?.path;
   const time = whole ? new Date() : new Date(SLACK_MS);
   try {
-    // One that was cut off earlier has none, and its packages may all be there. npm reads no marker that is this old.
-    if (!marker && !whole) writeFileSync(join(dir, NPM_MARKER), "{}");
+    // One that was cut off earlier has none, and its packages may all be there. npm passes over a marker that is empty.
+    if (!marker && !whole) writeFileSync(join(dir, NPM_MARKER), "");
     if (marker || !whole) utimesSync(marker ?? join(dir, NPM_MARKER), time, time);
   } catch {
     // The next start installs once more.

@@ -193,9 +193,9 @@ export interface Workspace extends RpcTarget {
   previewRewind(chatId: number, sequence: number): MaybePromise<string | null>;
   /**
    * Takes back what a chat's accepted changes led to, from one version of the code to the next, and proposes them there again. Code
-   * that changed since then stays. The apps' entries go back, too, and those that they replace belong to the proposed changes. Where
-   * only entries were changed, they change places with those from before; it fails with "Entries lost: …" where more was entered
-   * since, unless the person agreed.
+   * that changed since then stays. The apps' entries stay, too, unless the earlier code can't work with them: then those from before
+   * come back, and the others belong to the proposed changes. Where only entries were changed, they change places with those from
+   * before; it fails with "Entries lost: …" where more was entered since, unless the person agreed.
    */
   restoreCode(fromVersion: number, toVersion: number, agreed?: AcceptedLoss): MaybePromise<void>;
   /** Where visitors find the apps that became another version with that one of the workspace's code. */

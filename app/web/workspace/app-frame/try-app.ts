@@ -107,7 +107,8 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
   // Whoever is typing goes on typing, whatever the app puts the focus on.
   let focused = document.activeElement;
   const keepFocus = setInterval(() => {
-    if (document.activeElement !== frame) focused = document.activeElement;
+    // Several apps may be tried out at once, and none is to have it back from another.
+    if (!document.activeElement?.matches("iframe[inert]")) focused = document.activeElement;
     else if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
   }, 30);
   document.body.append(frame);

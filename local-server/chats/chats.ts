@@ -48,6 +48,8 @@ type Listener = RpcStub<ChatListener>;
 export type Chats = ReturnType<typeof createChats>;
 
 const PAGE_SIZE = 50;
+/** So often the words of a running answer are written down. */
+const KEEPING_MS = 1_000;
 /** What a chat says when its agent's work ended with the server. */
 export const SERVER_STOPPED = "This answer broke off when Velmo’s server stopped. Try again.";
 
@@ -94,6 +96,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       primary key (workspace_id, chat_id),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
+  store.addColumn("running_turns", "said", "text not null default ''");
   store.addColumn("chats", "agent_id", "text");
   store.addColumn("chats", "spawner_name", "text");
   store.addColumn("deleted_chats", "title", "text");
@@ -102,6 +105,9 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   store.addColumn("deleted_chats", "heir", "integer");
   const audiences = new Audiences<Listener>();
   const turns = new Map<string, Turn>();
+  /** What an agent is saying outlasts the server's sudden end. */
+  const keepSaid = (workspaceId: string, chatId: number, said: string) =>
+    store.run("update running_turns set said = ? where workspace_id = ? and chat_id = ?", said, workspaceId, chatId);
   let clock = 0;
   let subscriptions = 0;
 
@@ -228,6 +234,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       store.together(() => {
         store.insert("messages", { workspace_id: workspaceId, chat_id: chatId, ...row });
         store.run("update chats set last_active = ? where workspace_id = ? and id = ?", row.time, workspaceId, chatId);
+        if (author.type === "agent" && content.type === "message") keepSaid(workspaceId, chatId, "");
         beside?.(next);
       });
       if (author.type === "agent") turns.get(turnKey(workspaceId, chatId))?.finished(content.type);
@@ -324,9 +331,12 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
          where json_extract(body, '$.type') = 'connectionRequest' and json_extract(body, '$.state') = 'pending'`,
         tick(),
       );
-      type Running = { workspace_id: string; chat_id: number; author: string };
-      for (const { workspace_id, chat_id, author } of store.all<Running>("select * from running_turns"))
-        this.append(workspace_id, chat_id, JSON.parse(author), { type: "error", message: SERVER_STOPPED });
+      type Running = { workspace_id: string; chat_id: number; author: string; said: string };
+      for (const { workspace_id, chat_id, author, said } of store.all<Running>("select * from running_turns")) {
+        const agent: ChatAuthor = JSON.parse(author);
+        if (said.trim()) this.append(workspace_id, chat_id, agent, { type: "message", message: said });
+        this.append(workspace_id, chat_id, agent, { type: "error", message: SERVER_STOPPED });
+      }
       store.run("delete from running_turns");
     },
     /** What an agent reads: the newest summary, and every entry since then, oldest first, with the ids of its files. */
@@ -574,6 +584,12 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       if (!turn) return;
       turn.add(event);
       tell(workspaceId, (listener) => say(listener.stream(chatId, event)));
+      if (event.type !== "textDelta" || turn.isKeeping) return;
+      turn.isKeeping = true;
+      setTimeout(() => {
+        turn.isKeeping = false;
+        if (turns.get(turnKey(workspaceId, chatId)) === turn) keepSaid(workspaceId, chatId, turn.said());
+      }, KEEPING_MS).unref();
     },
     verified: (workspaceId: string, chatId: number, requestId: string) =>
       turns.get(turnKey(workspaceId, chatId))?.verified(requestId),

@@ -19,6 +19,8 @@ const TAKEN_OVER: Partial<Record<string, ChatStreamEvent["type"][]>> = {
 /** An agent's turn as it stands: the events that a page needs which comes in the middle. */
 export class Turn {
   readonly modelId: string;
+  /** Its words are about to be written down. */
+  isKeeping = false;
   #events: ChatStreamEvent[] = [];
   constructor(modelId: string) {
     this.modelId = modelId;
@@ -38,6 +40,10 @@ export class Turn {
   /** The check was answered; nobody needs to make it any more. */
   verified(requestId: string) {
     this.#events = this.#events.filter((event) => event.type !== "verifyApp" || event.requestId !== requestId);
+  }
+  /** What the agent has said since its last entry. */
+  said(): string {
+    return this.#events.map((event) => (event.type === "textDelta" ? event.delta : "")).join("");
   }
   /** The events so far, with the pieces of one text in one event. */
   replay(): ChatStreamEvent[] {

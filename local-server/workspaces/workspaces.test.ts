@@ -190,6 +190,8 @@ test("an answer that ended with the server says so, whether it was stopped or di
   // The data as a server leaves it that dies now.
   const [file, died] = [join(server.dataDir, "server.db"), join(server.dataDir, "died.db")];
   const database = new Database(file);
+  const kept = () => database.prepare("select said from running_turns").get() as { said: string };
+  await vi.waitFor(() => expect(kept().said).toBe("Half a"), 10_000);
   database.exec(`vacuum into '${died}'`);
   database.close();
   const entries = async () => {
@@ -204,9 +206,9 @@ test("an answer that ended with the server says so, whether it was stopped or di
     for (const part of ["-wal", "-shm"]) rmSync(file + part, { force: true });
     renameSync(died, file);
   });
-  expect(await entries()).toEqual(["message: Write", broken]);
+  expect(await entries()).toEqual(["message: Write", "message: Half a", broken]);
   await server.restart();
-  expect(await entries()).toEqual(["message: Write", broken]);
+  expect(await entries()).toEqual(["message: Write", "message: Half a", broken]);
 });
 
 test("the model reads files, connections and commands as what they are", async () => {

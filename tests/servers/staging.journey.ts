@@ -80,6 +80,18 @@ test("the first changes of a live site make one copy, which the agent works on f
   expect([readFileSync(join(site.entry().paths.dir, "about.html"), "utf8"), read("about.html")]).toEqual(["new", "newer"]);
 });
 
+test("with several sites in an account, a change copies its own site, whose page is shown", async () => {
+  for (const name of ["apples", "pears"]) {
+    const home = `www/${name}.example`;
+    // The project folder may be the one around its pages.
+    const defaultDir = name === "pears" ? join(lab.home("words"), home) : null;
+    const site = liveSite(home, { "index.html": "Open 9 to 18" }, { name, defaultDir });
+    const edit = { host: name, path: join(site.root, "index.html"), old_string: "18", new_string: "19" };
+    expect((await site.call("edit", edit)).text).toContain("The Preview now shows the copy");
+    expect([site.entry().liveDir, await page(site.pages[0]?.url)]).toEqual([defaultDir ?? site.root, "Open 9 to 19"]);
+  }
+});
+
 test("what the copy has none of its own of is the live site, and asked about", async () => {
   const config = `<?php\ndefine( 'WP_HOME', 'https://shop.example' );\ndefine('DB_PASSWORD', 'x');\n`;
   const site = liveSite("press", {

@@ -201,13 +201,14 @@ test("Don't ask again holds for one task, until the person wants to be asked aga
 test("whoever stops a task stops it on the phone too, and the next one begins afresh", async () => {
   show("com.whatsapp", SEND);
   const look = { action: "click", target: [100, 20] };
-  const [asking, working] = [1, 2].map((name) => start(server, ["--task-desc", `Task ${name}`])) as [Task, Task];
-  expect(await working.step(look)).toBe("done");
+  const tasks = [1, 2, 3].map((name) => start(server, ["--task-desc", `Task ${name}`]));
+  const [asking, working, thinking] = tasks as [Task, Task, Task];
+  expect([await working.step(look), await thinking.begun()]).toEqual(["done", "ready"]);
   const asked = asking.step(onSend);
   await question("Let the agent tap “Send”?");
   server.stopTasks();
   expect(await asked).toMatch(/said no/);
-  expect(await working.step(look)).toMatch(/^The user stopped this task/);
+  for (const task of [working, thinking]) expect(await task.step(look)).toMatch(/^The user stopped this task/);
   expect(questions()).toEqual([]);
 
   // The runtime's own server goes on, and so does a no until the person writes again.

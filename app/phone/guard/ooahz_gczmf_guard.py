@@ -401,6 +401,9 @@ def wrap_device(module, package):
         return await call_raw(self, name, args, *more, **named)
 
     module.ActionSession.call_raw = _wrapped(call_raw, guarded)
+    if _task_description():
+        # A task may be stopped before its first step.
+        GUARD.stops = (GUARD.application.ask_now("/guard/mode") or {}).get("stops")
 
 
 def wrap_commands(module, package):

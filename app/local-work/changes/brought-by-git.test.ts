@@ -102,9 +102,9 @@ test("what a command commits before and after it pulls is the task's own, and no
   expect(text("site.css")).toBe(numbered({ 1: "theirs" }));
 });
 
-test("what a reset takes away of earlier commits comes back", async () => {
+test.each(["HEAD~1", "origin/main"])("what a reset to %s takes away of earlier commits comes back", async (commit) => {
   run("echo ours > index.html && echo ours > more.txt && git add . && git commit -qm ours");
-  expect(await undoAfter("git reset -q --hard HEAD~1")).toEqual(["index.html", "more.txt"]);
+  expect(await undoAfter(`git fetch -q && git reset -q --hard ${commit}`)).toEqual(["index.html", "more.txt"]);
   expect([text("index.html"), text("more.txt")]).toEqual(["ours\n", "ours\n"]);
 });
 

@@ -43,9 +43,8 @@ export async function gitStandOf(dir: string): Promise<GitStand | null> {
   return { log, logged: logged?.size ?? 0, merge: merge.trim(), isWriting };
 }
 
-/** Whether a reset took commits away. It brought nothing, and an undo brings their files back. */
-const takesBack = async (dir: string, { from, to }: Step, what: string) =>
-  from !== to && what.startsWith("reset:") && (await readGit(dir, ["merge-base", "--is-ancestor", to, from])).code === 0;
+/** From where a reset brought something. It may also take commits away, whose files an undo brings back. */
+const sharedBy = async (dir: string, { from, to }: Step) => (await readGit(dir, ["merge-base", from, to])).stdout.trim() || from;
 
 /** Where Git led the folder since, and what was only committed there. */
 async function stepsSince(dir: string, before: GitStand, now: GitStand): Promise<{ steps: Step[]; commits: Step[] }> {
@@ -58,7 +57,7 @@ async function stepsSince(dir: string, before: GitStand, now: GitStand): Promise
     // A repository that begins here has brought nothing into what was there.
     if (!to || /^0+$/.test(from)) continue;
     if (COMMITS.test(what)) commits.push({ from, to });
-    else if (merge || !(await takesBack(dir, { from, to }, what))) steps.push({ from: merge || from, to });
+    else steps.push({ from: merge || (what.startsWith("reset:") ? await sharedBy(dir, { from, to }) : from), to });
     merge = "";
     head = to;
   }

@@ -17,6 +17,7 @@ import type { EngineFeed } from "../engine/events/feed.ts";
 import { createActions, dispatch } from "./actions.ts";
 import { seedApprovedFolders } from "./approval-seed.ts";
 import { followTools, type ToolWatch } from "./changes/follow-tools.ts";
+import type { ChangeTracker } from "./changes/turn-changes.ts";
 import { createChats } from "./chats.ts";
 import { createFolders, type Dialogs } from "./folders.ts";
 import { createGit } from "./git.ts";
@@ -66,7 +67,8 @@ type Options<Keeper> = {
 };
 
 type ChangeKeeper = ChangeWatch &
-  ToolWatch & {
+  ToolWatch &
+  Pick<ChangeTracker, "byPerson"> & {
     readonly revision: number;
     ready: (dir: string) => Promise<unknown>;
     moveTask: (task: string, from: string, to: string) => Promise<unknown>;
@@ -141,6 +143,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     turns,
     ask: options.dialogs.ask,
     openExternal: options.openExternal,
+    changes,
     onRepo: options.onRepo,
   });
   const runners = createRunners({ store, windows, liveServers, createRunner: options.createRunner });

@@ -15,10 +15,13 @@ import { createGithubRepo, githubCli, githubRepoName } from "../github/create-re
 import { GITHUB } from "../github/links.ts";
 import { githubPagesFor } from "../github/repository-pages.ts";
 import { type Actions, CHOOSE_FOLDER } from "./actions.ts";
+import type { ChangeTracker } from "./changes/turn-changes.ts";
 import type { Dialogs } from "./folders.ts";
 import type { WorkspaceWindows } from "./windows.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";
 
+/** What a commit writes in the folder. */
+const WRITTEN = [".git", ".gitignore"];
 const MOST_NAMES = 200;
 const MOST_TRIES = 3;
 /** Between two tries while the network seems to be there all along. */
@@ -30,11 +33,12 @@ type Collaborators = {
   turns: Pick<Turns, "working" | "folders">;
   ask: Dialogs["ask"];
   openExternal: (url: string) => Promise<unknown>;
+  changes: Pick<ChangeTracker, "byPerson">;
   /** Hears of a folder's repository whenever something about it has changed. */
   onRepo: (state: RepositoryState) => void;
 };
 
-export function createGit({ store, windows, turns, ask, openExternal, onRepo }: Collaborators) {
+export function createGit({ store, windows, turns, ask, openExternal, changes, onRepo }: Collaborators) {
   const statuses = new Map<string, GitStatus>();
   const running = new Map<string, string>();
   const outcomes = new Map<string, GitOutcome>();
@@ -98,6 +102,9 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
     await refresh(dir);
     return answer;
   }
+
+  /** The same for what the person keeps: it stays when a task that works there meanwhile is undone. */
+  const keep: typeof run = (folder, label, work) => run(folder, label, (dir) => changes.byPerson(dir, WRITTEN, () => work(dir)));
 
   /** What arrives while a task works would count as its changes, and go with them when they are undone. */
   function whyNotNow(dir: string): string | null {
@@ -210,12 +217,12 @@ export function createGit({ store, windows, turns, ask, openExternal, onRepo }: 
   const actions = {
     "git:refresh": ({ state }) => refresh(state.folder),
     "git:init": ({ state }) =>
-      run(state.folder, "init", async (dir) => {
+      keep(state.folder, "init", async (dir) => {
         const made = await gitInit(dir);
         return made.ok ? { ...made, message: made.already ? "Already a Git repository." : "Git repository created." } : made;
       }),
     "git:commit": ({ state }, { message, name, email }) =>
-      run(state.folder, "commit", async (dir) => {
+      keep(state.folder, "commit", async (dir) => {
         const identity = readIdentity(name, email);
         if (email && !identity) return { ok: false, message: "Not committed: that is no name with an e-mail address." };
         return gitCommit(dir, message, identity);

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { dir, everything, put, restart, text, tracker, trashed, turn } from "./fixture.ts";
+import { dir, everything, put, restart, text, tool, tracker, trashed, turn } from "./fixture.ts";
 
 const git = (...words: string[]) =>
   execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b.c", ...words], { cwd: dir, encoding: "utf8" });
@@ -37,6 +37,20 @@ test("a repository that was there before stays, also where a task found it on no
     git("checkout", "-q", "main");
     put("task.txt", "new");
   });
+  await tracker.reject("ses_1", dir, null);
+  expect([existsSync(join(dir, "task.txt")), existsSync(join(dir, ".git"))]).toEqual([false, true]);
+});
+
+test("a repository that the person makes while a task's command works is the person's", async () => {
+  await tracker.begin("ses_1", dir);
+  await tool(
+    async () => {
+      put("task.txt", "new");
+      await tracker.byPerson(dir, [".git"], async () => git("init", "-q"));
+    },
+    { command: "npm run build" },
+  );
+  await tracker.finish("ses_1");
   await tracker.reject("ses_1", dir, null);
   expect([existsSync(join(dir, "task.txt")), existsSync(join(dir, ".git"))]).toEqual([false, true]);
 });

@@ -6,11 +6,14 @@ import { newWebSocketRpcSession, RpcStub, RpcTarget } from "capnweb";
 {
   const words = Object.assign(document.createElement("p"), {
     textContent: "site-broken",
-    style: "margin: 48px; font: 16px system-ui",
+    style: "position: fixed; top: 0; margin: 48px; font: 16px system-ui",
   });
   const look = () => {
-    const isEmpty = ![...document.body.querySelectorAll("*")].some((element) => element !== words && element.offsetHeight);
-    if (isEmpty !== words.isConnected) isEmpty ? document.body.append(words) : words.remove();
+    const { body } = document;
+    const isSeen = (node) => (node instanceof Text ? node.data.trim() : node.getBoundingClientRect?.().height);
+    const isEmpty = ![...body.childNodes, ...body.querySelectorAll("*")].some(isSeen);
+    // Beside the body, which belongs to the app.
+    if (isEmpty !== words.isConnected) isEmpty ? document.documentElement.append(words) : words.remove();
   };
   const follow = () => {
     look();

@@ -106,7 +106,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
   /** The same for what the person keeps: it stays when a task that works there meanwhile is undone. */
   const keep: typeof run = (folder, label, work) => run(folder, label, (dir) => changes.byPerson(dir, WRITTEN, () => work(dir)));
 
-  /** What arrives while a task works would count as its changes, and go with them when they are undone. */
+  /** A task that works there would go on with other files than it has read. */
   function whyNotNow(dir: string): string | null {
     const works = turns.working().some((id) => {
       const folder = turns.folders.folderOf(id);

@@ -10,7 +10,8 @@ import { newWebSocketRpcSession, RpcStub, RpcTarget } from "capnweb";
   });
   const look = () => {
     const { body } = document;
-    const isSeen = (node) => (node instanceof Text ? node.data.trim() : node.getBoundingClientRect?.().height);
+    // The app may have a “Text” of its own.
+    const isSeen = (node) => (node.nodeName === "#text" ? node.data.trim() : node.getBoundingClientRect?.().height);
     const isEmpty = ![...body.childNodes, ...body.querySelectorAll("*")].some(isSeen);
     // Beside the body, which belongs to the app.
     if (isEmpty !== words.isConnected) isEmpty ? document.documentElement.append(words) : words.remove();

@@ -7,7 +7,6 @@ import { keepReplaced, withoutLoss } from "./decisions.ts";
 import { type Branch, branchOf } from "./git-branch.ts";
 import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
 import type { Journal } from "./journal.ts";
-import { repositoryIn } from "./made-repository.ts";
 import { contentOf, type FolderSnapshot, identityOf, isKnown } from "./snapshot.ts";
 import {
   foldersAbove,
@@ -258,12 +257,12 @@ export function createAttribution({ records, keep }: Collaborators) {
     return claimed.size + afterwards.size > 0;
   }
 
-  /** Notes which task made a repository of Git, switched to another branch, or committed, since the last look. */
+  /** Notes which task switched to another branch of Git, or committed, since the last look. */
   async function noteBranch(watch: Watch, writings: readonly Writing[], last: Pick<FolderSnapshot, "at" | "git">) {
     const now = await branchOf(watch.dir);
     const before = watch.branch;
     watch.branch = now;
-    if (!now || before === undefined) return;
+    if (!now || !before) return;
     async function note(at: number, change: (changes: TaskChanges) => void) {
       const happened = { path: GIT_STEP, since: at, at, unseenAt: last.at, seenBy: Date.now() };
       for (const writing of writersOf(watch.dir, happened, writings)) {
@@ -275,14 +274,6 @@ export function createAttribution({ records, keep }: Collaborators) {
         change(changes);
         await keep(task, changes, { soon: false });
       }
-    }
-    if (before === null) {
-      // One that was on no branch, as during a rebase, was there all the same.
-      if (last.git) return;
-      const repository = await repositoryIn(watch.dir);
-      return note(now.since, (changes) => {
-        if (repository) Object.assign(changes, { repository, ...(now.commit && { commit: now.commit }) });
-      });
     }
     if (before.name !== now.name) {
       await note(now.since, (changes) => {

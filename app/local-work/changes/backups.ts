@@ -182,8 +182,7 @@ async function startsWith(file: string, start: string): Promise<boolean> {
 async function load(file: string): Promise<TaskChanges | null> {
   try {
     const [record = "", ...lines] = (await readFile(file, "utf8")).split("\n");
-    const { dir, truncated, entries, folders, undone, resting, accepted, dropped, branch, commit, repository, undoing } =
-      JSON.parse(record);
+    const { dir, truncated, entries, folders, undone, resting, accepted, dropped, branch, commit, undoing } = JSON.parse(record);
     if (typeof dir !== "string" || !Array.isArray(entries)) return null;
     const changes: TaskChanges = {
       dir,
@@ -196,7 +195,6 @@ async function load(file: string): Promise<TaskChanges | null> {
       dropped: Array.isArray(dropped) ? dropped.filter(isDropped) : [],
       ...(isRecord(branch) && { branch: branch as TaskChanges["branch"] }),
       ...(typeof commit === "string" && { commit }),
-      ...(isContent(repository) && repository !== null && { repository }),
       undoing: undoing === true,
     };
     for (const line of lines) follow(changes, line);

@@ -44,8 +44,6 @@ export type TaskChanges = {
   branch?: { from: string; to: string };
   /** The latest that the task committed to Git. */
   commit?: string;
-  /** The task made the folder's repository. */
-  repository?: Content;
   /** Files were being put back when this was kept. One may be in the trash whose earlier text is not in place yet. */
   undoing: boolean;
 };

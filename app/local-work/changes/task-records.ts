@@ -12,8 +12,6 @@ import type { TaskChanges } from "./task-changes.ts";
 
 type Collaborators = { stateDir: string; trash: Trash; sealing: Sealing | null; isEnding: () => boolean };
 
-const KEPT = ["copies", "repositories"] as const;
-
 /** What each task changed in each folder: in memory, in its backup, and in copies of what no text can hold. */
 export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collaborators) {
   const backups = createBackups(stateDir);
@@ -21,19 +19,16 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
   const records = new Map<string, { task: string; changes: TaskChanges }>();
   const keyOf = (task: string, dir: string) => `${task}\n${folderKey(dir)}`;
 
-  function keptIn(kind: (typeof KEPT)[number], task: string, dir: string): string {
+  function copyFolderOf(task: string, dir: string): string {
     const name = createHash("sha256").update(keyOf(task, dir)).digest("hex").slice(0, 24);
-    return join(stateDir, kind, name);
+    return join(stateDir, "copies", name);
   }
-  const copiesOf = (task: string, dir: string): Copies => createCopies(keptIn("copies", task, dir), sealing);
-  /** Where the repository lies that the task made, while that is undone. */
-  const repositoryOf = (task: string, dir: string) => join(keptIn("repositories", task, dir), "repository.git");
+  const copiesOf = (task: string, dir: string): Copies => createCopies(copyFolderOf(task, dir), sealing);
   const inFolder = (dir: string) => [...records.values()].filter(({ changes }) => sameFolder(changes.dir, dir));
 
   return {
     backups,
     copiesOf,
-    repositoryOf,
     inFolder,
     changesIn: (dir: string) => inFolder(dir).map(({ changes }) => changes),
 
@@ -77,10 +72,8 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
     /** The task's folder is `to` by now. */
     async move(task: string, changes: TaskChanges, to: string) {
       const from = changes.dir;
-      for (const kind of KEPT) {
-        const kept = keptIn(kind, task, from);
-        if (existsSync(kept)) await rename(kept, keptIn(kind, task, to));
-      }
+      const copies = copyFolderOf(task, from);
+      if (existsSync(copies)) await rename(copies, copyFolderOf(task, to));
       await backups.move(task, changes, to);
       records.delete(keyOf(task, from));
       records.set(keyOf(task, to), { task, changes });
@@ -93,8 +86,6 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
       for (const changes of [...known, ...others]) {
         const copies = copiesOf(task, changes.dir);
         await keepOriginals(await presentOf(changes, copies, backups.undoneIn), { copies, trash, room: stateDir });
-        const repository = repositoryOf(task, changes.dir);
-        if (existsSync(repository)) await trash(repository);
         await copies.removeAll();
         await backups.read(task, changes.dir);
         await backups.remove(task, changes.dir);

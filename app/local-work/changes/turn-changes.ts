@@ -13,7 +13,6 @@ import type { Endangered, Sealing } from "./copies.ts";
 import { accept, decisionsOf, takeAsSaved, takeBack, withoutLoss } from "./decisions.ts";
 import { branchOf } from "./git-branch.ts";
 import { createJournals } from "./journal.ts";
-import { bringBack, goesAlong, putAway } from "./made-repository.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { putBack, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
@@ -285,7 +284,7 @@ export class ChangeTracker {
       const decisions = decisionsOf({ ...changes, undone });
       const git = await branchOf(dir);
       const branch = git?.name === changes.branch?.to ? changes.branch : undefined;
-      const committed = changes.commit !== undefined && git?.commit === changes.commit && !goesAlong(changes);
+      const committed = changes.commit !== undefined && git?.commit === changes.commit;
       return {
         truncated,
         decisions,
@@ -420,12 +419,6 @@ export class ChangeTracker {
           return results;
         }),
       );
-      if (!paths && !this.#ending && results.every(({ ok }) => ok)) {
-        const place = this.#records.repositoryOf(task, dir);
-        await (from === "entries" ? putAway(changes, place, this.#trash) : bringBack(changes, place)).catch((error) =>
-          console.warn("[velmo] a task's repository stays where it is:", (error as Error).message),
-        );
-      }
       const undoneAt = Date.now();
       for (const [path, change] of changes.undone) changes.undone.set(path, { undoneAt, ...change });
       for (const result of from === "entries" ? results : []) {

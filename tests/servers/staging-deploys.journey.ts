@@ -61,6 +61,9 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   site.live("open.txt", "1", SOMEBODY_ELSE);
   site.live("closed.txt", "1", SOMEBODY_ELSE);
   chmodSync(join(root, "closed.txt"), 0o600);
+  // Nor may the account look into every folder.
+  mkdirSync(join(root, "stats"), { mode: 0o700 });
+  chownSync(join(root, "stats"), SOMEBODY_ELSE, SOMEBODY_ELSE);
   chmodSync(join(root, "open.txt"), 0o666);
   chmodSync(join(root, "deleted.txt"), 0o750);
   chmodSync(join(root, "edited.php"), 0o600);

@@ -101,7 +101,7 @@ function About({ title, lines }: NonNullable<NameRequest["about"]>) {
       <h3 className="font-medium">{title}</h3>
       <ul className="grid gap-0.5 font-mono text-small text-ink-soft">
         {lines.slice(0, MOST_LINES).map((line) => (
-          <li key={line} className="break-words [overflow-wrap:anywhere]">
+          <li key={line} className="wrap-anywhere">
             {line}
           </li>
         ))}

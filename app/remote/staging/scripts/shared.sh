@@ -32,7 +32,8 @@ looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
 inodes() { sed -z 's/:[^ ]*//' "$1" | sort -z; }
 
 # The folders as "0755 ./name/", as the copy last took them over or gave them back in the list of that name; $1 may ask for more of them.
-folders() { find . -mindepth 1 \( "${never[@]}" -o "${runtime[@]}" -o -name ".velmo-write.*" \) -prune -o -type d -printf "$1%04m %p/\0" 2>/dev/null | sort -z; }
+# One that the account may not read has nothing to deploy.
+folders() { { find . -mindepth 1 \( "${never[@]}" -o "${runtime[@]}" -o -name ".velmo-write.*" \) -prune -o -type d -printf "$1%04m %p/\0" 2>/dev/null || :; } | sort -z; }
 settle_folders() {
   cat "$1" "$root/folders" | sort -z -s -u -k 1.6 | sort -z > "$root/folders.new" && mv -f -- "$root/folders.new" "$root/folders" || no_room
 }

@@ -42,6 +42,8 @@ export type FileChange = {
    * then.
    */
   whileRunning?: boolean;
+  /** Git brought changes of others into it, which an undo would take out. */
+  brought?: boolean;
   /** An undo left it as somebody had saved it. */
   kept?: boolean;
 };

@@ -14,6 +14,7 @@ import {
   followFolder,
   isMade,
   knownFolders,
+  markBrought,
   noteFiles,
   type TaskChanges,
   takeUpFolder,
@@ -126,8 +127,10 @@ export function createAttribution({ records, keep }: Collaborators) {
       const differences = stands ? await withoutBrought(dir, found.differences, stands) : found.differences;
       // A folder goes with its files.
       const own = new Set(differences.map(({ path }) => path));
-      const brought = foldersAbove(found.differences.flatMap(({ path }) => (own.has(path) ? [] : [path])));
-      const folders = found.folders.filter(({ path }) => !brought.has(path));
+      const brought = found.differences.flatMap(({ path }) => (own.has(path) ? [] : [path]));
+      for (const changes of records.changesIn(dir)) markBrought(changes, brought);
+      const broughtFolders = foldersAbove(brought);
+      const folders = found.folders.filter(({ path }) => !broughtFolders.has(path));
       for (const step of steps) follow(watch, step);
       const looks = { unseenAt: seen.at, seenBy: Date.now() };
       const nothing = { before: null, after: null };
@@ -211,7 +214,10 @@ export function createAttribution({ records, keep }: Collaborators) {
           continue;
         }
         const [other] = [...tasks].filter((one) => one !== task && one !== null);
-        claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1, ...(other && { by: other }) }]);
+        claimed.set(task, [
+          ...(claimed.get(task) ?? []),
+          { ...change, shared: tasks.size > 1 || change.brought === true, ...(other && { by: other }) },
+        ]);
       }
     }
     for (const task of new Set([...watch.tasks, ...claimed.keys(), ...afterwards.keys()])) {

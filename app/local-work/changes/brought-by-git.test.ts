@@ -108,6 +108,28 @@ test.each(["HEAD~1", "origin/main"])("what a reset to %s takes away of earlier c
   expect([text("index.html"), text("more.txt")]).toEqual(["ours\n", "ours\n"]);
 });
 
+const MINE = "sed -i '8s/.*/mine/' site.css";
+const COMMIT = "git commit -qam mine";
+test.each<[string, string[], string?]>([
+  ["in one command, with a rebase", [`${MINE} && ${COMMIT} && git pull -q --rebase && git push -q`]],
+  ["in one command, with a merge", [`${MINE} && ${COMMIT} && git pull -q --no-rebase --no-edit && git push -q`]],
+  ["step by step", [MINE, COMMIT, "git pull -q --rebase"]],
+  ["around a line that the person removed", ["git pull -q --rebase --autostash 2>&1"], numbered().replace("line 7\n", "")],
+])(
+  "where Git joined others' work with what was done here, an undo of all leaves both and says why: %s",
+  async (_, commands, before = numbered()) => {
+    put("site.css", before);
+    expect(await undoAfter(...commands)).toEqual(["site.css"]);
+    expect(text("site.css")).toContain("theirs\n");
+    restart();
+    const { changes } = await tracker.list("ses_1", dir);
+    expect(changes).toMatchObject([{ path: "site.css", kept: true, brought: true }]);
+
+    await tracker.reject("ses_1", dir, ["site.css"], true);
+    expect(text("site.css")).toBe(before);
+  },
+);
+
 test("work that wasn't committed, and that Git wrote over, comes back", async () => {
   put("site.css", "mine");
   expect(await undoAfter("git fetch -q && git reset -q --hard origin/main")).toEqual(["site.css"]);

@@ -56,8 +56,12 @@ async function stepsSince(dir: string, before: GitStand, now: GitStand): Promise
     const [, from = "", to = "", what = ""] = /^(\w+) (\w+) [^\t]*\t(.*)/.exec(line) ?? [];
     // A repository that begins here has brought nothing into what was there.
     if (!to || /^0+$/.test(from)) continue;
+    const last = steps.at(-1);
     if (COMMITS.test(what)) commits.push({ from, to });
-    else steps.push({ from: merge || (what.startsWith("reset:") ? await sharedBy(dir, { from, to }) : from), to });
+    else if (what.startsWith("reset:")) steps.push({ from: merge || (await sharedBy(dir, { from, to })), to });
+    // A rebase takes commits away and makes them again: only what came of it all counts.
+    else if (last?.to === from && !merge) last.to = to;
+    else steps.push({ from: merge || from, to });
     merge = "";
     head = to;
   }
@@ -91,20 +95,13 @@ function isFrom(content: Content | null, kept: Kept | undefined): boolean {
   return idOf(text) === kept.id || idOf(text.replaceAll("\r\n", "\n")) === kept.id;
 }
 
-const linesOf = (content: Content | null) => (typeof content === "string" ? content.split(/\r?\n/) : []);
-/** Whether all that somebody had added to a text stands in the new one too, as when work that was set aside comes back after a pull. */
-function holdsAdded(now: Content | null, text: Content | null, before: string): boolean {
-  const [old, all] = [new Set(linesOf(before)), new Set(linesOf(now))];
-  const added = linesOf(text).filter((line) => !old.has(line));
-  return added.length > 0 && added.every((line) => all.has(line));
-}
-
 /** Whether a text has the marks of a conflict. */
 const isTorn = (content: Content | null) => typeof content === "string" && /^<{7} .*^={7}$.*^>{7} /ms.test(content);
 
 /**
- * The differences without what Git brought between the two stands. What was changed further is measured from what it brought. Work that
- * wasn't committed and that Git wrote over stays in the list, since only an undo leads back to it.
+ * The differences without what Git brought between the two stands. What was changed further is measured from what it brought. Where
+ * Git joined others' work with what was done here, that stays in the list with a mark; and so does work that wasn't committed and that
+ * Git wrote over, without one, since only an undo leads back to it.
  */
 export async function withoutBrought(
   dir: string,
@@ -143,22 +140,20 @@ async function withoutSteps(
         .map(({ from, to }) => ({ old: trees.get(from)!.get(path), next: trees.get(to)!.get(path) }))
         .filter(({ old, next }) => !isSame(old, next));
     const brought = changedBy(steps);
-    // What one commit holds was made here, though a merge or a rebase wrote it once more.
-    const isMade = changedBy(commits).some(({ old, next }) => isFrom(difference.before, old) && isFrom(after, next));
-    if (brought.length === 0 || isMade) return difference;
+    if (brought.length === 0) return difference;
+    const isJoined = brought.some(({ old }, at) => at > 0 && !isSame(old, brought[at - 1]!.next));
     if (isCopied(difference.before) || isCopied(after))
       for (const way of brought) Object.assign(way, { old: await withRealSize(way.old), next: await withRealSize(way.next) });
     const last = brought.at(-1)!.next;
     const isClean = (content: Content | null | undefined) =>
       content !== undefined && brought.some(({ old }) => isFrom(content, old));
     const isAsBrought = isFrom(after, last);
-    if (isClean(difference.before)) {
-      if (isAsBrought) return null;
-    } else if (!isClean(textBefore(path, difference.before))) {
-      // Somebody's own work, not committed yet: it is in the file still, or only an undo leads back to it.
-      const isKept = !isAsBrought && holdsAdded(after, difference.before, await textOf(brought[0]!.old));
-      return isKept ? null : difference;
+    const wasClean = isClean(difference.before);
+    if (isJoined || !(wasClean || isClean(textBefore(path, difference.before)))) {
+      const isWrittenOver = isAsBrought && changedBy(commits).length === 0;
+      return isWrittenOver ? difference : { ...difference, brought: true };
     }
+    if (wasClean && isAsBrought) return null;
     const { from, ...changed } = difference;
     const isProgram = last?.mode === "100755";
     const mode = Boolean(newMode & 0o100) === isProgram ? difference.newMode : difference.mode;

@@ -29,6 +29,8 @@ export type Change = {
   readonly savedBetween?: boolean;
   /** `before` is a file as an open merge of Git left it, with the marks of a conflict: once that is over, nobody wants it back. */
   readonly torn?: boolean;
+  /** Git brought changes of others into it, too: an undo would take them out. */
+  readonly brought?: boolean;
   /** Other texts that the task had written here before, and that went away again: Git may bring them back with another branch. */
   readonly others?: readonly (Content | null)[];
   /** Of what was put back: when that was, the same for all that was put back at once. */

@@ -17,6 +17,8 @@ export type Difference = Moment & {
   newMode?: number;
   from?: string;
   torn?: boolean;
+  /** Git joined changes of others with what was done here. */
+  brought?: boolean;
 };
 export type MovedFolder = Moment & { from: string; to: string; mark: Content };
 /** What became of a folder itself: its permissions before and after, none while it is not there. */

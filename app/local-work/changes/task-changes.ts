@@ -104,7 +104,7 @@ export function addDifferences(
     ]),
   );
   const movedOn = new Set(differences.map(({ from }) => from));
-  for (const { path, before, after, mode, newMode, from, shared, by, doubtful, whileRunning, torn } of differences) {
+  for (const { path, before, after, mode, newMode, from, shared, by, doubtful, whileRunning, torn, brought } of differences) {
     const entry = entries.get(path);
     // A run that was cut off had found it already.
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
@@ -127,6 +127,7 @@ export function addDifferences(
       ...(doubtful && { doubtful }),
       ...(whileRunning && { whileRunning }),
       ...((known ? known.torn : torn) && { torn: true }),
+      ...((brought || known?.brought) && { brought: true }),
       ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
       ...(last?.others && { others: last.others }),
     };
@@ -153,6 +154,15 @@ function joinLateMoves(entries: ChangesByPath) {
     if (from !== undefined) entries.set(path, { ...change, from });
     gone.delete(fileIn(change.after));
   }
+}
+
+/** Git brought changes of others into these files after the task wrote them. */
+export function markBrought(changes: TaskChanges, paths: readonly string[]) {
+  const marked = paths.flatMap((path): [string, Change][] => {
+    const change = changes.entries.get(path);
+    return change && !change.brought ? [[path, { ...change, brought: true }]] : [];
+  });
+  if (marked.length > 0) changes.entries = new Map([...changes.entries, ...marked]);
 }
 
 /** Once a merge is over, nobody wants a file back as the merge had left it. */

@@ -310,7 +310,7 @@ export class ChangeTracker {
     const described = await describeChanges(asked);
     const names = await this.#namesOf(entries);
     const changes = rows.map((path, at): FileChange => {
-      const { before, after, from, shared, by, kept, whileRunning } = entries.get(path)!;
+      const { before, after, from, shared, by, kept, whileRunning, brought } = entries.get(path)!;
       const isOnlyRenamed = from !== undefined && sameContent(entries.get(from)?.before ?? null, after);
       const edited = !isFolderMark(after) && !isOnlyRenamed && !holds(now.get(path)?.content ?? null, after, before);
       const editedBy = (edited || shared) && names.get(by);
@@ -319,6 +319,7 @@ export class ChangeTracker {
       if (from !== undefined) row.from = from;
       if (shared) row.shared = true;
       if (whileRunning) row.whileRunning = true;
+      if (brought && (edited || shared)) row.brought = true;
       if (kept && (edited || shared)) row.kept = true;
       return row;
     });

@@ -19,31 +19,30 @@ export function ReviewAll({ changes }: { changes: TaskChanges }) {
   );
 }
 
+const BROUGHT = "Git brought changes of others into this file: an undo takes those out, too";
 const WHILE_RUNNING = "It changed after the task’s work, while a program that this had left still ran";
 
 /** Keeps one file's change, or puts the file back. */
 export function FileReview({
-  row: { path, edited, editedBy = "You", shared, whileRunning },
+  row: { path, edited, editedBy = "You", shared, whileRunning, brought },
   changes,
 }: {
   row: ChangeRow;
   changes: TaskChanges;
 }) {
+  const why = brought ? BROUGHT : whileRunning && WHILE_RUNNING;
   return (
     <div className="ml-auto flex items-center">
       {shared && (
         <span
           className="px-1 text-small text-ink-soft"
-          title={whileRunning ? WHILE_RUNNING : `${editedBy} may have saved it while a command of this task ran`}
+          title={why || `${editedBy} may have saved it while a command of this task ran`}
         >
-          {editedBy === "You" ? "maybe yours" : "maybe another task’s"}
+          {brought ? "also from others" : editedBy === "You" ? "maybe yours" : "maybe another task’s"}
         </span>
       )}
       {edited && (
-        <span
-          className="px-1 text-small text-warn"
-          title={whileRunning ? WHILE_RUNNING : `${editedBy} changed this file after the task wrote it`}
-        >
+        <span className="px-1 text-small text-warn" title={why || `${editedBy} changed this file after the task wrote it`}>
           edited since
         </span>
       )}

@@ -1,7 +1,7 @@
 import { Fragment, type ReactNode, type RefObject, useState } from "react";
 import type { ChangeDecision } from "../../../../bridge/records.ts";
 import { howMany } from "../../../../common/how-many.ts";
-import { Button, ChevronRight, LongList, User } from "../../../ui/index.ts";
+import { Button, ChevronRight, GitBranch, LongList, User } from "../../../ui/index.ts";
 import type { ChangeRow } from "./change-rows.ts";
 import { firstPress } from "./first-press.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
@@ -130,13 +130,13 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
                       className="text-small text-ink-soft"
                       title={
                         isSaved(savedBetween)
-                          ? "It may still hold some of what the task did before you saved it"
+                          ? "It may still hold some of what the task did before that"
                           : moreInTrash
                             ? "A text that it held while the task worked is in the trash, and may be yours"
                             : undefined
                       }
                     >
-                      {isSaved(savedBetween) ? "As you saved it" : LABELS[kind][status]}
+                      {isSaved(savedBetween) ? "As it was in between" : LABELS[kind][status]}
                       {moreInTrash && kind === "undone" && " · more in the trash"}
                     </span>
                     {canBringBack && (
@@ -170,9 +170,9 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
   );
 }
 
-/** A file that an undo left as somebody had saved it. */
+/** A file that an undo left as somebody had saved it, or as Git had joined it with the work of others. */
 export function KeptFile({
-  row: { path, editedBy, whileRunning },
+  row: { path, editedBy, whileRunning, brought },
   changes,
   canDecide,
 }: {
@@ -182,7 +182,7 @@ export function KeptFile({
 }) {
   return (
     <Line
-      icon={<User />}
+      icon={brought ? <GitBranch /> : <User />}
       action={
         canDecide && (
           <Button
@@ -198,12 +198,16 @@ export function KeptFile({
       }
     >
       <Path path={path} />:{" "}
-      {editedBy
-        ? `kept, since ${editedBy.replace(/^[TA]/, (first) => first.toLowerCase())} wrote it.`
-        : whileRunning
-          ? "kept, since it changed later, while a program of this task still ran."
-          : "kept as you saved it."}{" "}
-      {!whileRunning && <span className="text-ink-soft">An undo takes {editedBy ? "that" : "your own lines"} out, too.</span>}
+      {brought
+        ? "kept, since Git brought changes of others into it."
+        : editedBy
+          ? `kept, since ${editedBy.replace(/^[TA]/, (first) => first.toLowerCase())} wrote it.`
+          : whileRunning
+            ? "kept, since it changed later, while a program of this task still ran."
+            : "kept as you saved it."}{" "}
+      {(brought || !whileRunning) && (
+        <span className="text-ink-soft">An undo takes {brought ? "those" : editedBy ? "that" : "your own lines"} out, too.</span>
+      )}
     </Line>
   );
 }

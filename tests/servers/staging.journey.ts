@@ -90,6 +90,21 @@ test("with several sites in an account, a change copies its own site, whose page
     expect((await site.call("edit", edit)).text).toContain("The Preview now shows the copy");
     expect([site.entry().liveDir, await page(site.pages[0]?.url)]).toEqual([defaultDir ?? site.root, "Open 9 to 19"]);
   }
+  // It may be the one around all sites, or a site may lie in the main one's folder.
+  const all = liveSite("many", { "index.html": "main", "addon.example/index.htm": "Open 9 to 18" }, { name: "addon" });
+  const plums = liveSite(
+    "all/plums",
+    { "index.htm": "Open 9 to 18" },
+    { name: "plums", defaultDir: join(lab.home("words"), "all") },
+  );
+  for (const [site, folder] of [
+    [all, join(all.root, "addon.example")],
+    [plums, plums.root],
+  ] as const) {
+    const edit = { host: site.host.name, path: join(folder, "index.htm"), old_string: "18", new_string: "19" };
+    expect((await site.call("edit", edit)).text).toContain("The Preview now shows the copy");
+    expect([site.entry().liveDir, await page(site.pages[0]?.url)]).toEqual([folder, "Open 9 to 19"]);
+  }
 });
 
 test("what the copy has none of its own of is the live site, and asked about", async () => {

@@ -72,6 +72,15 @@ test.each(["php", "python3", "node"])(
     for (const path of ["db%2Esqlite", "shut/", "with%20space/", "db.sqlite?x"])
       expect([path, await statusOf(path)]).toEqual([path, 404]);
 
+    // A first page of the old name is one, too.
+    writeFileSync(join(root, "site/with space/index.htm"), "fürst");
+    const first = await fetch(`http://127.0.0.1:${port}/with%20space/`);
+    expect([first.status, first.headers.get("content-type"), await first.text()]).toEqual([
+      200,
+      expect.stringContaining("text/html"),
+      "fürst",
+    ]);
+
     // An older page says itself which letters it has.
     writeFileSync(join(root, "site/old.html"), '<meta charset="iso-8859-1">S\xf6hne', "latin1");
     const old = await fetch(`http://127.0.0.1:${port}/old.html`);

@@ -2,7 +2,7 @@
 import { basename, relative } from "node:path/posix";
 import { plainPath } from "../agent-tools/remote-files.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
-import { copyAround, isInSomeCopy, isNeverCopied, type Known, stagingRootFor } from "./site-folders.ts";
+import { copyAround, foldersAround, isInSomeCopy, isNeverCopied, type Known, siteIn, stagingRootFor } from "./site-folders.ts";
 import type { Staged } from "./staging-store.ts";
 
 /** A path as it was written, and where it leads. */
@@ -21,6 +21,8 @@ type Given = {
   isLive: boolean;
   /** Where a folder leads. */
   realPath: (folder: string) => Promise<string | null>;
+  /** Which of the folders is a site of its own; `top` has all others in it. */
+  findSite: (top: string, folders: readonly string[]) => Promise<string>;
 };
 
 const TEMPORARY = /^\/(?:(?:var\/)?tmp\/|dev\/null$)/;
@@ -30,7 +32,7 @@ const TEMPORARY = /^\/(?:(?:var\/)?tmp\/|dev\/null$)/;
  * files that are never copied, or can't be told. Then the person decides.
  */
 export async function siteChanged(touched: readonly Touched[] | null, given: Given): Promise<Site | "any" | null> {
-  const { known, copy, isLive, realPath } = given;
+  const { known, copy, isLive, realPath, findSite } = given;
   if (!touched) return "any";
   const roots = new Map<string, Site>();
   for (const { name: written, real } of touched) {
@@ -49,12 +51,18 @@ export async function siteChanged(touched: readonly Touched[] | null, given: Giv
         : isLive
           ? stagingRootFor(path, known)
           : null;
-    const found = siteOf(name) ?? siteOf(real);
+    const path = siteOf(name) ? name : real;
+    let found = siteOf(path);
     if (!found) {
       const isAround = copy !== null && isInsideRemoteDir(copy.realDir, real);
       const isTemporary = TEMPORARY.test(real) && !isInsideRemoteDir(real, known.home);
       if (isAround || (isLive && !isTemporary)) return "any";
       continue;
+    }
+    if (found.root !== copy?.liveDir) {
+      const folders = foldersAround(path, found.root);
+      const own = folders.length > 1 ? await findSite(found.root, folders) : found.root;
+      if (own !== found.root) found = { root: own, site: siteIn(own, known.home, known.sites) };
     }
     const root = found.root === copy?.liveDir ? copy.realDir : await realPath(found.root);
     if (!root || !isInsideRemoteDir(real, root) || isNeverCopied(relative(root, real))) return "any";

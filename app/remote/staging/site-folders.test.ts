@@ -1,6 +1,11 @@
-import { expect, test } from "vitest";
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { pageInCopy } from "./page-in-copy.ts";
-import { liveDirCandidates, mapIntoStage, stagingPaths, stagingRootFor } from "./site-folders.ts";
+import FIND_SITE from "./scripts/find-site.sh?raw";
+import { foldersAround, liveDirCandidates, mapIntoStage, stagingPaths, stagingRootFor } from "./site-folders.ts";
 import type { Staged } from "./staging-store.ts";
 
 test.each([
@@ -44,6 +49,10 @@ test.each([
   ["/var/www/vhosts/other.example/httpdocs/a.css", null, { root: "/var/www/vhosts/other.example/httpdocs", site: null }],
   ["/var/www/vhosts/other.example/sub/a.css", null, { root: "/var/www/vhosts/other.example", site: null }],
   ["/srv/www/shop/a.css", null, { root: "/srv/www/shop", site: null }],
+  // Beside the folders of other accounts.
+  ["/var/www/virtual/ada/html/css/a.css", null, { root: "/var/www/virtual/ada/html", site: null }],
+  ["/var/www/virtual/ada/a.css", null, { root: "/var/www/virtual/ada", site: null }],
+  ["/var/www/clients/client1/web1/web/a.css", null, { root: "/var/www/clients/client1/web1/web", site: null }],
 ])("the site that %s belongs to, with the project in %s", (file, projectDir, found) => {
   expect(stagingRootFor(file, { home, projectDir, sites })).toEqual(found);
 });
@@ -52,6 +61,8 @@ test("a site's folder is looked for where hosts keep it", () => {
   expect(liveDirCandidates(home, "WWW.Blog.Shop.Example", "/srv/x")).toEqual([
     "/home/u/domains/blog.shop.example/public_html",
     "/home/u/domains/shop.example/public_html/blog",
+    "/srv/x/blog.shop.example",
+    "/srv/x/www.blog.shop.example",
     "/srv/x",
   ]);
   expect(liveDirCandidates(home, "shop.example")).toEqual(["/home/u/domains/shop.example/public_html"]);
@@ -83,4 +94,25 @@ test.each([
 ])("where a server has one known site, %s is of %s", (file, site) => {
   const known = { home: "/home/ada.lee", projectDir: null, sites: ["shop.example"] };
   expect(stagingRootFor(file, known)?.site).toBe(site);
+});
+
+/** What a folder holds, a changed file in it, and the folder of that file's site. */
+test.each([
+  ["several sites", ["shop/index.html", "blog/index.html"], "shop/css/a.css", "shop"],
+  ["a site beside the main one", ["index.php", "addon.example/index.html"], "addon.example/a.css", "addon.example"],
+  ["a folder of the main site", ["index.php", "blog/index.html"], "blog/a.css", ""],
+  ["a framework", ["shop/public/index.php", "blog/index.html"], "shop/views/a.php", "shop"],
+  ["a project", ["shop/composer.json", "shop/web/index.php", "blog/index.html"], "shop/web/a.css", "shop"],
+  ["pages beside what they need", ["htdocs/index.php", "lib/a.php"], "htdocs/a.css", ""],
+  ["accounts within accounts", ["ada/sites/one/index.htm", "bob/index.html"], "ada/sites/one/a/b.css", "ada/sites/one"],
+  ["no page at all", ["app/main.py"], "app/main.py", ""],
+])("with %s, the site around the changed file is found", (_, files, changed, site) => {
+  const top = mkdtempSync(join(tmpdir(), "velmo-sites-"));
+  onTestFinished(() => rmSync(top, { recursive: true }));
+  for (const file of [...files, changed]) {
+    mkdirSync(dirname(join(top, file)), { recursive: true });
+    writeFileSync(join(top, file), "");
+  }
+  const folders = foldersAround(join(top, changed), top);
+  expect(execFileSync("sh", ["-c", FIND_SITE, "sh", top, ...folders], { encoding: "utf8" })).toBe(join(top, site));
 });

@@ -1,4 +1,5 @@
 /** Which folder of a server is a site of its own, and where its staging copy lies. */
+import { basename, relative } from "node:path/posix";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 
 const LONGEST_SLUG = 80;
@@ -36,24 +37,31 @@ export function liveDirCandidates(home: string, site: string, projectDir: string
   const [first, ...parent] = host.split(".");
   const folders = host ? [`${home}/domains/${host}/public_html`] : [];
   if (parent.length >= 2) folders.push(`${home}/domains/${parent.join(".")}/public_html/${first}`);
+  // It may hold several sites.
+  if (projectDir && host) folders.push(`${projectDir}/${host}`, `${projectDir}/www.${host}`);
   if (projectDir) folders.push(projectDir);
   return [...new Set(folders)];
 }
 
 export type Known = { home: string; projectDir: string | null; sites: readonly string[] };
 
-/** A folder that is named after the site that it holds. */
-const HOST_FOLDER = /\/(?:[a-z\d-]+\.)+[a-z]{2,}(?=\/|$)/i;
+/** The name of a folder that is called after the site that it holds. */
+const HOST_NAME = /^(?:[a-z\d-]+\.)+[a-z]{2,}$/i;
 /** How hosts name the folder of one site, the surest first. Those around it may hold other sites, and even the account's home. */
 const SITE_FOLDERS = [
-  /^\/(?:var\/www|srv)\/(?!(?:vhosts|www)\/)[^/]+(?=\/)/,
+  // These hold the folders of all accounts.
+  /^\/var\/www\/(?:virtual|clients\/[^/]+)\/[^/]+(?:\/[^/]+(?=\/))?/,
+  /^\/(?:var\/www|srv)\/(?!(?:vhosts|www|clients)\/)[^/]+(?=\/)/,
   /^.*\/(?:public_html|htdocs|httpdocs)(?=\/|$)/,
   /^\/(?:var\/www\/vhosts|srv\/www)\/[^/]+(?=\/)/,
   /^.*?\/www\/(?:[a-z\d-]+\.)+[a-z]{2,}(?=\/)/i,
   /^.*?\/www(?=\/|$)/,
 ];
 
-/** The site that a changed file belongs to: its folder, and its host name where that is known. */
+/**
+ * The site that a changed file belongs to, going by names alone: its folder, and its host name where that is known. The folder may
+ * hold several sites: `foldersAround` says which of those in it may be the file's own.
+ */
 export function stagingRootFor(file: string, { home, projectDir, sites }: Known): { root: string; site: string | null } | null {
   const own = normalizeRemoteDir(home);
   // A folder that holds the account's home would hold the copy as well.
@@ -70,11 +78,19 @@ export function stagingRootFor(file: string, { home, projectDir, sites }: Known)
   return root ? { root: normalizeRemoteDir(root), site: siteIn(root, own, sites) } : null;
 }
 
+/** The folders from `root` down to a path in it, the likeliest site first: one that is called after a site comes before those around it. */
+export function foldersAround(path: string, root: string): string[] {
+  if (HOST_NAME.test(basename(root))) return [root];
+  const names = relative(root, path).split("/").filter(Boolean);
+  const [first, ...below] = names.map((_, at) => `${root}/${names.slice(0, at + 1).join("/")}`);
+  if (!first) return [root];
+  return HOST_NAME.test(names[0]!) ? [first, root, ...below] : [root, first, ...below];
+}
+
 /** Which of a server's sites a folder holds, going by the names around it. A server's only site is the one that its web folder holds. */
-function siteIn(root: string, home: string, sites: readonly string[]): string | null {
-  const names = root.split("/").map((name) => name.toLowerCase().replace(/^www\./, ""));
-  const named = sites.find((site) => names.includes(site));
-  if (named) return named;
-  const isOther = HOST_FOLDER.test(isInsideRemoteDir(root, home) ? root.slice(home.length) : root);
-  return sites.length === 1 && !isOther ? sites[0]! : null;
+export function siteIn(root: string, home: string, sites: readonly string[]): string | null {
+  const bare = (path: string) => path.split("/").map((name) => name.toLowerCase().replace(/^www\./, ""));
+  const own = bare(isInsideRemoteDir(root, home) ? root.slice(home.length) : root).findLast((name) => HOST_NAME.test(name));
+  if (own) return sites.includes(own) ? own : null;
+  return sites.find((site) => bare(root).includes(site)) ?? (sites.length === 1 ? sites[0]! : null);
 }

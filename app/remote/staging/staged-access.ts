@@ -20,6 +20,7 @@ import { isSameSite, parsePreviewUrl } from "../site-address.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import { follow, isOnlyGit, placesUsed } from "./command-reach.ts";
 import { samePageAt, showsCopy } from "./page-in-copy.ts";
+import FIND_SITE from "./scripts/find-site.sh?raw";
 import { type Site, siteChanged, type Touched } from "./site-changed.ts";
 import { isNeverCopied, mapIntoStage } from "./site-folders.ts";
 import type { Staging } from "./staging.ts";
@@ -150,6 +151,10 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       copy: staging.last(host.id),
       isLive: access.isGuarded(host),
       realPath: async (folder) => (await (await filesOf(session)).realPaths(session, [folder]))?.[0] ?? null,
+      findSite: async (top, folders) => {
+        const found = (await hasShell(session)) ? await runScript(session, FIND_SITE, [top, ...folders]) : null;
+        return found?.code === 0 ? found.text : top;
+      },
     });
   }
 

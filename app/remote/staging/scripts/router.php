@@ -13,8 +13,13 @@ if (!$mayAsk || $_SERVER["REMOTE_ADDR"] !== "127.0.0.1") {
 }
 // The file that PHP would answer with; this one where it has none. Pages run, whoever may read their source.
 $file = $_SERVER["SCRIPT_FILENAME"];
-if (realpath($file) === __FILE__) {
-    return false;
+$isUnknown = realpath($file) === __FILE__;
+if ($isUnknown) {
+    // It knows no first page of this name.
+    $file = $_SERVER["DOCUMENT_ROOT"] . $_SERVER["SCRIPT_NAME"] . "index.htm";
+    if (substr($_SERVER["SCRIPT_NAME"], -1) !== "/" || !is_file($file)) {
+        return false;
+    }
 }
 $at = $_SERVER["DOCUMENT_ROOT"];
 $path = substr($file, strlen($at) + 1);
@@ -35,8 +40,11 @@ if ($is("VELMO_HIDDEN") || ($runs && $isTheirs) || !($may & 04 || ($may && $is("
 $types = ["html" => "text/html", "htm" => "text/html", "css" => "text/css", "js" => "text/javascript"];
 $type = $types[strtolower(pathinfo($file, PATHINFO_EXTENSION))] ?? null;
 $text = $type && is_file($file) ? file_get_contents($file) : "";
-if (!preg_match("//u", $text) || preg_match('/<meta\s[^>]*\bcharset\s*=|^@charset "/i', substr($text, 0, 1024))) {
+$hasLetters = !preg_match("//u", $text) || preg_match('/<meta\s[^>]*\bcharset\s*=|^@charset "/i', substr($text, 0, 1024));
+if ($hasLetters) {
     ini_set("default_charset", "");
+}
+if ($hasLetters || $isUnknown) {
     header("Content-Type: $type");
     echo $text;
     return true;

@@ -1,10 +1,11 @@
-const { readFile, stat } = require("node:fs/promises");
+const { readdir, readFile, stat } = require("node:fs/promises");
 const { createServer } = require("node:http");
 const { extname, join, normalize, relative } = require("node:path");
 
 const [, port, folder] = process.argv;
 const TYPES = {
   ".html": "text/html",
+  ".htm": "text/html",
   ".css": "text/css",
   ".js": "text/javascript",
   ".json": "application/json",
@@ -42,7 +43,10 @@ createServer(async ({ method, url }, response) => {
     const path = decodeURIComponent(url.split("?")[0]);
     if (path.split("/").includes("..")) return end(403);
     let file = join(folder, normalize(`/${path}`));
-    if ((await stat(file)).isDirectory()) file = join(file, "index.html");
+    if ((await stat(file)).isDirectory()) {
+      const names = await readdir(file);
+      file = join(file, names.includes("index.html") ? "index.html" : "index.htm");
+    }
     if (!(await isShown(file))) return end(404, "Not found");
     end(200, await readFile(file), TYPES[extname(file).toLowerCase()] ?? "application/octet-stream");
   } catch {

@@ -1,0 +1,23 @@
+# Says which of some folders is a site of its own: the first that has a first page or is a project. The top one of them is $1, which may
+# also have all its pages in one folder, beside what they need.
+top=$1
+shift
+has_page() { [ -f "$1/index.php" ] || [ -f "$1/index.html" ] || [ -f "$1/index.htm" ]; }
+is_site() { has_page "$1" || has_page "$1/public" || [ -e "$1/.git" ] || [ -f "$1/composer.json" ] || [ -f "$1/package.json" ]; }
+has_one() {
+  only=
+  for folder in "$1"/*/; do
+    is_site "${folder%/}" || continue
+    [ ! "$only" ] || return 1
+    only=$folder
+  done
+  case $only in */web/ | */htdocs/ | */public_html/ | */httpdocs/ | */html/ | */www/ | */dist/ | */build/) ;; *) return 1 ;; esac
+}
+for dir; do
+  if is_site "$dir" || { [ "$dir" = "$top" ] && has_one "$dir"; }; then printf %s "$dir"; exit; fi
+done
+# Without any, what this account may not write in may be there for several accounts.
+for dir; do
+  if [ -d "$dir" ] && [ -w "$dir" ]; then printf %s "$dir"; exit; fi
+done
+printf %s "$top"

@@ -91,7 +91,10 @@ test("with several sites in an account, a change copies its own site, whose page
     expect([site.entry().liveDir, await page(site.pages[0]?.url)]).toEqual([defaultDir ?? site.root, "Open 9 to 19"]);
   }
   // It may be the one around all sites, or a site may lie in the main one's folder.
-  const all = liveSite("many", { "index.html": "main", "addon.example/index.htm": "Open 9 to 18" }, { name: "addon" });
+  const all = liveSite("many", { "index.html": "main", "addon.example/index.htm": "Open 9 to 18" });
+  await all.edit("index.html", "main", "the main site");
+  expect([all.entry().liveDir, (await all.deployAll()).done.ok]).toEqual([all.root, true]);
+  expect(await all.staging.endIfDone(all.host)).toEqual({ ok: true, ended: true });
   const plums = liveSite(
     "all/plums",
     { "index.htm": "Open 9 to 18" },
@@ -103,7 +106,7 @@ test("with several sites in an account, a change copies its own site, whose page
   ] as const) {
     const edit = { host: site.host.name, path: join(folder, "index.htm"), old_string: "18", new_string: "19" };
     expect((await site.call("edit", edit)).text).toContain("The Preview now shows the copy");
-    expect([site.entry().liveDir, await page(site.pages[0]?.url)]).toEqual([folder, "Open 9 to 19"]);
+    expect([site.entry().liveDir, await page(site.pages.at(-1)?.url)]).toEqual([folder, "Open 9 to 19"]);
   }
 });
 

@@ -59,7 +59,8 @@ export async function siteChanged(touched: readonly Touched[] | null, given: Giv
       if (isAround || (isLive && !isTemporary)) return "any";
       continue;
     }
-    if (found.root !== copy?.liveDir) {
+    // The last copy's folder may have other sites in it, too.
+    if (found.root !== copy?.liveDir || (copy.ended && isLive)) {
       const folders = foldersAround(path, found.root);
       const own = folders.length > 1 ? await findSite(found.root, folders) : found.root;
       if (own !== found.root) found = { root: own, site: siteIn(own, known.home, known.sites) };

@@ -102,6 +102,14 @@ test("what a command commits before and after it pulls is the task's own, and no
   expect(text("site.css")).toBe(numbered({ 1: "theirs" }));
 });
 
+test("what a task committed on a branch and merged is its own", async () => {
+  const onBranch = `git checkout -qb work && ${EDIT} && git commit -qam mine && git checkout -q main`;
+  expect(
+    await undoAfter(`${onBranch} && echo x > more.txt && git add . && git commit -qm more && git merge -q --no-edit work`),
+  ).toEqual(["index.html", "more.txt"]);
+  expect([text("index.html"), existsSync(join(dir, "more.txt"))]).toEqual(["<h1>Old</h1>\n", false]);
+});
+
 test.each(["HEAD~1", "origin/main"])("what a reset to %s takes away of earlier commits comes back", async (commit) => {
   run("echo ours > index.html && echo ours > more.txt && git add . && git commit -qm ours");
   expect(await undoAfter(`git fetch -q && git reset -q --hard ${commit}`)).toEqual(["index.html", "more.txt"]);

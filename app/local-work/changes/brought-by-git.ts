@@ -140,13 +140,14 @@ async function withoutSteps(
         .map(({ from, to }) => ({ old: trees.get(from)!.get(path), next: trees.get(to)!.get(path) }))
         .filter(({ old, next }) => !isSame(old, next));
     const brought = changedBy(steps);
-    if (brought.length === 0) return difference;
+    // What one commit holds was made here, though a merge wrote it once more.
+    const isMade = changedBy(commits).some(({ old, next }) => isFrom(difference.before, old) && isFrom(after, next));
+    if (brought.length === 0 || isMade) return difference;
     const isJoined = brought.some(({ old }, at) => at > 0 && !isSame(old, brought[at - 1]!.next));
     if (isCopied(difference.before) || isCopied(after))
       for (const way of brought) Object.assign(way, { old: await withRealSize(way.old), next: await withRealSize(way.next) });
     const last = brought.at(-1)!.next;
-    const isClean = (content: Content | null | undefined) =>
-      content !== undefined && brought.some(({ old }) => isFrom(content, old));
+    const isClean = (content: Content | null | undefined) => content !== undefined && isFrom(content, brought[0]!.old);
     const isAsBrought = isFrom(after, last);
     const wasClean = isClean(difference.before);
     if (isJoined || !(wasClean || isClean(textBefore(path, difference.before)))) {

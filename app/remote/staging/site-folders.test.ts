@@ -105,6 +105,7 @@ test.each([
   ["a project", ["shop/composer.json", "shop/web/index.php", "blog/index.html"], "shop/web/a.css", "shop"],
   ["pages beside what they need", ["htdocs/index.php", "lib/a.php"], "htdocs/a.css", ""],
   ["accounts within accounts", ["ada/sites/one/index.htm", "bob/index.html"], "ada/sites/one/a/b.css", "ada/sites/one"],
+  ["a program and its templates", ["requirements.txt", "app.py"], "templates/index.html", ""],
   ["no page at all", ["app/main.py"], "app/main.py", ""],
 ])("with %s, the site around the changed file is found", (_, files, changed, site) => {
   const top = mkdtempSync(join(tmpdir(), "velmo-sites-"));

@@ -1,9 +1,14 @@
-# Says which of some folders is a site of its own: the first that has a first page or is a project. The top one of them is $1, which may
+# Says which of some folders is a site of its own: the first that has a first page or is a program. The top one of them is $1, which may
 # also have all its pages in one folder, beside what they need.
 top=$1
 shift
 has_page() { [ -f "$1/index.php" ] || [ -f "$1/index.html" ] || [ -f "$1/index.htm" ]; }
-is_site() { has_page "$1" || has_page "$1/public" || [ -e "$1/.git" ] || [ -f "$1/composer.json" ] || [ -f "$1/package.json" ]; }
+# Below a program, a file named like a first page may be its template.
+is_program() {
+  for file in .git composer.json package.json requirements.txt pyproject.toml manage.py Gemfile go.mod; do [ ! -e "$1/$file" ] || return 0; done
+  return 1
+}
+is_site() { has_page "$1" || has_page "$1/public" || is_program "$1"; }
 has_one() {
   only=
   for folder in "$1"/*/; do

@@ -28,8 +28,8 @@ function requestsOwn(text: string): boolean {
 
 /** The pages and scripts that send what visitors enter to the site itself, which only shows files. */
 export async function findSending(paths: string[], read: (path: string) => Promise<string>): Promise<string[]> {
-  const texts = new Map<string, string>();
-  for (const path of paths) if (PAGE.test(path) || SCRIPT.test(path)) texts.set(path, await read(path));
+  const sending = paths.filter((path) => PAGE.test(path) || SCRIPT.test(path));
+  const texts = new Map(await Promise.all(sending.map(async (path) => [path, await read(path)] as const)));
   const isTaken = [...texts.values()].some((text) => TAKES_FORMS.test(text));
   const isLost = ([, attributes = "", fields = ""]: string[]) => {
     const action = ACTION.exec(attributes)?.[1] ?? "";

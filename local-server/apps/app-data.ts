@@ -101,7 +101,7 @@ function stateOf(path: string): string {
   const files = namesIn(folder).flatMap((name) => {
     // Reading begins a journal and changes its index.
     if (name.endsWith("-shm")) return [];
-    const { size, mtimeNs, ino } = statSync(join(folder, name), { bigint: true, throwIfNoEntry: false }) ?? {};
+    const { size, mtimeNs, ino } = statSync(`${folder}/${name}`, { bigint: true, throwIfNoEntry: false }) ?? {};
     return size ? [`${name} ${ino} ${size} ${mtimeNs}`] : [];
   });
   return files.join();

@@ -162,12 +162,15 @@ export function createApps({
             const work = async (before: string, changed?: () => void) => {
               await call();
               await new Promise(setImmediate);
-              if (data.stateOf(branch) === before) return;
+              const state = data.stateOf(branch);
+              if (state === before) return state;
               changed?.();
               if (caller === "workspace") worked(branch.workspaceId);
+              return state;
             };
             const isKept = branch.chatId === null && !isFolderSite(app);
-            return isKept ? whileVisited(branch, process, person, work) : work(data.stateOf(branch));
+            if (isKept) await whileVisited(branch, process, person, work);
+            else await work(data.stateOf(branch));
           },
           caller,
           values.length > 0,

@@ -9,11 +9,14 @@ const TOGETHER_MS = 60_000;
 /** Where several people change a large app at once, a copy takes at most this part of the time. */
 const COPYING = 1 / 4;
 
+/** A page asks several things at once: so soon after one of them, the data is as it was found then. */
+const SEEN_MS = 5;
+
 /** A copy of an app's entries while they are in that state, for everybody who may be about to change them. Without entries there is none. */
 type Copy = { state: string; name: Promise<string | null> | null; users: number };
 
 /** Calls the app, whose data is in the state `before`, and tells if that changed it. */
-type Work = (before: string, changed?: () => void) => Promise<void>;
+type Work = (before: string, changed?: () => void) => Promise<string>;
 
 /**
  * Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. `kept` hears of the
@@ -28,6 +31,9 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
   const changing = new WeakMap<AppProcess, { id: string | null; until: number; rest: number }>();
   /** What people wait for from each app, and whether others asked it for something meanwhile: then nobody knows who changed it. */
   const asked = new WeakMap<AppProcess, Set<{ id: string; isBesideOthers: boolean }>>();
+
+  /** How the data was found after the last call. */
+  const latest = new WeakMap<AppProcess, { state: string; at: number }>();
 
   /** People can go on where there is no room for a copy. */
   const copyNow = (app: Branch) =>
@@ -45,7 +51,8 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
     const own = { id: person.id, isBesideOthers: others.length > 0 };
     all.add(own);
     try {
-      await copyFirst(app, process, person, work, () => own.isBesideOthers);
+      const state = await copyFirst(app, process, person, work, () => own.isBesideOthers);
+      latest.set(process, { state, at: Date.now() });
     } finally {
       all.delete(own);
     }
@@ -56,11 +63,12 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
     person: Visitor,
     work: Work,
     isBesideOthers: () => boolean,
-  ): Promise<void> {
+  ): Promise<string> {
     const place = `${app.workspaceId}/${app.brimloId}`;
     const visit = changing.get(process);
     const begun = Date.now();
-    const state = data.stateOf(app);
+    const seen = latest.get(process);
+    const state = seen && begun - seen.at < SEEN_MS ? seen.state : data.stateOf(app);
     if (visit?.id === person.id && begun < visit.until) return work(state);
     if (visit && begun < visit.rest) {
       visit.id = null;

@@ -7,6 +7,7 @@ import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useList } from "../foundation/use-list.ts";
+import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 import { outputFormatStart, useOutputFormats } from "../foundation/use-output-formats.ts";
 import { outputKey, useOutputs } from "../studio/outputs.ts";
 import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
@@ -46,10 +47,7 @@ export function LibraryPage() {
   useDocumentTitle("Library");
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { outputs, gathering, failed, error, reload } = useOutputs(api);
-  useEffect(() => {
-    window.addEventListener("focus", reload);
-    return () => window.removeEventListener("focus", reload);
-  }, [reload]);
+  useLookWhenBack(reload);
   const isRefresh = outputs !== undefined;
   useEffect(() => {
     if (failed && isRefresh && !isConnectionError(error))

@@ -1,8 +1,9 @@
-import { useEffect, useId, useState } from "react";
+import { useId, useState } from "react";
 import type { ObserverRequirement, WorkspaceRole } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 import { addToast, IconButton, ShieldCheck, Trash2 } from "../ui/index.ts";
 import { roleLabel } from "./access-roles.ts";
 import { InlineConfirm } from "./access-row.tsx";
@@ -112,10 +113,7 @@ export function RecipientVerification({
   linkRole: WorkspaceRole | null;
 }) {
   const { value, failed, reload } = useAnswer(requirementsOf, overseer, workspaceId);
-  useEffect(() => {
-    window.addEventListener("focus", reload);
-    return () => window.removeEventListener("focus", reload);
-  }, [reload]);
+  useLookWhenBack(reload);
   const heading = "Recipient verification";
   if (failed) return <RecipientVerificationList requirements={null} failed heading={heading} />;
   if (!value) return null;

@@ -92,12 +92,13 @@ export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin
   const [picks, setPicks] = useState(false);
   const [showsOutput, setShowsOutput] = useState(false);
   const { send, sending, failure, dismiss } = useRunnerActions(act, `${url} ${folder}`);
-  const run = () => void send({ type: "run:start" }, "The app could not be started.");
-  const runAnyway = () => void send({ type: "run:start", asInstalled: true }, "The app could not be started.");
+  const runAs = (how: { plain?: true; asInstalled?: true }) =>
+    void send({ type: "run:start", ...how }, "The app could not be started.");
+  const run = () => runAs({});
   // A plain site only has to be shown. One that the person stopped stays so.
   const showsAtOnce = canRun && !working && status === "idle" && here.project?.runs.length === 0;
   useEffect(() => {
-    if (showsAtOnce) void send({ type: "run:start", plain: true }, "The app could not be started.");
+    if (showsAtOnce) runAs({ plain: true });
   }, [showsAtOnce]);
   const stop = () => void send({ type: "run:stop" }, "The app could not be stopped.");
   const openOutside = () =>
@@ -236,7 +237,7 @@ export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin
               asking={sending === "run:fix"}
               onFix={() => void fix()}
               onRun={run}
-              onRunAnyway={runAnyway}
+              onRunAnyway={() => runAs({ asInstalled: true })}
             />
           ) : unavailable ? (
             <Message>{here.project?.reason || "Nothing in this folder to preview yet."}</Message>

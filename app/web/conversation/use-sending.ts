@@ -102,7 +102,6 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   useEffect(() => {
     if (!queued || connectionLost || overseer === writtenOn.current) return;
     let over = false;
-    // Every window that shows the workspace knows of it; one of them sends it.
     void whileNobodySends(keptAs, async () => {
       if (over) return;
       // Another window may have sent it, or taken it back and written another one.

@@ -419,10 +419,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
         const entry = store.get(host.id);
         if (!entry) return OFF;
         const stays = new Set(without);
-        const [files, deleted] = [listed, listedDeleted].map((names) => names.filter((name) => !stays.has(name))) as [
-          string[],
-          string[],
-        ];
+        const files = listed.filter((name) => !stays.has(name));
+        const deleted = listedDeleted.filter((name) => !stays.has(name));
         if (!files.length && !deleted.length) return refuse("There is nothing to deploy.");
         const sums = listings.get(listed);
         if (!sums) return refuse("What is deployed must have been listed first.");

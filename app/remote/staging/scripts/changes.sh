@@ -1,6 +1,7 @@
 # Lists what a deploy would do: "changed 3 1 sum ./name" with the lines added and removed, "permissions 644 600 sum ./name" where only
-# those change, "new", "deleted", "left" and "kept". "taken" are those that were live until a deploy was undone. "closed" are new files that the web server could not read, and "lost" those deleted
-# ones that it could not read any more after an undo. Lines are counted in the first $3 files.
+# those change, "new", "deleted", "left" and "kept". "taken" are those that were live until a deploy was undone. "closed" are new files
+# that the web server could not read, and "lost" those deleted ones that it could not read any more after an undo. Lines are counted in
+# the first $3 files.
 most=$3
 workplace
 compare

@@ -264,13 +264,13 @@ export function createAttribution({ records, keep }: Collaborators) {
   }
 
   /** Notes which task switched to another branch of Git, or committed, since the last look. */
-  async function noteBranch(watch: Watch, writings: readonly Writing[], last: Pick<FolderSnapshot, "at" | "git">) {
+  async function noteBranch(watch: Watch, writings: readonly Writing[], unseenAt: number) {
     const now = await branchOf(watch.dir);
     const before = watch.branch;
     watch.branch = now;
     if (!now || !before) return;
     async function note(at: number, change: (changes: TaskChanges) => void) {
-      const happened = { path: GIT_STEP, since: at, at, unseenAt: last.at, seenBy: Date.now() };
+      const happened = { path: GIT_STEP, since: at, at, unseenAt, seenBy: Date.now() };
       for (const writing of writersOf(watch.dir, happened, writings)) {
         const { task } = writing;
         if (task === null) continue;

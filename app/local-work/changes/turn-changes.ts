@@ -533,7 +533,7 @@ export class ChangeTracker {
     // What is done after the merge is measured from its end.
     if (!stand?.merge) this.#records.changesIn(dir).forEach(forgetTorn);
     await this.#attribution.note(watch, { ...now, git }, stand);
-    await this.#attribution.noteBranch(watch, this.#writings, seen ?? { at: began, git: null });
+    await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
     const changed = await this.#attribution.settle(watch, this.#writings, began);
     if (changed && watch.tasks.size > 0) this.#workedAfter.set(folderKey(dir), seen?.at ?? began);
     // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.

@@ -1,5 +1,7 @@
 /** What the pages of a website say of it: its name, and what they would send to it though nobody is there to take it. */
 
+/** A computer lets a program open only so many. */
+const FILES_AT_ONCE = 64;
 const PAGE = /\.x?html?$/i;
 const SCRIPT = /\.[cm]?js$/i;
 const FORM = /<form\b([^>]*)>([\s\S]*?)(?:<\/form\b|$)/gi;
@@ -29,7 +31,12 @@ function requestsOwn(text: string): boolean {
 /** The pages and scripts that send what visitors enter to the site itself, which only shows files. */
 export async function findSending(paths: string[], read: (path: string) => Promise<string>): Promise<string[]> {
   const sending = paths.filter((path) => PAGE.test(path) || SCRIPT.test(path));
-  const texts = new Map(await Promise.all(sending.map(async (path) => [path, await read(path)] as const)));
+  const texts = new Map<string, string>();
+  for (let at = 0; at < sending.length; at += FILES_AT_ONCE) {
+    const some = sending.slice(at, at + FILES_AT_ONCE);
+    const found = await Promise.all(some.map(read));
+    for (const [index, path] of some.entries()) texts.set(path, found[index]!);
+  }
   const isTaken = [...texts.values()].some((text) => TAKES_FORMS.test(text));
   const isLost = ([, attributes = "", fields = ""]: string[]) => {
     const action = ACTION.exec(attributes)?.[1] ?? "";

@@ -26,7 +26,7 @@ const REPORTS: Record<string, number> = {
   "POST /guard/approve": LIMITS.approve,
 };
 
-export const FILE_TOOL: ToolDescriptor = {
+const FILE_TOOL: ToolDescriptor = {
   name: "send_file_to_phone",
   title: "Send a file to the phone",
   description:

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
-import { statfs } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
+import { freeBytesAt } from "../common/disk-full.ts";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
 import { missingTool } from "../local-work/project/failures.ts";
@@ -225,13 +225,6 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     }
   }
 }
-
-/** Where the system doesn't say, a build may find out. */
-const freeBytesAt = (dir: string) =>
-  statfs(dir).then(
-    ({ bavail, bsize }) => bavail * bsize,
-    () => Number.POSITIVE_INFINITY,
-  );
 
 /** What the system refused has a code, and often a kind of its own, such as a full disk. Other errors are sentences. */
 function unforeseen({ code, message }: NodeJS.ErrnoException): FailedBuild {

@@ -1,9 +1,8 @@
 import { EventEmitter } from "node:events";
-import { statfsSync } from "node:fs";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
 import { announce } from "../common/announce.ts";
-import { isDiskFull } from "../common/disk-full.ts";
+import { freeBytesAt, isDiskFull } from "../common/disk-full.ts";
 import { freePort } from "../programs/ports.ts";
 import { prepareAgentHome } from "./agent-home.ts";
 import { startCommandServer } from "./commands/command-server.ts";
@@ -241,7 +240,9 @@ export function createEngineHost(collaborators: Collaborators) {
           setStoreAside(engineStore(dataFolder, token));
           return { ok: false, reason: "damaged" };
         }
-        return { ok: false, reason: isDiskFull(error) || hasNoRoom(dataFolder) ? "disk" : "failed" };
+        // The engine doesn't say that it could not write: it ends with whatever it was about to do.
+        const hasNoRoom = (await freeBytesAt(dataFolder)) < LEAST_ROOM;
+        return { ok: false, reason: isDiskFull(error) || hasNoRoom ? "disk" : "failed" };
       }
     },
     async shutdownCodeAgent() {
@@ -262,12 +263,6 @@ export function createEngineHost(collaborators: Collaborators) {
     /** Ends the engine's process without waiting: for the moment in which the shell's own process exits. */
     abandon: () => current?.kill.abort(),
   };
-}
-
-/** The engine doesn't say that it could not write: it ends with whatever it was about to do. */
-function hasNoRoom(folder: string): boolean {
-  const { bavail, bsize } = statfsSync(folder);
-  return bavail * bsize < LEAST_ROOM;
 }
 
 /** Whether an engine still answers there. One that was just killed may take a connection, and says nothing; a busy one is late. */

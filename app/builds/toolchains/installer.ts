@@ -1,7 +1,8 @@
 /** Installs toolchains into a folder of Velmo's own. What lies there is found by its record, so a removed folder is simply gone. */
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { mkdir, rename, rm, statfs, writeFile } from "node:fs/promises";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, delimiter, dirname, join } from "node:path";
+import { freeBytesAt } from "../../common/disk-full.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
 import { findProgram, invocation } from "../../programs/invocation.ts";
@@ -128,7 +129,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
     const system = new Set(order.flatMap((id) => record(id).needsOnSystem ?? []));
     const totalBytes = rows.reduce((sum, { size }) => sum + size, 0);
     const neededBytes = order.reduce((sum, id) => sum + record(id).diskSize, totalBytes);
-    const freeBytes = await freeBytesAt(root);
+    const freeBytes = await freeBytesFor(root);
     const licences = rows.flatMap(({ licence }) => licence ?? []);
     return {
       order,
@@ -287,13 +288,11 @@ type SdkOptions = {
   signal: AbortSignal | undefined;
 };
 
-async function freeBytesAt(root: string): Promise<number> {
+/** Of a folder that may not be there yet. */
+async function freeBytesFor(root: string): Promise<number> {
   let folder = root;
   while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder);
-  return statfs(folder).then(
-    ({ bavail, bsize }) => bavail * bsize,
-    () => Number.POSITIVE_INFINITY,
-  );
+  return freeBytesAt(folder);
 }
 
 type Fetching = { onBytes: (bytes: number) => void; signal: AbortSignal | undefined };

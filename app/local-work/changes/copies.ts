@@ -4,10 +4,11 @@
  */
 import { createHash } from "node:crypto";
 import { constants, createReadStream, existsSync } from "node:fs";
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, statfs, utimes, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { freeBytesAt } from "../../common/disk-full.ts";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { LOOKED_AT_FOR_NUL } from "../files/content.ts";
 import { asGoodAs, type Change, type Content, contentsIn, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
@@ -190,10 +191,7 @@ export function createCopies(folder: string, sealing: Sealing | null) {
 export type Copies = ReturnType<typeof createCopies>;
 export type HasCopy = (content: Content | null) => boolean;
 
-async function freeBytes(folder: string): Promise<number> {
-  const { bavail, bsize } = await statfs(dirname(dirname(folder))).catch(() => ({ bavail: Number.POSITIVE_INFINITY, bsize: 1 }));
-  return bavail * bsize - LEFT_FREE_BYTES;
-}
+const freeBytes = async (folder: string): Promise<number> => (await freeBytesAt(dirname(dirname(folder)))) - LEFT_FREE_BYTES;
 
 async function mayBeSecret(file: string, size: number): Promise<boolean> {
   if (looksSecret(file)) return true;

@@ -97,17 +97,22 @@ function* textsIn(value) {
     for (const [name, part] of value instanceof Map || value instanceof Set ? value.entries() : Object.entries(value))
       if (!LOOKS.has(name)) yield* textsIn(part);
 }
+/** The databases of one folder with what apps keep, each beside that of the same name in another folder, if it is there. */
+function pairsIn({ from, than }) {
+  const names = existsSync(from) ? readdirSync(from) : [];
+  return names
+    .filter((name) => name.endsWith(".sqlite") && name !== "metadata.sqlite")
+    .map((name) => ({ own: join(from, name), other: existsSync(join(than, name)) ? join(than, name) : null }));
+}
 /**
  * The texts that stand in one folder of databases and not in another, and whether it holds anything that the other lacks, or also more
  * than came there in its place.
  */
-function added({ from, than }) {
+function added(folders) {
   const texts = [new Set(), new Set()];
   const counts = [0, 0];
-  for (const name of existsSync(from) ? readdirSync(from) : []) {
-    if (!name.endsWith(".sqlite") || name === "metadata.sqlite") continue;
-    const beside = join(than, name);
-    reading({ own: join(from, name), other: existsSync(beside) ? beside : null }, (database) => {
+  for (const pair of pairsIn(folders)) {
+    reading(pair, (database) => {
       const rows = (query) => database.prepare(`${query} limit ${MOST_ROWS}`).raw().all();
       const tablesOf = (side) =>
         rows(`select name from ${side}.sqlite_schema where type = 'table' and name not like 'sqlite\\_%' escape '\\'`).map(
@@ -141,17 +146,12 @@ function added({ from, than }) {
 }
 
 /** Whether a program that knows one folder of databases finds all of its tables and columns in the other one, too. */
-function fits({ from, than }) {
+function fits(folders) {
   const columns = (side) =>
     `select tables.name, columns.name from ${side}.sqlite_schema tables join pragma_table_info(tables.name, '${side}') columns where tables.type = 'table'`;
-  return (existsSync(from) ? readdirSync(from) : []).every((name) => {
-    if (!name.endsWith(".sqlite") || name === "metadata.sqlite") return true;
-    const beside = join(than, name);
-    return reading(
-      { own: join(from, name), other: existsSync(beside) ? beside : null },
-      (database) => !database.prepare(`${columns("own")} except ${columns("other")}`).get(),
-    );
-  });
+  return pairsIn(folders).every((pair) =>
+    reading(pair, (database) => !database.prepare(`${columns("own")} except ${columns("other")}`).get()),
+  );
 }
 
 parentPort.on("message", ({ id, order }) => {

@@ -141,7 +141,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     }
     return broken.length ? broken.join("\n") : null;
   }
-  /** Whether there is anything to accept. Fails with what a person has to agree to first. */
+  /** Whether there is anything to accept. Fails with what a person has to agree to first, or if somebody just discarded it all. */
   function isReady(
     workspaceId: string,
     chatId: number,
@@ -150,7 +150,10 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     options: MergeOptions,
   ): boolean {
     const clashes = code.mergeable(workspaceId, chatId, through, options);
-    if (!clashes) return false;
+    if (!clashes) {
+      refuseLate(workspaceId, chatId, "revert");
+      return false;
+    }
     const reasons: string[] = [];
     if (clashes.length && !options.acceptConflicts) {
       const files = clashes.join(", ");
@@ -206,8 +209,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           }),
         );
         const usedTwice = found.flatMap(({ app, isFirst, isTwice }) => (isTwice && !isFirst ? [app] : []));
-        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options))
-          return refuseLate(workspaceId, chatId, "revert");
+        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
         // The new code will work on the data that stays, and may change it: a copy is kept.
         const copies = new Map<number, string>();
         for (const { place, isChats, isTwice } of found) {
@@ -218,8 +220,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           if (isTwice) await data.rememberOther(place, own, accepted);
         }
         // Checked again, since the chat may have gone on meanwhile.
-        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options))
-          return refuseLate(workspaceId, chatId, "revert");
+        if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
         entries.together(workspaceId, author, () => {
           const kept = data.keptAs(code.merge(workspaceId, chatId, author, through, options));
           return new Map(

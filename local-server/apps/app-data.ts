@@ -197,9 +197,15 @@ export function createAppData(folder: string) {
       .filter((version) => version < 0)
       .map((version) => ({ place: join(rootOf(app), `${KEPT}${version}`), age: Date.now() + version }))
       .sort((one, other) => one.age - other.age);
-  /** Deletes such copies where there are too many: the older they are, the further apart are those that stay. */
-  function thinOut(visits: ReturnType<typeof visitsOf>, most: number) {
-    const left = visits.map((copy) => ({ ...copy, bytes: sizeOf(copy.place) }));
+  /**
+   * Deletes such copies, either those whose words all stayed or the others, where there are too many: the older they are, the further
+   * apart are those that stay.
+   */
+  function thinOut(app: App, wordsStayed: boolean) {
+    const most = wordsStayed ? MOST_WORDS_STAYED : MOST_KEPT;
+    const left = visitsOf(app)
+      .filter(({ place }) => existsSync(join(place, WORDS_STAYED)) === wordsStayed)
+      .map((copy) => ({ ...copy, bytes: sizeOf(copy.place) }));
     const isTooMuch = () => left.length > most || left.reduce((sum, { bytes }) => sum + bytes, 0) > MOST_KEPT_BYTES;
     while (left.length > 1 && isTooMuch()) {
       // The newest always stays, and the oldest as long as there is one between them.
@@ -285,10 +291,7 @@ export function createAppData(folder: string) {
       while (existsSync(join(rootOf(app), `${KEPT}${-time}`))) time++;
       writeFileSync(join(place, ABOUT), JSON.stringify({ time, by } satisfies About));
       renameSync(place, join(rootOf(app), `${KEPT}${-time}`));
-      thinOut(
-        visitsOf(app).filter((copy) => !existsSync(join(copy.place, WORDS_STAYED))),
-        MOST_KEPT,
-      );
+      thinOut(app, false);
     },
     /** Looks whether any words or entries went between the last two such copies. Those where none did leave the others their room. */
     async compareVisits(app: App) {
@@ -297,10 +300,7 @@ export function createAppData(folder: string) {
       const { texts, isLarger } = await addedSince(join(last.place, SUBFOLDER), join(next.place, SUBFOLDER));
       if (texts.length || isLarger || !existsSync(last.place)) return;
       writeFileSync(join(last.place, WORDS_STAYED), "");
-      thinOut(
-        visitsOf(app).filter((copy) => existsSync(join(copy.place, WORDS_STAYED))),
-        MOST_WORDS_STAYED,
-      );
+      thinOut(app, true);
     },
     /** The program that worked on this data last; null where none did. */
     programOf(app: App, name: string): string | null {

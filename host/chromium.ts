@@ -58,7 +58,7 @@ export class Chromium {
         "--disable-background-timer-throttling",
         "--disable-renderer-backgrounding",
         "--password-store=basic",
-        "--disable-features=BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades,AutofillServerCommunication,OptimizationHints,NetworkTimeServiceQuerying",
+        "--disable-features=BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades,SpareRendererForSitePerProcess,AutofillServerCommunication,OptimizationHints,NetworkTimeServiceQuerying",
         ...(options.args ?? []),
       ],
       // Marked, since the shell tells its own pages from the person's browser.

@@ -42,6 +42,8 @@ type Collaborators = {
 /** What is done in a chat: one thing at a time, which ends with the turn's signal. `spent` hears of the tokens it took. */
 type Work = (turn: Turn, spent: (tokens: number) => void) => Promise<void>;
 
+const NOT_ALLOWED_NOW =
+  "This answer broke off, because whoever asked for it may no longer change this workspace. Ask again if it should go on.";
 const MOST_STEPS = 100;
 /** A chat that has grown this long is summed up before it goes on. */
 const MOST_TOKENS = 150_000;
@@ -305,9 +307,9 @@ export function createChatAgent({
     compact: (accountId: string, workspaceId: string, chatId: number, modelId: string) =>
       begin(accountId, workspaceId, chatId, modelId, sumUp),
     stop,
-    /** Ends what is being done in the name of those whom it concerns. */
+    /** Ends what is being done in the name of people who may no longer build, which the chats then say. */
     stopFor(concerns: Concerns) {
-      for (const [key, { accountId, stop }] of working) if (concerns(key.split("/")[0]!, accountId)) stop.abort();
+      for (const [key, { accountId, stop }] of working) if (concerns(key.split("/")[0]!, accountId)) stop.abort(NOT_ALLOWED_NOW);
     },
     /** Of one workspace, or of all when the server ends, which their chats then say. */
     async stopAll(workspaceId?: string) {

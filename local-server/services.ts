@@ -232,7 +232,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     buyerOf: (hostname) => domainShop.ownerOf(hostname),
   });
   sites.follow((brimloId) => brimloId !== undefined && brimlos.tellAgain({ brimloId }));
-  const bindings = createBindings({ store, apps, chats, code, codeStore, gatekeepers, reconnected });
+  const bindings = createBindings({ store, apps, brimlos, chats, code, codeStore, gatekeepers, reconnected });
   const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   const startups = createStartups(store);
@@ -268,12 +268,14 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     teams,
     workspaces,
     removeWorkspace,
-    removeAccount: createAccountRemoval({
+    accountRemoval: createAccountRemoval({
       accounts,
       billing,
       teams,
       till,
       workspaces,
+      bindings,
+      sites,
       observers,
       removeWorkspace,
       endWork: (accountId) => agent.stopFor((_workspace, person) => person === accountId),

@@ -79,6 +79,8 @@ export interface AccountApi extends RpcTarget {
   changePassword(oldHash: Uint8Array, newHash: Uint8Array): MaybePromise<void>;
   /** Whether the person can sign in with a password. */
   hasPasswordLogin(): MaybePromise<boolean>;
+  /** What becomes of other people then, in whole sentences. */
+  previewDeleteAccount(): MaybePromise<string[]>;
   /**
    * Deletes the account with all that it owns, once the person has typed their username; without one their e-mail address, or else
    * their name. What renews is ended before.

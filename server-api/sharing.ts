@@ -15,8 +15,8 @@ export type ShareLink = { linkId: string; note?: string; role: WorkspaceRole; cr
 /** What a share link leads to, and who made it. */
 export type SharedWorkspace = { title: string; sharedBy: string };
 
-/** Somebody who loses access with a person or a link. */
-export type Dependent = { profile: Profile };
+/** Somebody who loses access with a person or a link, and the titles of the apps that read through their accounts, if any do. */
+export type Dependent = { profile: Profile; apps?: string[] };
 
 /** A resource that whoever comes in has to reach with an account of their own. */
 export type ObserverRequirement = { gatekeeperId: string; resourceTitle: string; resourceUrl?: string };

@@ -81,8 +81,11 @@ export class AccountTarget extends PageTarget implements AccountApi {
   hasPasswordLogin() {
     return this.#services.accounts.hasPassword(this.#me.id);
   }
+  previewDeleteAccount() {
+    return this.#services.accountRemoval.concerns(this.#me.id);
+  }
   async deleteAccount(typed: string) {
-    await this.#services.removeAccount(this.#me, typed);
+    await this.#services.accountRemoval.remove(this.#me, typed);
   }
 
   isEmailVerified() {

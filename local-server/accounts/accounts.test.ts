@@ -147,6 +147,8 @@ test("whoever types what the account goes by deletes it with all that it owns, a
   const workspace = await api.newBrimlo();
   const { id } = await workspace.getMetadata();
   await workspace.addCollaborator("bob", "build");
+  await workspace.setTitle("Bakery");
+  expect(await api.previewDeleteAccount()).toEqual(["Bob can’t open “Bakery” any more, either."]);
   await expect(api.deleteAccount("ann@example.com")).rejects.toThrow("Type Ann to confirm.");
   const elsewhere = server.connect();
   await elsewhere.authenticate(token);

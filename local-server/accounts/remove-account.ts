@@ -1,4 +1,7 @@
+import { inWords } from "../../app/common/in-words.ts";
+import type { Bindings } from "../apps/bindings.ts";
 import { Refusal } from "../refusal.ts";
+import type { Sites } from "../sites/sites.ts";
 import type { createTill } from "../till.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Account, Accounts } from "./accounts.ts";
@@ -8,29 +11,55 @@ import type { createTeams } from "./teams.ts";
 type Collaborators = {
   accounts: Pick<Accounts, "remove">;
   billing: Pick<ReturnType<typeof createBilling>, "cancel">;
-  teams: Pick<ReturnType<typeof createTeams>, "leaveAll">;
+  teams: Pick<ReturnType<typeof createTeams>, "leaveAll" | "inheritanceOf">;
   till: Pick<ReturnType<typeof createTill>, "forget">;
-  workspaces: Pick<Workspaces, "ownedBy">;
+  workspaces: Pick<Workspaces, "list" | "ownedBy" | "sharing">;
+  bindings: Pick<Bindings, "appsThrough">;
+  sites: Pick<Sites, "namesIn">;
   observers: { review: () => void };
   removeWorkspace: (id: string) => Promise<void>;
   /** Ends what agents do in the person's name. */
   endWork: (accountId: string) => void;
 };
 
-/** Deletes an account for good, once its owner has typed what it goes by. */
+const quoted = (title: string) => `“${title || "Untitled workspace"}”`;
+
+/** Deletes accounts for good. */
 export function createAccountRemoval(collaborators: Collaborators) {
-  const { accounts, billing, teams, till, workspaces, observers, removeWorkspace, endWork } = collaborators;
-  return async ({ id, username, email, name }: Account, typed: unknown) => {
-    const own = username ?? email ?? name;
-    if (String(typed).trim().toLowerCase() !== own.toLowerCase()) throw new Refusal(`Type ${own} to confirm.`);
-    // First what would go on costing money: nobody is left to end it afterwards. A failure here leaves everything as it is.
-    billing.cancel(id);
-    teams.leaveAll(id);
-    till.forget(id);
-    endWork(id);
-    for (const workspace of workspaces.ownedBy(id)) await removeWorkspace(workspace);
-    accounts.remove(id);
-    // What the person proved to other people’s workspaces ended with the account.
-    observers.review();
+  const { accounts, billing, teams, till, workspaces, bindings, sites, observers, removeWorkspace, endWork } = collaborators;
+  return {
+    /** What becomes of other people when the account goes, in whole sentences. */
+    concerns(accountId: string): string[] {
+      const listed = workspaces.list(accountId);
+      const names = workspaces.ownedBy(accountId).flatMap(sites.namesIn);
+      return [
+        ...listed.flatMap(({ id, title, owner }) => {
+          const people = owner ? [] : workspaces.sharing.people(id).map(({ profile }) => profile.name);
+          return people.length ? [`${inWords(people)} can’t open ${quoted(title)} any more, either.`] : [];
+        }),
+        ...(names.length ? [`Nobody can open ${inWords(names)} any more.`] : []),
+        ...teams.inheritanceOf(accountId).flatMap(({ name, heir }) => {
+          return heir ? [`${heir.username} becomes the owner of the team ${quoted(name)}.`] : [];
+        }),
+        ...listed.flatMap(({ id, title, owner }) => {
+          const apps = owner ? bindings.appsThrough(id, accountId).map(quoted) : [];
+          return apps.length ? [`In ${quoted(title)}, ${inWords(apps)} can’t read what you connected any more.`] : [];
+        }),
+      ];
+    },
+    /** Does it, once its owner has typed what the account goes by. */
+    async remove({ id, username, email, name }: Account, typed: unknown) {
+      const own = username ?? email ?? name;
+      if (String(typed).trim().toLowerCase() !== own.toLowerCase()) throw new Refusal(`Type ${own} to confirm.`);
+      // First what would go on costing money: nobody is left to end it afterwards. A failure here leaves everything as it is.
+      billing.cancel(id);
+      teams.leaveAll(id);
+      till.forget(id);
+      endWork(id);
+      for (const workspace of workspaces.ownedBy(id)) await removeWorkspace(workspace);
+      accounts.remove(id);
+      // What the person proved to other people’s workspaces ended with the account.
+      observers.review();
+    },
   };
 }

@@ -96,6 +96,7 @@ test("a team that is used pays for models, and its owner's deleted account leave
 
   const page = await ann.api.createOrgBillingPortalSession(orgId);
   expect(await (await fetch(page.url)).text()).toContain("Stop renewing");
+  expect(await ann.api.previewDeleteAccount()).toEqual(["Bob becomes the owner of the team “Harbour Bakery”."]);
   await ann.api.deleteAccount("ann");
   expect(await bob.api.getOrg(orgId)).toMatchObject({ myRole: "owner", plan: "team", members: [{ username: "Bob" }] });
   const { url } = await bob.api.createOrgBillingPortalSession(orgId);

@@ -124,6 +124,14 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     if (!team.renews) return;
     store.run("update teams set renews = 0, paid_until = ? where id = ?", paidUntil(team), teamId);
   };
+  /** The teams that the account owns, each with who has it next; nobody where there are no others in it. */
+  const inheritanceOf = (accountId: string) =>
+    store
+      .all<Team>("select teams.* from teams join team_members on team_id = id where account_id = ? and role = 'owner'", accountId)
+      .map(({ id, name }) => {
+        const others = membersOf(id).filter((member) => member.id !== accountId);
+        return { id, name, heir: others.find(({ role }) => role === "admin") ?? others[0] };
+      });
   /** The end of the month that is paid for now. */
   function paidUntil({ renews, paid_until }: Team): number {
     let until = paid_until;
@@ -171,6 +179,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   }
 
   return {
+    inheritanceOf,
     list(accountId: string): OrgList {
       const rows = store.all<Team & { active: number; role: OrgSummary["role"]; members: number }>(
         `select teams.*, active, role, (select count(*) from team_members where team_id = id) as members
@@ -242,13 +251,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     /** For an account that is going. What it pays for stops renewing, and its teams belong to whoever else is in them. */
     leaveAll(accountId: string) {
       for (const { id } of store.all<Team>("select * from teams where payer = ?", accountId)) endRenewal(id);
-      const owned = store.all<{ id: string }>(
-        "select team_id as id from team_members where account_id = ? and role = 'owner'",
-        accountId,
-      );
-      for (const { id } of owned) {
-        const others = membersOf(id).filter((member) => member.id !== accountId);
-        const heir = others.find(({ role }) => role === "admin") ?? others[0];
+      for (const { id, heir } of inheritanceOf(accountId)) {
         if (heir) store.run("update team_members set role = 'owner' where team_id = ? and account_id = ?", id, heir.id);
         else {
           endRenewal(id);

@@ -6,6 +6,7 @@ import type { Store } from "../store.ts";
 import { areConnectedTo, CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
 import type { Branch } from "./app-data.ts";
 import type { Apps } from "./apps.ts";
+import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import { awaitedName, renamedModules } from "./connection-names.ts";
@@ -14,6 +15,7 @@ import { changeOf, writeText } from "./document.ts";
 type Collaborators = {
   store: Store;
   apps: Apps;
+  brimlos: Brimlos;
   chats: Chats;
   code: Code;
   codeStore: CodeStore;
@@ -49,7 +51,7 @@ export type Bindings = ReturnType<typeof createBindings>;
  * What people do with an app's connections: the names by which its code reaches them, and what a template says of them. The names
  * stand among the app's files, so one that a chat proposes is accepted and discarded with the chat's other changes.
  */
-export function createBindings({ store, apps, chats, code, codeStore, gatekeepers, reconnected }: Collaborators) {
+export function createBindings({ store, apps, brimlos, chats, code, codeStore, gatekeepers, reconnected }: Collaborators) {
   store.define(`create table if not exists binding_annotations (
     brimlo_id integer not null references brimlos(id) on delete cascade,
     name text not null,
@@ -101,6 +103,15 @@ export function createBindings({ store, apps, chats, code, codeStore, gatekeeper
   }
 
   return {
+    /** The titles of the accepted apps that reach a service through this person's accounts. */
+    appsThrough(workspaceId: string, accountId: string): string[] {
+      const ending = gatekeepers.endingWith(workspaceId, accountId);
+      if (!ending.length) return [];
+      return brimlos.list(workspaceId).flatMap(({ id, title, chatId }) => {
+        const used = chatId === undefined ? Object.values(connectionsOf({ workspaceId, brimloId: id, chatId: null })) : [];
+        return used.some((connection) => ending.includes(connection)) ? [title] : [];
+      });
+    },
     list(branch: Branch): BindingRecord[] {
       const accepted = connectionsOf({ ...branch, chatId: null });
       return Object.entries(connectionsOf(branch)).map(([name, target]) => {

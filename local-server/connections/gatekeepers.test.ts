@@ -402,11 +402,19 @@ test("with a person go their answers and what their connections reach, which the
   await workspace.addCollaborator("noor", "build");
   const hers = await noor.openBrimlo((await workspace.getMetadata()).id);
   const gatekeeperId = await (await hers.newGatekeeper(await connectDrive(noor), PLAN))!.getId();
+  await (await writeApp(hers, "Orders", { "client.js": "" })).bindWithSuggestedName(gatekeeperId);
+  await writeApp(hers, "Notes", { "client.js": "" });
   model.say(use("replaceText", { text: "Hers" }));
   const chat = await hers.newChat("Change it", "velmo/pro");
   await vi.waitFor(async () => expect((await workspace.getChatHistory(chat)).messages.at(-1)?.type).toBe("action"), 10_000);
+  expect(await noor.previewDeleteAccount()).toEqual(["In “Orders”, “Orders” can’t read what you connected any more."]);
+  expect(await workspace.previewRemoveCollaborator(noorId)).toMatchObject([{ profile: { id: noorId }, apps: ["Orders"] }]);
   await workspace.removeCollaborator(noorId, []);
   await idle(workspace);
+  expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({
+    type: "error",
+    message: expect.stringContaining("whoever asked for it may no longer change this workspace"),
+  });
 
   model.say(use("read"), { text: "I can't." });
   await workspace.newChat("Read it", "velmo/pro");

@@ -257,6 +257,9 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         const made = madeOf(row);
         return made.type === "ambient" && made.vendorId === vendorId && row.account_id === accountId;
       })?.id ?? null,
+    /** The connections that end with somebody's place in the workspace, because they reach a service through that person's account. */
+    endingWith: (workspaceId: string, accountId: string): string[] =>
+      rowsOf(workspaceId).flatMap((row) => (row.account_id === accountId && "vendorId" in madeOf(row) ? [row.id] : [])),
     has: (workspaceId: string, id: unknown): boolean => rowOf(workspaceId, id) !== undefined,
     /** A connection by its id; null when the workspace has none. */
     find(workspaceId: string, id: unknown) {

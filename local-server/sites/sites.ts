@@ -177,6 +177,15 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
         suspension(site) ? [] : { workspaceId: site.workspace_id, brimloId: site.brimlo_id, address: addressOf(site) },
       );
     },
+    /** Every name under which people find a website of the workspace. */
+    namesIn: (workspaceId: string): string[] =>
+      store
+        .all<{ name: string }>(
+          `select slug || '.${DOMAIN}' as name from sites where workspace_id = ?1 union all
+           select hostname from site_domains join sites using (brimlo_id) where workspace_id = ?1 and attached = 1`,
+          workspaceId,
+        )
+        .map(({ name }) => name),
     attach,
     bySlug(slug: unknown): Pick<Site, "workspaceId" | "brimloId"> | null {
       const site = bySlug(String(slug));

@@ -15,6 +15,7 @@ import type {
   ChatListener,
   CodeListener,
   ConsoleLogListener,
+  Dependent,
   HookRecord,
   MessageCapsule,
   MessageFormat,
@@ -127,8 +128,14 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   setCollaboratorRole(profileId: string, role: WorkspaceRole) {
     this.#sharing.setRole(this.#session.accountId, this.#id, profileId, role);
   }
+  #withTheirApps(people: Dependent[]): Dependent[] {
+    return people.map(({ profile }) => {
+      const apps = this.#open.bindings.appsThrough(this.#id, profile.id);
+      return { profile, ...(apps.length && { apps }) };
+    });
+  }
   previewRemoveCollaborator(profileId: string) {
-    return this.#sharing.lostWithout(this.#id, profileId);
+    return this.#withTheirApps(this.#sharing.lostWithout(this.#id, profileId));
   }
   removeCollaborator(profileId: string, keepIds: string[]) {
     return this.#sharing.remove(this.#session.accountId, this.#id, profileId, keepIds);
@@ -146,7 +153,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     this.#sharing.renameLink(this.#id, linkId, name);
   }
   previewRevokeShareLink(linkId: string) {
-    return this.#sharing.lostWithoutLink(this.#id, linkId);
+    return this.#withTheirApps(this.#sharing.lostWithoutLink(this.#id, linkId));
   }
   revokeShareLink(linkId: string, keepIds: string[]) {
     this.#sharing.revokeLink(this.#session.accountId, this.#id, linkId, keepIds);

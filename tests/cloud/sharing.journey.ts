@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
+import { connectDrive } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
@@ -103,7 +104,18 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await look(page, "roles");
   await page.getByRole("menuitemradio", { name: "Workspace" }).click();
   await access.getByText("Workspace").waitFor();
-  expect(await (await opened(people[1]!)).getMetadata()).toMatchObject({ role: "build" });
+  const hers = await opened(people[1]!);
+  expect(await hers.getMetadata()).toMatchObject({ role: "build" });
+
+  const connection = (await hers.newGatekeeper(await connectDrive(people[1]!.account), "https://drive.example/folders/recipes"))!;
+  const { defaultBrimloId } = await hers.getMetadata();
+  await (await hers.getBrimlo(defaultBrimloId!)).bindWithSuggestedName(await connection.getId());
+  await dialog.getByRole("button", { name: "Remove noor" }).click();
+  await dialog
+    .getByText("“Bread prices” stops working until somebody else connects what it reads through this person’s accounts.")
+    .waitFor();
+  await look(page, "apps-stop");
+  await workspace.removeGatekeeper(await connection.getId());
 });
 
 test("a guest sees the app alone, and nothing of it once access is taken back", async () => {

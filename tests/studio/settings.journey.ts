@@ -7,6 +7,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { PublicApi } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
+import { look } from "../look.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -222,19 +223,26 @@ test("a team gets its seats, its people and its allowance, and every change is a
   expect(orgs).toMatchObject([{ name: "Harbour Bakery", orgId: activeOrgId, seatLimit: 3 }]);
 });
 
-test("somebody who signs in at an outside provider deletes their account by its address", async () => {
+test("somebody who signs in at an outside provider deletes their account by its address, and reads whom that concerns", async () => {
   const root = newWebSocketRpcSession<PublicApi>(`${app.server.replace("http", "ws")}/api`);
   const { url, attempt } = await root.startGatekeeperLogin("sample");
   const waiting = attempt.wait();
   await fetch(url, { method: "POST", body: new URLSearchParams({ email: "eve@example.com", name: "Eve" }) });
   const token = await waiting;
-  await root.authenticate(token).completeOnboarding();
+  const eve = root.authenticate(token);
+  await eve.completeOnboarding();
+  await newPerson(app, "chloe");
+  const workspace = await eve.newBrimlo();
+  await workspace.setTitle("Harbour Bakery");
+  await workspace.addCollaborator("chloe", "build");
   await signIn(app, token);
   await page.goto(`${SETTINGS}#settings-delete`);
   await page.locator("[aria-current]", { hasText: "Delete account" }).waitFor();
   expect(await page.getByLabel("Current password").count()).toBe(0);
   const dialog = page.getByRole("dialog", { name: "Delete your account?" });
   await page.locator("#settings-delete").getByRole("button", { name: "Delete account" }).click();
+  await dialog.getByText("chloe can’t open “Harbour Bakery” any more, either.").waitFor();
+  await look(page, "delete-account");
   await dialog.getByRole("button", { name: "Delete account" }).click();
   await toast("Type your email address exactly to confirm");
   await dialog.getByLabel("Type your email address to confirm").fill(" EVE@example.com ");

@@ -1,8 +1,27 @@
 import { useState } from "react";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Button, ConfirmDialog, TextInput, Trash2 } from "../ui/index.ts";
 import { SettingsLine, SettingsPanel } from "./panel.tsx";
+
+const concerns = defineAnswer((api: AccountStub) => api.previewDeleteAccount(), {
+  what: "whom the deletion of the account concerns",
+  freshFor: 0,
+});
+
+/** Whom else it concerns that the person's account is deleted. */
+function OthersConcerned() {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { value, failed } = useAnswer(concerns, authenticatedApi);
+  const sentences = failed ? ["Whoever works in them loses them, too. A team that you own goes to somebody else in it."] : value;
+  return sentences?.map((sentence) => (
+    <span key={sentence} className="my-2 block text-ink">
+      {sentence}
+    </span>
+  ));
+}
 
 /** The way out, for good. */
 export function DeleteAccountSection() {
@@ -51,7 +70,8 @@ export function DeleteAccountSection() {
         description={
           <>
             This permanently deletes your account, every workspace you own, and your profile photo. Plans that you pay for stop
-            renewing. Type <strong className="font-mono break-all">{own}</strong> to confirm.
+            renewing.
+            <OthersConcerned /> Type <strong className="font-mono break-all">{own}</strong> to confirm.
           </>
         }
         confirmLabel="Delete account"

@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import type { Dependent } from "../../../server-api/index.ts";
+import { inWords } from "../../common/in-words.ts";
 import { Button, Checkbox, focusIfLost, IconButton, X } from "../ui/index.ts";
 import type { Removal } from "./use-removal.ts";
 
@@ -60,6 +61,21 @@ function KeepAccessChecklist({
         </li>
       ))}
     </ul>
+  );
+}
+
+/** The apps that stop working for everybody, as it stands with those who are kept. */
+function AppsThatStop({ removal: { apps, dependents, keepSet } }: { removal: Removal }) {
+  const leaving = dependents.filter(({ profile }) => !keepSet.has(profile.id));
+  const stopping = new Set([...apps, ...leaving.flatMap((person) => person.apps ?? [])]);
+  if (!stopping.size) return null;
+  const names = inWords([...stopping].map((title) => `“${title}”`));
+  const [stop, read] = stopping.size > 1 ? ["stop", "they read"] : ["stops", "it reads"];
+  return (
+    <p className="mt-2 ml-11 text-small text-bad">
+      {names} {stop} working until somebody else connects what {read} through{" "}
+      {leaving.length ? "these people’s" : "this person’s"} accounts.
+    </p>
   );
 }
 
@@ -143,6 +159,7 @@ export function AccessRow({
           children
         )}
       </div>
+      {removal && <AppsThatStop removal={removal} />}
       {removal && removal.dependents.length > 0 && (
         <div className="mt-2 ml-11 grid gap-1 border-line border-t pt-2">
           <p className="text-small text-ink-soft">{question}</p>

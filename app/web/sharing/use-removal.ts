@@ -9,6 +9,8 @@ export type Removal = {
   kind: "remove" | "revoke";
   id: string;
   dependents: Dependent[];
+  /** Apps that read through the accounts of the person who is removed. */
+  apps: string[];
   /** Until it is known who else loses access. */
   previewing: boolean;
   keepSet: ReadonlySet<string>;
@@ -31,14 +33,15 @@ export function useRemoval(
   async function begin(kind: Removal["kind"], id: string) {
     const request = {};
     current.current = request;
-    show({ kind, id, dependents: [], previewing: true, keepSet: new Set() });
+    show({ kind, id, dependents: [], apps: [], previewing: true, keepSet: new Set() });
     try {
       const found: Dependent[] = await (kind === "remove"
         ? overseer.previewRemoveCollaborator(id)
         : overseer.previewRevokeShareLink(id));
       if (current.current !== request) return;
-      const dependents = found.filter(({ profile }) => kind === "revoke" || profile.id !== id);
-      show((removal) => removal && { ...removal, dependents, previewing: false });
+      const removed = found.find(({ profile }) => kind === "remove" && profile.id === id);
+      const dependents = found.filter((one) => one !== removed);
+      show((removal) => removal && { ...removal, dependents, apps: removed?.apps ?? [], previewing: false });
     } catch (error) {
       if (current.current !== request) return;
       cancel();

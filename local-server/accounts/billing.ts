@@ -77,7 +77,7 @@ export function monthAfter(time: number): number {
   return date.getTime();
 }
 
-const inWords = (time: number) => new Date(time).toLocaleDateString("en", { dateStyle: "long", timeZone: "UTC" });
+export const inWords = (time: number) => new Date(time).toLocaleDateString("en", { dateStyle: "long", timeZone: "UTC" });
 
 /** Plans and AI tokens: what each account has, has used, and can buy. */
 export function createBilling({ store, settings, till }: Collaborators) {

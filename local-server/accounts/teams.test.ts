@@ -123,7 +123,35 @@ test("seats are paid once, fewer of them count from the next renewal, and nobody
   const pages = [await bob.api.createOrgCheckoutSession(orgId, 4), await ann.api.createOrgCheckoutSession(orgId, 4)];
   expect(await press(pages[0]!)).toContain("now has 4 seats");
   expect(await press(pages[1]!)).toContain("refunded");
-  expect((await ann.api.getBillingStatus()).refund).toContain("has 4 seats already");
+  expect((await ann.api.getBillingStatus()).refund).toContain("changed meanwhile");
   await ann.api.removeOrgMember(orgId, "Bob");
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 4, renewal: { renews: false, payerLeft: true } });
+});
+
+test("seats that are added cost what is left of the paid time, and the rest of the team isn't paid again", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2027-04-01T09:00:00Z") });
+  onTestFinished(() => void vi.useRealTimers());
+  const { ann, orgId } = await withTeam();
+  /** What the person is told of the price, what the provider takes, and until when the seats are paid then. */
+  const buy = async (seats: number) => {
+    const { url, note } = await ann.api.createOrgCheckoutSession(orgId, seats);
+    const price = /Pay (₹[\d,]+)/.exec(await (await fetch(url)).text())?.[1];
+    await press({ url });
+    return [note, price, (await ann.api.getOrg(orgId)).renewal!.until.slice(0, 10)];
+  };
+  vi.setSystemTime("2027-04-16T09:00:00Z");
+  expect(await buy(5)).toEqual([
+    "You pay ₹499 for 2 more seats until May 1, 2027. From then on you pay ₹2,495 each month for 5 seats.",
+    "₹499",
+    "2027-05-01",
+  ]);
+  // Paid ahead, and only then many: they are paid for the whole time.
+  await press(await ann.api.createOrgBillingPortalSession(orgId));
+  vi.setSystemTime("2027-04-17T09:00:00Z");
+  expect(await buy(5)).toEqual([
+    "You pay ₹2,495 for 5 seats for the month from May 1, 2027 on, and again each month until you stop renewing.",
+    "₹2,495",
+    "2027-06-01",
+  ]);
+  expect((await buy(9)).slice(1)).toEqual(["₹2,962", "2027-06-01"]);
 });

@@ -1,5 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { formatRupees, formatTokenCount } from "../../app/common/amounts.ts";
+import { howMany } from "../../app/common/how-many.ts";
 import { sha256 } from "../../app/common/sha256.ts";
 import type { AiTokenUsage, JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRole, OrgSummary } from "../../server-api/index.ts";
 import type { Allowance } from "../models/ai.ts";
@@ -9,7 +11,7 @@ import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { createTill } from "../till.ts";
 import { type Account, isEmailAddress } from "./accounts.ts";
-import { dayOf, monthAfter, nextStart } from "./billing.ts";
+import { dayOf, inWords, monthAfter, nextStart } from "./billing.ts";
 
 type Team = {
   id: string;
@@ -55,7 +57,14 @@ const nextOf = ({ next_seats, next_from, renews, paid_until }: Team) =>
     ? { seats: next_seats, from: new Date(next_from).toISOString() }
     : undefined;
 const planOf = (team: Team) => (isPaid(team) ? "team" : "free");
-const howManySeats = (seats: number) => `${seats} ${seats === 1 ? "seat" : "seats"}`;
+const howManySeats = (seats: number) => howMany(seats, "seat");
+
+/** How many months are left, of which the last may have begun. */
+function monthsUntil(end: number): number {
+  let [months, start] = [0, Date.now()];
+  for (; monthAfter(start) <= end; start = monthAfter(start)) months++;
+  return months + Math.max(0, end - start) / (monthAfter(start) - start);
+}
 
 /** Teams with their people, seats and invitations. An invitation is for one e-mail address, takes a seat and works once. */
 export function createTeams({ store, settings, ownUrl, till, allowance, tellRefund }: Collaborators) {
@@ -137,6 +146,27 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     let until = paid_until;
     while (renews && until <= Date.now()) until = monthAfter(until);
     return until;
+  }
+
+  /**
+   * What so many seats cost now, and the sentence that says so. Those that are added are paid until the others end; a month of all of
+   * them is paid at once only where nothing renews yet.
+   */
+  function priceOf(team: Team, seats: number) {
+    const { pricePaise, dailyCredits } = settings().teamSeat;
+    const until = inWords(paidUntil(team));
+    const added = isPaid(team) ? Math.max(0, seats - seatsOf(team)) : 0;
+    // In whole rupees, as all prices are.
+    const rest = Math.ceil((added * monthsUntil(paidUntil(team)) * pricePaise) / 100) * 100;
+    const monthly = seats * pricePaise;
+    const words = [
+      added && `You pay ${formatRupees(rest)} for ${howMany(added, "more seat")} until ${until}.`,
+      team.renews
+        ? `From then on you pay ${formatRupees(monthly)} each month for ${howManySeats(seats)}.`
+        : `You pay ${formatRupees(monthly)} for ${howManySeats(seats)}${isPaid(team) ? ` for the month from ${until} on` : ""}, and again each month until you stop renewing.`,
+      settings().hostedAiLimitsEnabled && `Each seat adds ${formatTokenCount(dailyCredits)} AI tokens a day for the team.`,
+    ];
+    return { amountPaise: team.renews ? rest : rest + monthly, note: words.filter(Boolean).join(" ") };
   }
 
   /** The team, and how many seats somebody wants for it. */
@@ -311,16 +341,16 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       store.run("delete from team_members where team_id = ? and account_id = ?", id, member.id);
     },
 
-    /** The payment page for so many seats, each month. What renews anyway isn't paid twice. */
+    /** The payment page for so many seats, each month. What is paid or renews anyway isn't paid twice. */
     buySeats(account: Account, orgId: unknown, wanted: unknown) {
-      const { team: present, seats } = wantedSeats(account.id, orgId, wanted);
-      const { id, name } = present;
-      const hasAlready = (team: Team) =>
-        team.renews && seats <= seatsOf(team) ? `${name} has ${howManySeats(seatsOf(team))} already.` : "";
-      if (hasAlready(present)) throw new Refusal(`${hasAlready(present)} They renew by themselves.`);
+      const { team: ordered, seats } = wantedSeats(account.id, orgId, wanted);
+      const { id, name } = ordered;
+      const [present, paid] = [seatsOf(ordered), paidUntil(ordered)];
+      if (ordered.renews && seats <= present)
+        throw new Refusal(`${name} has ${howManySeats(present)} already. They renew by themselves.`);
       const { url, note } = till.start(account.id, account.email, {
-        amountPaise: seats * settings().teamSeat.pricePaise,
-        description: `${howManySeats(seats)} for ${name}, each month`,
+        ...priceOf(ordered, seats),
+        description: `${howManySeats(seats)} for ${name}${ordered.renews ? ` in place of ${present}` : ""}, each month`,
         recurring: true,
         deliver(paidAt) {
           const team = store.get<Team>("select * from teams where id = ?", id);
@@ -330,29 +360,30 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
               ? `You no longer decide about ${name}.`
               : seats < takenSeats(id)
                 ? `${name} has more people than that by now.`
-                : hasAlready(team);
+                : seatsOf(team) !== present || paidUntil(team) !== paid
+                  ? `The seats of ${name} have changed meanwhile.`
+                  : "";
           if (!team || problem) {
-            const message = `${problem} Your payment for its seats was refunded.`;
+            const message = `${problem} Your payment for seats was refunded.`;
             tellRefund(account.id, message);
             return { state: "failed", message };
           }
-          const until = paidUntil(team);
           // Fewer seats than are paid for count once that time is over.
-          const isFewer = seats < seatsOf(team);
+          const isFewer = seats < present;
           store.run(
             "update teams set seats = ?, next_seats = ?, next_from = ?, renews = ?, paid_until = ?, payer = ? where id = ?",
-            isFewer ? seatsOf(team) : seats,
+            isFewer ? present : seats,
             seats,
-            isFewer ? until : 0,
+            isFewer ? paid : 0,
             paidAt > (stopped.get(id) ?? 0) ? 1 : 0,
-            monthAfter(Math.max(Date.now(), until)),
+            ordered.renews ? paid : monthAfter(Math.max(Date.now(), paid)),
             account.id,
             id,
           );
           return { state: "applied", message: `${name} ${isFewer ? "renews with" : "now has"} ${howManySeats(seats)}.` };
         },
       });
-      return { url, ...(note && { note }) };
+      return { url, note };
     },
     /** Fewer seats from the next renewal on, or after all as many as now. Nothing is paid today. */
     keepSeats(accountId: string, orgId: unknown, wanted: unknown) {

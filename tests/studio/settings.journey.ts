@@ -185,6 +185,8 @@ test("a team gets its seats, its people and its allowance, and every change is a
 
   await page.getByLabel("Seats", { exact: true }).fill("3");
   await button("Buy Team seats").click();
+  await page.getByText(/^You pay ₹1,497 for 3 seats, and again each month/).waitFor();
+  await button("Continue").click();
   const address = await until(() => app.opened().find((line) => line.includes("/gatekeeper/checkout/")) ?? Promise.reject());
   await fetch(/http\S+/.exec(address)![0], { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
   // The person comes back to the application.

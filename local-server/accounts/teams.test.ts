@@ -34,6 +34,12 @@ test("an invitation brings in the person that it names, once, and nobody's allow
   await bob.api.setActiveOrg(null);
   expect((await bob.api.listOrgs()).activeOrgId).toBeNull();
   await expect(bob.api.acceptOrgInvite(token)).rejects.toThrow("no longer valid");
+  const roleAfter = async (role: "admin" | "member") => {
+    const { inviteUrl } = await ann.api.inviteToOrg(orgId, "bob@example.com", role);
+    await bob.api.acceptOrgInvite(inviteUrl.split("/invite/")[1]!);
+    return (await bob.api.getOrg(orgId)).myRole;
+  };
+  expect([await roleAfter("admin"), await roleAfter("member")]).toEqual(["admin", "admin"]);
   await expect(eve.api.setActiveOrg(orgId)).rejects.toThrow("no longer in this team");
 });
 

@@ -326,7 +326,14 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       if (!roleOf(account.id, orgId) && membersOf(orgId).length >= seatsOf(find(orgId)))
         throw new Refusal(`${name} has no open seat any more. Ask its admins.`);
       store.together(() => {
-        store.run("insert or ignore into team_members (team_id, account_id, role) values (?, ?, ?)", orgId, account.id, role);
+        // Who is in the team already may become an admin by it, and loses nothing.
+        store.run(
+          `insert into team_members (team_id, account_id, role) values (?, ?, ?)
+           on conflict do update set role = excluded.role where role = 'member'`,
+          orgId,
+          account.id,
+          role,
+        );
         store.run("delete from team_invitations where key = ?", sha256(String(token)));
       });
       return { orgId, name };

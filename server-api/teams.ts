@@ -13,7 +13,7 @@ export type OrgSummary = {
 };
 export type OrgList = {
   orgs: OrgSummary[];
-  /** Null while the person uses their own allowance. */
+  /** Null while the person uses their own allowance, as they do when their team pays for none. */
   activeOrgId: string | null;
 };
 export type OrgRenewal = {

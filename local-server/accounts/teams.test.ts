@@ -107,6 +107,14 @@ test("a team that is used pays for models, and its owner's deleted account leave
   expect(await bob.api.getOrg(orgId)).toMatchObject({ myRole: "owner", plan: "team", members: [{ username: "Bob" }] });
   const { url } = await bob.api.createOrgBillingPortalSession(orgId);
   expect(await (await fetch(url)).text()).toContain("This plan doesn’t renew.");
+
+  // Once nobody pays for the team, it isn't said to pay.
+  await bob.api.setActiveOrg(orgId);
+  expect((await bob.api.listOrgs()).activeOrgId).toBe(orgId);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 32 * 24 * 60 * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect((await bob.api.listOrgs()).activeOrgId).toBeNull();
+  await expect(bob.api.setActiveOrg(orgId)).rejects.toThrow("has no AI allowance");
 });
 
 test("seats are paid once, fewer of them count from the next renewal, and nobody pays for a team that they left", async () => {

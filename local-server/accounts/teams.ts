@@ -225,7 +225,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
           seatLimit: seatsOf(team),
           role: team.role,
         })),
-        activeOrgId: rows.find(({ active }) => active)?.id ?? null,
+        activeOrgId: rows.find((team) => team.active && isPaid(team))?.id ?? null,
       };
     },
     detail(accountId: string, orgId: unknown): OrgDetail {
@@ -265,7 +265,11 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     },
     /** Null for the person's own allowance. */
     activate(accountId: string, orgId: unknown) {
-      if (orgId !== null && !roleOf(accountId, orgId)) throw new Refusal("You are no longer in this team.");
+      if (orgId !== null) {
+        if (!roleOf(accountId, orgId)) throw new Refusal("You are no longer in this team.");
+        const team = find(orgId);
+        if (!isPaid(team)) throw new Refusal(`${team.name} has no AI allowance. It comes with paid seats.`);
+      }
       store.run(
         "update team_members set active = (team_id is ?) where account_id = ?",
         orgId === null ? null : String(orgId),

@@ -1,10 +1,16 @@
 import type { OrgList } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "./answers.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
+import { useLookWhenBack } from "./use-look-when-back.ts";
 
 /** The person's teams, and the one whose AI allowance they use. */
 export const teams = defineAnswer((api: AccountStub): PromiseLike<OrgList> => api.listOrgs(), { what: "teams" });
-export const useTeams = (api: AccountStub) => useAnswer(teams, api).value ?? { orgs: [], activeOrgId: null };
+export function useTeams(api: AccountStub): OrgList {
+  const { value, reload } = useAnswer(teams, api);
+  // Others decide who is in a team, and what it pays for.
+  useLookWhenBack(reload);
+  return value ?? { orgs: [], activeOrgId: null };
+}
 
 /** Uses a team's AI allowance from now on, or the person's own with null. */
 export async function activateTeam(api: AccountStub, orgId: string | null): Promise<void> {

@@ -209,7 +209,7 @@ test("a team gets its seats, its people and its allowance, and every change is a
   await button("Update seats").click();
   await page.getByText(/^Renews automatically on .+, with 2 seats\.$/).waitFor();
   await button("Stop renewing").click();
-  await page.getByRole("dialog").getByRole("button", { name: "Stop renewing" }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Continue" }).click();
   const portal = await until(() => app.opened().find((line) => line.includes("/team-billing/")) ?? Promise.reject());
   await fetch(/http\S+/.exec(portal)![0], { method: "POST" });
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));

@@ -193,9 +193,8 @@ function Seats({ team, requests: { busy, run }, reload }: Props) {
         open={asking}
         onOpenChange={setAsking}
         title="Stop the Team plan renewing?"
-        description="You keep the seats until the end of the period you have paid for."
-        confirmLabel="Stop renewing"
-        danger
+        description="You keep the seats until the end of the period you have paid for. It goes on renewing until you stop it on the page that opens now."
+        confirmLabel="Continue"
         onConfirm={() => leaveTo("renew", "Portal failed", () => api.createOrgBillingPortalSession(orgId))}
       />
     </SettingsRow>

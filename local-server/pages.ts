@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import type { ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 
 const STYLE = `
   :root { color-scheme: light dark; font: 14px/1.5 system-ui, sans-serif; }
@@ -57,9 +57,14 @@ export function sendPage(response: ServerResponse, { title, body, status = 200, 
   response.end(html);
 }
 
+/** The page of the studio from which somebody came in their browser. */
+export function cameFrom({ headers: { referer } }: IncomingMessage, ownUrl: string): string | undefined {
+  return referer?.startsWith(`${ownUrl}/`) && !referer.includes("/gatekeeper/") ? referer : undefined;
+}
+export const linkBack = (address?: string) => (address ? `<p><a href="${escapeHtml(address)}">Go back to Velmo</a></p>` : "");
+
 /** Closes the window that the studio opened; a person's own tab stays and reads the sentence. */
 export function sendDone(response: ServerResponse, sentence: string, next?: string) {
-  const link = next ? `<p><a href="${escapeHtml(next)}">Go back to Velmo</a></p>` : "";
   const script = next ? `location.href = ${JSON.stringify(next).replaceAll("<", "\\u003c")};` : "close();";
-  sendPage(response, { title: "You’re done here", body: `<p>${escapeHtml(sentence)}</p>${link}`, script });
+  sendPage(response, { title: "You’re done here", body: `<p>${escapeHtml(sentence)}</p>${linkBack(next)}`, script });
 }

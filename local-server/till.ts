@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { formatRupees } from "../app/common/amounts.ts";
 import { readBody } from "../app/common/loopback-server.ts";
 import type { CheckoutResult, PaymentProof, StartedCheckout } from "../server-api/index.ts";
-import { escapeHtml, sendPage } from "./pages.ts";
+import { cameFrom, escapeHtml, linkBack, sendPage } from "./pages.ts";
 import { Refusal } from "./refusal.ts";
 import CHECKOUT_WINDOW from "./sites/checkout-window.js?raw";
 
@@ -24,7 +24,7 @@ type Order = Goods & {
   accountId: string;
   expires: number;
   /** Where the person came from, when that was a page of this server. */
-  back: string;
+  back?: string;
   paid?: { paymentId: string; at: number; result: CheckoutResult };
   /** The studio knows that it was paid. */
   heard?: boolean;
@@ -112,7 +112,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
         if (order.expires <= Date.now() || (order.accountId === accountId && !order.paid)) orders.delete(old);
       const note = [...earlierPayments(accountId, goods), goods.note].filter(Boolean).join(" ");
       const orderId = randomBytes(24).toString("base64url");
-      orders.set(orderId, { ...goods, accountId, expires: Date.now() + LIFETIME, back: "" });
+      orders.set(orderId, { ...goods, accountId, expires: Date.now() + LIFETIME });
       const { amountPaise, description, recurring } = goods;
       return {
         ...(note && { note }),
@@ -176,7 +176,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
       const finish = (title: string, sentence: string, event: object) =>
         sendPage(response, {
           title,
-          body: `<p>${escapeHtml(sentence)}</p>${order?.back ? `<p><a href="${escapeHtml(order.back)}">Go back to Velmo</a></p>` : ""}`,
+          body: `<p>${escapeHtml(sentence)}</p>${linkBack(order?.back)}`,
           // Only the studio can frame this page, and only the person who ordered can use what it tells.
           script: `if (parent !== self) parent.postMessage(${JSON.stringify(event)}, "*");`,
           framedBy: FRAMED_BY,
@@ -185,8 +185,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
         const problem = "Nothing was paid, because this order was closed. Start it again.";
         return finish("Nothing to pay", "This order is closed. Start it again in Velmo.", { event: "closed", problem });
       }
-      const { referer } = request.headers;
-      if (referer?.startsWith(`${ownUrl}/`) && !referer.includes("/gatekeeper/")) order.back = referer;
+      order.back = cameFrom(request, ownUrl) ?? order.back;
 
       let problem = "";
       if (request.method === "POST") {

@@ -10,6 +10,8 @@ export type OrgSummary = {
   seatLimit: number;
   /** The person's own. */
   role: "owner" | OrgRole;
+  /** The end of the time that is paid for, of a paid team. */
+  paidUntil?: string;
 };
 export type OrgList = {
   orgs: OrgSummary[];

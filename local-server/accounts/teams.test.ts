@@ -28,7 +28,7 @@ test("an invitation brings in the person that it names, once, and nobody's allow
   expect(await server.connect().describeOrgInvite("guessed")).toBeNull();
   expect(await bob.api.acceptOrgInvite(token)).toEqual({ orgId, name: "Harbour Bakery" });
   const listed = { orgId, name: "Harbour Bakery", plan: "team", memberCount: 2, seatLimit: 3, role: "member" };
-  expect(await bob.api.listOrgs()).toEqual({ orgs: [listed], activeOrgId: null });
+  expect(await bob.api.listOrgs()).toMatchObject({ orgs: [listed], activeOrgId: null });
   await bob.api.setActiveOrg(orgId);
   expect((await bob.api.listOrgs()).activeOrgId).toBe(orgId);
   await bob.api.setActiveOrg(null);
@@ -129,6 +129,10 @@ test("seats are paid once, fewer of them count from the next renewal, and nobody
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 3, renewal: { until, next: { seats: 2, from: until } } });
   await expect(ann.api.inviteToOrg(orgId, "eve@example.com", "member")).rejects.toThrow("All seats of this team are taken.");
   await expect(ann.api.keepOrgSeats(orgId, 9)).rejects.toThrow("paid first");
+  const portal = await ann.api.createOrgBillingPortalSession(orgId);
+  const referer = `${new URL(portal.url).origin}/profile`;
+  const words = await (await fetch(portal.url, { headers: { referer } })).text();
+  expect([words.includes("with 2 seats."), words.includes(`href="${referer}"`)]).toEqual([true, true]);
   vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(until) + 1_000 });
   onTestFinished(() => void vi.useRealTimers());
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 2, renewal: { renews: true } });

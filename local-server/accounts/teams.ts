@@ -5,7 +5,7 @@ import { howMany } from "../../app/common/how-many.ts";
 import { sha256 } from "../../app/common/sha256.ts";
 import type { AiTokenUsage, JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRole, OrgSummary } from "../../server-api/index.ts";
 import type { Allowance } from "../models/ai.ts";
-import { escapeHtml, sendPage } from "../pages.ts";
+import { cameFrom, escapeHtml, linkBack, sendPage } from "../pages.ts";
 import { Refusal, UsageLimit } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
@@ -94,8 +94,8 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     where payer is null and renews = 1`);
   /** When a team last stopped renewing. A payment that was on its way then renews nothing either. */
   const stopped = new Map<string, number>();
-  /** The pages on which teams are paid for: whose it is, and until when it opens. */
-  const billingPages = new Map<string, { teamId: string; accountId: string; expires: number }>();
+  /** The pages on which teams are paid for: whose it is, until when it opens, and where the person came from. */
+  const billingPages = new Map<string, { teamId: string; accountId: string; expires: number; back?: string }>();
 
   const roleOf = (accountId: string, teamId: unknown) =>
     store.get<{ role: OrgSummary["role"] }>(
@@ -224,6 +224,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
           memberCount: team.members,
           seatLimit: seatsOf(team),
           role: team.role,
+          ...(isPaid(team) && { paidUntil: new Date(paidUntil(team)).toISOString() }),
         })),
         activeOrgId: rows.find((team) => team.active && isPaid(team))?.id ?? null,
       };
@@ -411,22 +412,24 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       billingPages.set(key, { teamId: id, accountId, expires: Date.now() + BILLING_PAGE_LIFETIME });
       return { url: `${ownUrl}/gatekeeper/team-billing/${key}` };
     },
-    answerBillingPage({ method }: IncomingMessage, response: ServerResponse, key: string) {
+    answerBillingPage(request: IncomingMessage, response: ServerResponse, key: string) {
       for (const [old, { expires }] of billingPages) if (expires <= Date.now()) billingPages.delete(old);
       const open = billingPages.get(key);
       const team = open && store.get<Team>("select * from teams where id = ?", open.teamId);
       if (!team || !decides(open.accountId, team.id))
         return sendPage(response, { title: "This page is closed", body: "<p>Open it again in Velmo.</p>" });
-      if (method === "POST") endRenewal(team.id);
+      open.back = cameFrom(request, ownUrl) ?? open.back;
+      if (request.method === "POST") endRenewal(team.id);
       const now = find(team.id);
       const { name, renews } = now;
-      const seats = seatsOf(now);
-      const until = new Date(paidUntil(now)).toLocaleDateString("en", { dateStyle: "long" });
+      const seats = howManySeats(seatsOf(now));
+      const next = nextOf(now);
+      const until = inWords(paidUntil(now));
       sendPage(response, {
         title: name,
         body: renews
-          ? `<p>${howManySeats(seats)}, renewed on ${escapeHtml(until)}.</p><form method="post"><button>Stop renewing</button></form>`
-          : `<p>This plan doesn’t renew. ${isPaid(team) ? `The team keeps its ${howManySeats(seats)} until ${escapeHtml(until)}.` : ""} You can close this page and go back to Velmo.</p>`,
+          ? `<p>${seats} now. Renews on ${until} with ${next ? howManySeats(next.seats) : seats}.</p><form method="post"><button>Stop renewing</button></form>${linkBack(open.back)}`
+          : `<p>This plan doesn’t renew. ${isPaid(team) ? `The team keeps its ${seats} until ${until}.` : ""} You can close this page and go back to Velmo.</p>${linkBack(open.back)}`,
       });
     },
 

@@ -218,6 +218,9 @@ test("a team gets its seats, its people and its allowance, and every change is a
 
   await button("Use team AI").click();
   await toast("Using team AI allowance");
+  await button("Delete Harbour Bakery").click();
+  await page.getByText(/ Its seats are paid until .+, and nothing is refunded\. This cannot be undone\.$/).waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
   await button("Delete Tide Club").click();
   await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
   await toast("Deleted Tide Club");

@@ -193,7 +193,7 @@ function Seats({ team, requests: { busy, run }, reload }: Props) {
         open={asking}
         onOpenChange={setAsking}
         title="Stop the Team plan renewing?"
-        description="You keep the seats until the end of the period you have paid for. It goes on renewing until you stop it on the page that opens now."
+        description="You keep the seats until the end of the period you have paid for. You stop the renewal on the page that opens next."
         confirmLabel="Continue"
         onConfirm={() => leaveTo("renew", "Portal failed", () => api.createOrgBillingPortalSession(orgId))}
       />

@@ -1,6 +1,7 @@
 import { type SyntheticEvent, useCallback, useEffect, useRef, useState } from "react";
 import type { OrgDetail, OrgSummary } from "../../../server-api/index.ts";
 import { billingStatus, useLookWhilePaying } from "../billing/figures.ts";
+import { dateOf } from "../billing/renewal.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -137,6 +138,13 @@ function NewTeam({ requests: { busy, run }, onCreated }: { requests: Requests; o
   );
 }
 
+function whatGoes({ memberCount, paidUntil }: OrgSummary): string {
+  const paid = paidUntil ? `Its seats are paid until ${dateOf(paidUntil)}, and nothing is refunded. ` : "";
+  return memberCount > 1
+    ? `All ${memberCount} members lose access to this team and its AI allowance, and pending invites stop working. ${paid}This cannot be undone.`
+    : `The team and its pending invites are removed. ${paid}This cannot be undone.`;
+}
+
 type OwnTeamsProps = {
   orgs: readonly OrgSummary[];
   activeOrgId: string | null;
@@ -226,11 +234,7 @@ function OwnTeams({ orgs, activeOrgId, selected, onChoose, requests: { busy, run
           open={leaving.open}
           onOpenChange={(open) => setLeaving({ ...leaving, open })}
           title={`Delete ${leaving.team.name || "team"}?`}
-          description={
-            leaving.team.memberCount > 1
-              ? `All ${leaving.team.memberCount} members lose access to this team and its AI allowance, and pending invites stop working. This cannot be undone.`
-              : "The team and its pending invites are removed. This cannot be undone."
-          }
+          description={whatGoes(leaving.team)}
           confirmLabel="Delete"
           busyLabel="Deleting..."
           danger

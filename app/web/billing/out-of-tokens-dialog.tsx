@@ -32,23 +32,31 @@ function OutOfTokens({ onClose, onRetry }: Props) {
   const { busy, buy } = usePurchases(figures, { label: "Go on", onClick: onRetry });
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { orgs, activeOrgId } = useTeams(api);
-  const [switching, setSwitching] = useState(false);
-  /** The dialog then tells of what the person has of their own. */
-  async function usePersonal() {
-    setSwitching(true);
+  /** Whoever else can pay: what the person has of their own, and the teams that have seats. */
+  const others = [
+    ...(activeOrgId === null ? [] : [{ orgId: null, label: "Use personal AI" }]),
+    ...orgs.flatMap(({ orgId, name, plan }) =>
+      plan === "team" && orgId !== activeOrgId ? { orgId, label: `Use ${name}’s AI` } : [],
+    ),
+  ];
+  const [switching, setSwitching] = useState<string | null>(null);
+  /** The dialog then tells of what is left there. */
+  async function switchTo({ orgId, label }: (typeof others)[number]) {
+    setSwitching(label);
     try {
-      await activateTeam(api, null);
+      await activateTeam(api, orgId);
       await reload();
     } catch (error) {
       addToast({ title: errorMessageOr(error, "Could not switch team"), variant: "error" });
     }
-    setSwitching(false);
+    setSwitching(null);
   }
   // Where this deployment has no limits, the model's own provider has: there is nothing to count or to buy.
   const isKnown = fresh && isLimited && usage !== undefined && !usage.unlimited;
   const isOver = isKnown && hasTokens(usage, status);
   // What is bought is the person's own, which a team's allowance never uses.
   const isTeamOut = isKnown && !isOver && isTeams(usage);
+  const offered = isKnown && !isOver ? others : [];
   const mayAddSeats = orgs.some(({ orgId, role }) => orgId === activeOrgId && role !== "member");
   const sold = isKnown && !isOver && !isTeamOut && catalog && status ? offers(catalog, status, usage) : [];
   return (
@@ -71,30 +79,34 @@ function OutOfTokens({ onClose, onRetry }: Props) {
       footer={
         <>
           <Button onClick={onClose}>Got it</Button>
-          <Button variant={sold.length || isTeamOut ? "secondary" : "primary"} onClick={goOn}>
+          <Button variant={sold.length || offered.length ? "secondary" : "primary"} onClick={goOn}>
             Go on
           </Button>
         </>
       }
     >
-      {isTeamOut && (
+      {(offered.length > 0 || sold.length > 0) && (
         <div className="grid gap-2">
-          <Button variant="primary" busy={switching} onClick={usePersonal}>
-            Use personal AI
-          </Button>
-          {mayAddSeats && (
+          {offered.map((other, index) => (
+            <Button
+              key={other.orgId}
+              variant={index === 0 ? "primary" : "secondary"}
+              busy={switching === other.label}
+              disabled={switching !== null && switching !== other.label}
+              onClick={() => void switchTo(other)}
+            >
+              {other.label}
+            </Button>
+          ))}
+          {isTeamOut && mayAddSeats && (
             <Link to="/profile" hash="billing" className="justify-self-center text-link hover:underline" onClick={onClose}>
               Add seats for a larger team allowance
             </Link>
           )}
-        </div>
-      )}
-      {sold.length > 0 && (
-        <div className="grid gap-2">
           {sold.map(({ key, purchase, label }, index) => (
             <Button
               key={key}
-              variant={index === 0 ? "primary" : "secondary"}
+              variant={index === 0 && !offered.length ? "primary" : "secondary"}
               busy={busy === key}
               disabled={busy !== null && busy !== key}
               onClick={async () => (await buy(key, purchase)).state === "applied" && onClose()}

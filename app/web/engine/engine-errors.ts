@@ -64,6 +64,9 @@ export function engineErrorText(error: unknown): string | null {
   return `The model stopped with an error (${name}). Press Try again.`;
 }
 
+/** Nothing is left to pay the model with: the same request would fail again. */
+export const isOutOfTokens = (error: unknown) => isRecord(error) && isRecord(error.data) && error.data.statusCode === 402;
+
 /** Which attempt comes next, and when. */
 export function retryText({ attempt, message, next }: { attempt?: number; message?: string; next?: number }): string {
   const when = next

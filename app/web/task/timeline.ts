@@ -2,7 +2,7 @@
 import type { PlanItem } from "../../bridge/records.ts";
 import { whyNotRun } from "../../bridge/refusals.ts";
 import { attachedFilesFromParts, picturesFromParts } from "../chat/local-attachments.ts";
-import { engineErrorText } from "../engine/engine-errors.ts";
+import { engineErrorText, isOutOfTokens } from "../engine/engine-errors.ts";
 import {
   type EngineMessage,
   type EnginePart,
@@ -56,7 +56,7 @@ export type ReplyBlock = {
   forkAt: string | null;
   at?: number;
 };
-export type ErrorBlock = { kind: "error"; id: string; message: string; at?: number };
+export type ErrorBlock = { kind: "error"; id: string; message: string; outOfTokens: boolean; at?: number };
 /** The answer above is not whole. */
 export type BrokenOffBlock = { kind: "broken-off"; id: string; at?: number };
 /** A build of the task's folder, by when it began. */
@@ -275,7 +275,13 @@ function turnBlocks(
     const error = engineErrorText(info.error);
     if (error) {
       endTools();
-      blocks.push({ kind: "error", id: `${info.id}:error`, message: error, ...timed(at) });
+      blocks.push({
+        kind: "error",
+        id: `${info.id}:error`,
+        message: error,
+        outOfTokens: isOutOfTokens(info.error),
+        ...timed(at),
+      });
     }
   }
   endTools();

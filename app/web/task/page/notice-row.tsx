@@ -1,4 +1,5 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
+import { OutOfTokensDialog } from "../../billing/out-of-tokens-dialog.tsx";
 import { getLocalBridge } from "../../engine/engine-client.ts";
 import { TextButton, Unplug } from "../../ui/index.ts";
 import { tellFailure } from "../tell-failure.ts";
@@ -27,19 +28,26 @@ export function NoticeRow({
   );
 }
 
-export function RetryLink({
-  words = "Try again",
-  onRetry,
-  disabled,
-}: {
-  words?: Again;
-  onRetry: (again: Again) => void;
-  disabled: boolean;
-}) {
+type RetryProps = { onRetry: (again: Again) => void; disabled: boolean };
+
+export function RetryLink({ words = "Try again", onRetry, disabled }: RetryProps & { words?: Again }) {
   return (
     <TextButton disabled={disabled} onClick={() => onRetry(words)}>
       {words}
     </TextButton>
+  );
+}
+
+/** Shows when there are tokens again and who else can pay, and tries again from there. */
+export function TokensLink({ onRetry, disabled }: RetryProps) {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <TextButton disabled={disabled} onClick={() => setOpen(true)}>
+        Continue
+      </TextButton>
+      <OutOfTokensDialog open={open} onClose={() => setOpen(false)} onRetry={() => onRetry("Try again")} />
+    </>
   );
 }
 

@@ -5,7 +5,7 @@ import { Plug, TriangleAlert, Unplug } from "../../ui/index.ts";
 import { BuildRunCard } from "../builds/build-card.tsx";
 import type { TaskStatus } from "../task-status.ts";
 import { type ReplyBlock, sameItems, type TimelineBlock, type TimelineTurn } from "../timeline.ts";
-import { AwaitsNetwork, NoticeRow, RetryLink } from "./notice-row.tsx";
+import { AwaitsNetwork, NoticeRow, RetryLink, TokensLink } from "./notice-row.tsx";
 import { PlanCard } from "./plan-card.tsx";
 import { ReplyBar } from "./reply-bar.tsx";
 import { replyAnchorId } from "./reply-pins.ts";
@@ -101,7 +101,14 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
         <NoticeRow
           bad
           icon={<TriangleAlert className="size-3.5" />}
-          action={view.retryAt === block.id && <RetryLink onRetry={view.retry} disabled={view.retrying} />}
+          action={
+            view.retryAt === block.id &&
+            (block.outOfTokens ? (
+              <TokensLink onRetry={view.retry} disabled={view.retrying} />
+            ) : (
+              <RetryLink onRetry={view.retry} disabled={view.retrying} />
+            ))
+          }
         >
           {block.message}
         </NoticeRow>

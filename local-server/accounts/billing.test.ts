@@ -50,7 +50,7 @@ test("models are paid with the day's tokens, then with bought ones, and refuse w
     monthlyUsed: 120,
     topupRemaining: 0,
   });
-  expect(await ask(true)).toEqual([402, expect.stringContaining("today’s AI tokens")]);
+  expect(await ask(true)).toEqual([402, expect.stringContaining("Today’s AI tokens")]);
 
   await pay(await api.createTopUpSession());
   expect((await ask(false))[0]).toBe(200);

@@ -287,7 +287,8 @@ export function createBilling({ store, settings, till }: Collaborators) {
       const book = bookOf(accountId);
       const { month, today } = grantLeft(book);
       if (!settings().hostedAiLimitsEnabled || today + book.topup > setAside) return;
-      throw new UsageLimit(month ? "You’ve used today’s AI tokens." : "You’ve run out of AI tokens.");
+      // Everybody in a shared chat reads it.
+      throw new UsageLimit(month ? "Today’s AI tokens are used up." : "The AI tokens have run out.");
     },
     /** The grant pays first. An answer may take more than was left. */
     spend(accountId: string, tokens: number) {

@@ -5,7 +5,7 @@ import { howMany } from "../../app/common/how-many.ts";
 import { sha256 } from "../../app/common/sha256.ts";
 import type { AiTokenUsage, JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRole, OrgSummary } from "../../server-api/index.ts";
 import type { Allowance } from "../models/ai.ts";
-import { cameFrom, escapeHtml, linkBack, sendPage } from "../pages.ts";
+import { cameFrom, linkBack, sendPage } from "../pages.ts";
 import { Refusal, UsageLimit } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";

@@ -5,6 +5,7 @@ import { beforeAll, beforeEach, expect, test } from "vitest";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
+import { openNewTask } from "../new-task.ts";
 
 const PLANS = [
   { id: "free", label: "Free", pricePaise: 0, monthlyCredits: 100, dailyCredits: 0 },
@@ -26,6 +27,8 @@ let model: ModelServer;
 /** A method that the server lacks for now. */
 let lacking = "nothing";
 let isCut = false;
+/** What the server has said since it was held back; it then comes all at once. */
+let heldBack: (() => void)[] | null = null;
 const lines = new Set<WebSocketRoute>();
 
 beforeAll(async () => {
@@ -38,6 +41,10 @@ beforeAll(async () => {
     lines.add(socket);
     const server = socket.connectToServer();
     socket.onMessage((message) => server.send(String(message).replaceAll(lacking, "missing")));
+    server.onMessage((message) => {
+      if (heldBack) heldBack.push(() => socket.send(message));
+      else socket.send(message);
+    });
   });
 });
 beforeEach(() => {
@@ -209,10 +216,17 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   await page.getByRole("dialog", { name: "Plan usage limits" }).getByText("120 of 100 tokens").waitFor();
   await page.keyboard.press("Escape");
 
+  // Somebody who has paid for a team, and goes on with what is their own.
+  setUpServer({ teamSeat: { pricePaise: 100, dailyCredits: 10 } });
+  const { orgId } = await account.createOrg("Harbour Bakery");
+  const { url } = await account.createOrgCheckoutSession(orgId, 2);
+  await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await say("And now?");
   const dialog = page.getByRole("dialog", { name: "You've run out of AI tokens" });
   await dialog.getByText("The grant resets next month UTC in").waitFor();
   expect(await dialog.getByRole("button").allTextContents()).toEqual([
+    "Use Harbour Bakery’s AI",
     "Top up 250k (₹299)",
     "Starter ₹599",
     "Pro ₹2,099",
@@ -228,17 +242,23 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   await page.getByText("Now we build.").waitFor();
 
   // A team's allowance doesn't grow with what a person buys, who has tokens of their own.
-  setUpServer({ teamSeat: { pricePaise: 100, dailyCredits: 10 } });
-  const { orgId } = await account.createOrg("Harbour Bakery");
-  const { url } = await account.createOrgCheckoutSession(orgId, 2);
-  await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
-  await page.reload();
-  await button("Plan usage: 100% used").waitFor();
   await button("Open profile menu").click();
   await page.getByRole("menuitemradio", { name: "Harbour Bakery" }).click();
   await button("Plan usage: 0% used").waitFor();
   model.say({ text: "The team pays." });
+  // The turn begins and ends before the page can draw that the agent works.
+  const spent = async () => (await workspace.listChats())[0]!.totalTokens!;
+  const before = await spent();
+  heldBack = [];
   await say("Who pays?");
+  await until(async () => expect(await spent()).toBeGreaterThan(before));
+  const busy = page.evaluate(() => {
+    const end = performance.now() + 500;
+    while (performance.now() < end);
+  });
+  for (const tell of heldBack) tell();
+  heldBack = null;
+  await busy;
   await page.getByText("The team pays.").waitFor();
   await button("Plan usage: 100% used").waitFor();
   await say("And now?");
@@ -250,6 +270,33 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   await over.getByRole("button", { name: "Go on" }).click();
   await page.getByText("On we go.").waitFor();
   setUpServer();
+});
+
+test("a task on this computer that ran out of tokens goes on with those of a team", async () => {
+  const { account, token } = await newcomer();
+  const { page } = app;
+  model.say({ text: "Hello." });
+  const question = JSON.stringify({ model: "velmo/pro", messages: [{ role: "user", content: "Hello" }] });
+  const headers = { authorization: `Bearer ${token}` };
+  await (await fetch(`${app.server}/api/code/v1/chat/completions`, { method: "POST", headers, body: question })).text();
+  const { orgId } = await account.createOrg("Harbour Bakery");
+  await fetch((await account.createOrgCheckoutSession(orgId, 2)).url, {
+    method: "POST",
+    body: new URLSearchParams({ choice: "pay" }),
+  });
+
+  const box = await openNewTask(page, "Menu");
+  await box.fill("Write a menu");
+  await box.press("Enter");
+  await page.getByRole("alert").getByText("The AI tokens have run out.").waitFor();
+  await button("Continue").click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByText("The grant resets next month UTC in").waitFor();
+  await dialog.getByRole("button", { name: "Use Harbour Bakery’s AI" }).click();
+  await dialog.getByText("The agent can go on now.").waitFor();
+  model.say({ text: "Here is the menu." });
+  await dialog.getByRole("button", { name: "Go on" }).click();
+  await page.getByText("Here is the menu.").waitFor();
 });
 
 test("without its script the payment provider's own page opens", async () => {

@@ -26,16 +26,23 @@ function UsageRing({ percent }: { percent: number }) {
   );
 }
 
+type ButtonProps = {
+  isAgentActive?: boolean;
+  /** The tokens that the chat has taken so far, which also tells of a turn that was over before it could be drawn. */
+  spent?: number;
+};
+
 /** How much of the person's AI tokens is used, beside the message that will take more. Away where nothing limits them. */
-export function PlanUsageButton({ isAgentActive = false }: { isAgentActive?: boolean }) {
+export function PlanUsageButton({ isAgentActive = false, spent = 0 }: ButtonProps) {
   const { usage, status, reload } = useFigures();
   const [open, setOpen] = useState(false);
   const [now, setNow] = useState(() => new Date());
-  const wasActive = useRef(isAgentActive);
+  const known = useRef({ isAgentActive, spent });
   useEffect(() => {
-    if (wasActive.current && !isAgentActive) void reload();
-    wasActive.current = isAgentActive;
-  }, [isAgentActive, reload]);
+    const before = known.current;
+    known.current = { isAgentActive, spent };
+    if (!isAgentActive && (before.isAgentActive || before.spent !== spent)) void reload();
+  }, [isAgentActive, spent, reload]);
   useEffect(() => {
     setNow(new Date());
     if (!open) return;

@@ -301,7 +301,7 @@ export function ConversationPanel(props: Props) {
     autoFocus: true,
     attachLabel: "",
     footerStart: <ChatModel modelId={sending.modelId} working={working} onChange={sending.chooseModel} />,
-    footerEnd: <PlanUsageButton isAgentActive={working} />,
+    footerEnd: <PlanUsageButton isAgentActive={working} spent={metadata?.totalTokens} />,
     banner: (
       <>
         {changes.waits && (

@@ -14,15 +14,16 @@ import type { Workpiece } from "../../server-api/index.ts";
 import DECK_BRUSH from "./formats/deck/brush.jsx?raw";
 import DECK_PAGE from "./formats/deck/client.jsx?raw";
 import DECK_DRAWING from "./formats/deck/drawing.jsx?raw";
+import DECK_JOIN from "./formats/deck/join.js?raw";
 import DECK_SERVER from "./formats/deck/server.js?raw";
 import DECK_STYLE from "./formats/deck/style.css?raw";
 import DOCUMENT_PAGE from "./formats/document/client.js?raw";
-import DOCUMENT_MERGE from "./formats/document/merge.js?raw";
 import DOCUMENT_SERVER from "./formats/document/server.js?raw";
 import DOCUMENT_STYLE from "./formats/document/style.css?raw";
 import FOLLOW from "./formats/shared/follow.jsx?raw";
 import LOOK from "./formats/shared/look.css?raw";
 import MENU_LOOK from "./formats/shared/menu.css?raw";
+import MERGE from "./formats/shared/merge.js?raw";
 import PRINTING from "./formats/shared/printing.js?raw";
 import RECORDS from "./formats/shared/records.js?raw";
 import TOOLS from "./formats/shared/tools.jsx?raw";
@@ -72,7 +73,7 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
   document: app({
     "server.js": DOCUMENT_SERVER,
     "client.js": DOCUMENT_PAGE,
-    "merge.js": DOCUMENT_MERGE,
+    "merge.js": MERGE,
     "look.css": LOOK,
     "style.css": DOCUMENT_STYLE,
   }),
@@ -100,6 +101,8 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "client.jsx": DECK_PAGE,
     "drawing.jsx": DECK_DRAWING,
     "brush.jsx": DECK_BRUSH,
+    "join.js": DECK_JOIN,
+    "merge.js": MERGE,
     "slide.ts": SLIDE,
     "blocks.ts": BLOCKS,
     "text.ts": SLIDE_TEXT,

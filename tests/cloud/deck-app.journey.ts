@@ -4,6 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { BrimloConnection, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, until } from "../launch.ts";
+import { slowLine } from "../slow-line.ts";
 
 let page: Page;
 let deck: FrameLocator;
@@ -76,4 +77,41 @@ test("people write slides, move what is on them, and take it back, beside an age
   await deck.getByRole("button", { name: "bulletList: Rolls Bread" }).click();
   await page.keyboard.press("Delete");
   await have([title], [{ ...title, y: 84 }]);
+});
+
+test("two people write in one text of a slide at once, and every word stays", async () => {
+  const other = await page.context().newPage();
+  const line = await slowLine(other);
+  await other.goto(page.url());
+  await kept.writeSlides!({ slides: [{ blocks: [{ type: "bulletList", x: 80, y: 80, props: { text: "Rolls\nBread" } }] }] });
+  const textOf = (one: Page) => one.frameLocator('iframe[title="App UI"]').getByPlaceholder("A line for each point");
+  for (const one of [page, other]) {
+    const slides = one.frameLocator('iframe[title="App UI"]');
+    await slides.getByRole("navigation", { name: "Slides" }).getByRole("button").nth(-2).click();
+    await slides.getByRole("button", { name: "bulletList" }).click();
+    await one.keyboard.press("Enter");
+    await textOf(one).waitFor();
+  }
+  const haveText = async (text: string) => {
+    await until(async () => expect((await read()).slides.at(-1)!.blocks[0]!.props).toEqual({ text }));
+    for (const one of [page, other]) await until(async () => expect(await textOf(one).inputValue()).toBe(text));
+  };
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.press("End");
+  await Promise.all([
+    page.keyboard.type(" of rye\nCakes & pies", { delay: 60 }),
+    other.keyboard.type(" from <our> oven\nCoffee", { delay: 90 }),
+  ]);
+  await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee");
+
+  // The server has the words, but its answer never comes.
+  const answer = line.hold("change");
+  await other.keyboard.type(" and t");
+  await until(async () => expect(JSON.stringify(await read())).toContain("Coffee and t"));
+  await other.keyboard.press("Backspace");
+  await other.keyboard.type("milk");
+  line.drop();
+  answer();
+  await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee and milk");
+  await other.close();
 });

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useReducer, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { FONT_SIZES } from "../../../../app/common/slides/blocks.ts";
 import { readTheme } from "../../../../app/common/slides/slide.ts";
@@ -6,6 +6,7 @@ import { SLIDE } from "../../../../app/common/slides/text.ts";
 import { records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
 import "../shared/look.css";
 import "../shared/menu.css";
+import { changedLetters, movedAlong } from "../shared/merge.js";
 import { usePaper } from "../shared/printing.js";
 import { Colors, Icon, Menu, Tool } from "../shared/tools.jsx";
 import { colorOf, Drawing, drawBlocks } from "./drawing.jsx";
@@ -96,6 +97,19 @@ async function pictureFrom(file) {
   return { src: png && png.length < 1_000_000 ? png : canvas.toDataURL("image/jpeg", 0.85), ratio: canvas.height / canvas.width };
 }
 
+/** A text being written, in which the caret stays where it is while others write there, too. */
+function Writing({ text, onWrite, ...others }) {
+  const field = useRef(null);
+  const [first] = useState(text);
+  useLayoutEffect(() => {
+    const { value, selectionStart, selectionEnd } = field.current;
+    if (value === text) return;
+    field.current.value = text;
+    field.current.setSelectionRange(...movedAlong([selectionStart, selectionEnd], changedLetters(value, text)));
+  }, [text]);
+  return <textarea ref={field} dir="auto" defaultValue={first} onChange={({ target }) => onWrite(target.value)} {...others} />;
+}
+
 /** The slide that is worked on: each block can be pressed, moved, made larger and written in. */
 function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, startWriting, endWriting, save }) {
   const room = useRef(null);
@@ -183,16 +197,15 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, startWrit
             }}
           >
             {fieldsOf(active).map(([name, hint], at) => (
-              <textarea
+              <Writing
                 key={name}
                 autoFocus={!at}
                 onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
                 aria-label={hint}
                 placeholder={hint}
-                dir="auto"
-                value={String(active.props?.[name] ?? "")}
-                onChange={(event) =>
-                  save(active.id, { ...active, props: { ...active.props, [name]: event.target.value } }, `${active.id}/${name}`)
+                text={String(active.props?.[name] ?? "")}
+                onWrite={(text) =>
+                  save(active.id, { ...active, props: { ...active.props, [name]: text } }, `${active.id}/${name}`)
                 }
                 onBlur={(event) => !event.currentTarget.parentNode.contains(event.relatedTarget) && endWriting()}
                 onKeyDown={(event) => event.key === "Escape" && endWriting()}

@@ -1,5 +1,5 @@
-import { changes, merge, unmake, wordsOf } from "./merge.js";
 import "../shared/look.css";
+import { changedLetters, changes, merge, movedAlong, unmake } from "../shared/merge.js";
 import "./style.css";
 
 const LOOK_MS = 500;
@@ -84,11 +84,7 @@ function show(blocks) {
   fill(paper, elementsOf(blocks.length ? blocks : [EMPTY]));
   if (!places) return;
   // The text around it may stand in another element now, and its own element may hold another text.
-  const edits = changedLetters(before, textOf());
-  const next = places.map((caret) => {
-    const passed = edits.filter(({ from }) => from < caret);
-    return passed.reduce((place, { from, to, put }) => place + put.length - (Math.min(to, caret) - from), caret);
-  });
+  const next = movedAlong(places, changedLetters(before, textOf()));
   if (String(next) !== String(caretPlaces())) getSelection().setBaseAndExtent(...next.flatMap(placeAfter));
 }
 /** How many letters stand before both ends of the selection, or null when it is elsewhere. */
@@ -155,17 +151,6 @@ function become(node, next) {
 /** Changes single letters: the caret goes along with those around it. */
 function rewrite(node, text) {
   for (const { from, to, put } of changedLetters(node.data, text).reverse()) node.replaceData(from, to - from, put);
-}
-const LEVELS = [(text) => text.split(/(?=\n)/), wordsOf, (text) => text.split("")];
-function changedLetters(before, after, [partsOf, ...finer] = LEVELS, offset = 0) {
-  const old = partsOf(before);
-  let [start, done] = [offset, 0];
-  return changes(old, partsOf(after)).flatMap(({ from, to, put }) => {
-    start += old.slice(done, from).join("").length;
-    done = from;
-    const [gone, added] = [old.slice(from, to).join(""), put.join("")];
-    return finer.length ? changedLetters(gone, added, finer, start) : { from: start, to: start + gone.length, put: added };
-  });
 }
 
 /**

@@ -1,5 +1,5 @@
 import { DurableObject } from "cloudflare:workers";
-import { merge } from "./merge.js";
+import { merge } from "../shared/merge.js";
 
 const DRAFT_MS = 20_000;
 const MOST_BLOCK = 1_800_000;

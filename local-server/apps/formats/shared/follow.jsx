@@ -22,6 +22,9 @@ function createFollower() {
   /** What isn't on its way to the server yet, and what is. */
   let waiting = {};
   let sending = null;
+  /** What was there when the person began to change it, for servers that bring together what several made of it. */
+  let before = {};
+  const page = crypto.randomUUID();
   let timer;
   let done = [];
   let undone = [];
@@ -47,15 +50,18 @@ function createFollower() {
   async function exchange() {
     if (sending) return;
     if (!Object.keys(waiting).length) return takeIn(await brimlo.look(revision));
+    const begun = before;
     sending = waiting;
     waiting = {};
+    before = {};
     try {
-      const news = await brimlo.change(sending, revision);
+      const news = await brimlo.change(sending, revision, begun, page);
       sending = null;
       takeIn(news);
       if (!Object.keys(waiting).length) tell({ status: "Saved" });
     } catch (error) {
       waiting = { ...sending, ...waiting };
+      before = { ...before, ...begun };
       sending = null;
       throw new Error(`Not saved yet: ${error.message}`);
     }
@@ -74,6 +80,7 @@ function createFollower() {
     timer = setTimeout(follow, pause);
   }
   function write(records) {
+    before = { ...Object.fromEntries(Object.keys(records).map((name) => [name, now.get(name) ?? null])), ...before };
     put(records);
     waiting = { ...waiting, ...records };
     tell({ status: "" });
@@ -94,7 +101,7 @@ function createFollower() {
   function leave() {
     for (const keep of unfinished) keep();
     // After these, no answer to the ones on their way may come.
-    const last = sending && Object.keys(waiting).length ? brimlo.change(waiting, revision) : exchange();
+    const last = sending && Object.keys(waiting).length ? brimlo.change(waiting, revision, before, page) : exchange();
     last.catch(() => {});
   }
   for (const event of ["blur", "pagehide"]) addEventListener(event, leave);

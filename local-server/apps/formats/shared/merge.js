@@ -149,3 +149,23 @@ function landmarks(old, put) {
   const [breaks, others] = [old, put].map((list) => list.flatMap((part, place) => (part === BREAK ? [place] : [])));
   return breaks.length === others.length ? breaks.map((place, at) => [place, others[at]]) : [];
 }
+
+const LEVELS = [(text) => text.split(/(?=\n)/), wordsOf, (text) => text.split("")];
+/** What makes one text of the other, letter by letter. */
+export function changedLetters(before, after, [partsOf, ...finer] = LEVELS, offset = 0) {
+  const old = partsOf(before);
+  let [start, done] = [offset, 0];
+  return changes(old, partsOf(after)).flatMap(({ from, to, put }) => {
+    start += old.slice(done, from).join("").length;
+    done = from;
+    const [gone, added] = [old.slice(from, to).join(""), put.join("")];
+    return finer.length ? changedLetters(gone, added, finer, start) : { from: start, to: start + gone.length, put: added };
+  });
+}
+/** Where carets stand after such changes: between the same letters. */
+export const movedAlong = (carets, edits) =>
+  carets.map((caret) =>
+    edits
+      .filter(({ from }) => from < caret)
+      .reduce((place, { from, to, put }) => place + put.length - (Math.min(to, caret) - from), caret),
+  );

@@ -218,6 +218,7 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
 
   // Somebody who has paid for a team, and goes on with what is their own.
   setUpServer({ teamSeat: { pricePaise: 100, dailyCredits: 10 } });
+  await account.createOrg("Tide Club");
   const { orgId } = await account.createOrg("Harbour Bakery");
   const { url } = await account.createOrgCheckoutSession(orgId, 2);
   await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
@@ -243,6 +244,8 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
 
   // A team's allowance doesn't grow with what a person buys, who has tokens of their own.
   await button("Open profile menu").click();
+  // Nobody has paid for its seats.
+  expect(await page.getByRole("menuitemradio", { name: "Tide Club" }).isDisabled()).toBe(true);
   await page.getByRole("menuitemradio", { name: "Harbour Bakery" }).click();
   await button("Plan usage: 0% used").waitFor();
   model.say({ text: "The team pays." });

@@ -103,7 +103,12 @@ export function ProfileMenu() {
             value={activeOrgId ?? PERSONAL}
             options={[
               { value: PERSONAL, icon: <User />, label: "Personal AI" },
-              ...orgs.map(({ orgId, name }) => ({ value: orgId, icon: <Users />, label: name })),
+              ...orgs.map(({ orgId, name, plan }) => ({
+                value: orgId,
+                icon: <Users />,
+                label: name,
+                ...(plan !== "team" && { disabled: true, description: "No paid seats" }),
+              })),
             ]}
             // The check mark stays where it is when the server refuses.
             onChange={(id) =>

@@ -250,6 +250,8 @@ export type QuestionCard = {
   checkboxChecked: boolean;
   /** In place of the detail. */
   view?: QuestionView;
+  /** The task whose agent waits for the answer, where that is known: the card stands in the chats of all tasks. */
+  task?: string;
 };
 export type QuestionEvent = { type: "ask"; card: QuestionCard } | { type: "done"; id: string };
 

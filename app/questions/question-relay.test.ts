@@ -24,7 +24,7 @@ function open() {
   );
   const relay = createQuestionRelay({ deliver: (event) => sent.push(event), fallback, now: () => 1_700_000_000_000 });
   const card = () => (sent.findLast(({ type }) => type === "ask") as { card: QuestionCard }).card;
-  return { relay, sent, dialogs, fallback, card, ...createQuestionOrder(relay) };
+  return { relay, sent, dialogs, fallback, card, ...createQuestionOrder(relay, async () => null) };
 }
 
 test("a card takes one answer, from whichever window is first", async () => {

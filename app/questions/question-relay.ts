@@ -31,7 +31,7 @@ const MOST_DETAIL = 6_000;
 /** What a stopped question's asker gets. */
 export const refusal = ({ cancelId = -1 }: QuestionOptions): QuestionAnswer => ({ response: cancelId, checkboxChecked: false });
 
-function cardOf(id: string, options: QuestionOptions): QuestionCard {
+function cardOf(id: string, options: QuestionOptions, task: string | null): QuestionCard {
   const { type, message, detail, buttons, defaultId, cancelId, checkboxLabel, checkboxChecked, view } = options;
   const labels = Array.isArray(buttons) ? buttons.map((label) => label.slice(0, 80)) : ["OK"];
   const index = (value: number | undefined, other: number) => (Number.isInteger(value) ? (value as number) : other);
@@ -46,6 +46,7 @@ function cardOf(id: string, options: QuestionOptions): QuestionCard {
     checkboxLabel: checkboxLabel?.slice(0, 200) || null,
     checkboxChecked: Boolean(checkboxChecked),
     ...(view && { view }),
+    ...(task && { task }),
   };
 }
 
@@ -85,9 +86,10 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
 
     available: () => chats.size > 0,
 
-    ask(options: QuestionOptions, signal?: AbortSignal): Promise<QuestionAnswer> {
+    /** `task` is the one whose work waits for the answer, if any. */
+    ask(options: QuestionOptions, signal?: AbortSignal, task: string | null = null): Promise<QuestionAnswer> {
       if (!chats.size) return fallback(options, signal);
-      const card = cardOf(`q${now().toString(36)}${++counter}`, options);
+      const card = cardOf(`q${now().toString(36)}${++counter}`, options, task);
       const { id, cancelId } = card;
       const cancelled = { response: cancelId, checkboxChecked: false };
       if (signal?.aborted) return Promise.resolve(cancelled);
@@ -119,8 +121,8 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
 
 export type QuestionRelay = ReturnType<typeof createQuestionRelay>;
 
-/** The one line in which every question of the application waits its turn. */
-export function createQuestionOrder(relay: Pick<QuestionRelay, "ask">) {
+/** The one line in which every question of the application waits its turn. `taskNow` gives the task that this code works for. */
+export function createQuestionOrder(relay: Pick<QuestionRelay, "ask">, taskNow: () => Promise<string | null>) {
   let last: Promise<unknown> = Promise.resolve();
 
   /** Runs an operation once every question before it has settled, however that ended. */
@@ -138,7 +140,8 @@ export function createQuestionOrder(relay: Pick<QuestionRelay, "ask">) {
      * gives its signal.
      */
     askOneAtATime(options: QuestionOptions, signal = currentSignal()): Promise<QuestionAnswer> {
-      return inOrder(async () => (signal?.aborted ? refusal(options) : relay.ask(options, signal)));
+      const task = taskNow();
+      return inOrder(async () => (signal?.aborted ? refusal(options) : relay.ask(options, signal, await task)));
     },
   };
 }

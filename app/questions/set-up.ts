@@ -1,9 +1,16 @@
 import { dialog } from "electron";
+import { currentCall } from "../tools/call-context.ts";
 import type { Windows } from "../window/main-window.ts";
 import { type AskInDialog, createQuestionOrder, createQuestionRelay, refusal } from "./question-relay.ts";
 
+type Collaborators = {
+  windows: Pick<Windows, "agentStudioWindow" | "notifyStudios">;
+  /** The task that made a tool call, if that can be told. */
+  taskOf: (tool: string, args: Record<string, unknown>) => Promise<string | null>;
+};
+
 /** The questions of the whole application: whoever needs the person's consent asks here. */
-export function setUpQuestions(windows: Pick<Windows, "agentStudioWindow" | "notifyStudios">) {
+export function setUpQuestions({ windows, taskOf }: Collaborators) {
   const askInDialog: AskInDialog = async ({ view: _cards, ...options }, signal) => {
     if (signal?.aborted) return refusal(options);
     const window = windows.agentStudioWindow();
@@ -15,7 +22,11 @@ export function setUpQuestions(windows: Pick<Windows, "agentStudioWindow" | "not
     deliver: (event) => windows.notifyStudios("remote:question", event),
     fallback: askInDialog,
   });
-  return { relay, askInDialog, ...createQuestionOrder(relay) };
+  async function taskNow() {
+    const call = currentCall();
+    return call ? taskOf(call.tool, call.args) : null;
+  }
+  return { relay, askInDialog, ...createQuestionOrder(relay, taskNow) };
 }
 
 export type Questions = ReturnType<typeof setUpQuestions>;

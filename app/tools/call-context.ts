@@ -1,15 +1,20 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 
-const context = new AsyncLocalStorage<AbortSignal>();
+/** What was called, as the agent called it. */
+type ToolCall = { tool: string; args: Record<string, unknown> };
+const context = new AsyncLocalStorage<{ signal: AbortSignal; call: ToolCall | undefined }>();
 
-/** Runs an operation as the tool call that the signal stops: whatever it starts or resumes can read the signal here. */
-export function runToolCall<Result>(signal: AbortSignal, operation: () => Result): Result {
-  return context.run(signal, operation);
+/** Runs an operation as the tool call that the signal stops: whatever it starts or resumes can read both here. */
+export function runToolCall<Result>(signal: AbortSignal, operation: () => Result, call = currentCall()): Result {
+  return context.run({ signal, call }, operation);
 }
+
+/** The tool call that this code runs for; none outside a call. */
+export const currentCall = (): ToolCall | undefined => context.getStore()?.call;
 
 /** The stop signal of the tool call that this code runs for; none outside a call. */
 export function currentSignal(): AbortSignal | undefined {
-  return context.getStore();
+  return context.getStore()?.signal;
 }
 
 /** Whether the tool call that this code runs for was stopped; false outside a call. */

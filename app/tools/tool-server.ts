@@ -143,7 +143,7 @@ async function callTool(
   signal?.addEventListener("abort", stop, { once: true });
   if (id !== undefined) inflight?.set(id, controller);
   try {
-    const { text, content, isError } = await runToolCall(controller.signal, async () => spec.call(tool, args));
+    const { text, content, isError } = await runToolCall(controller.signal, async () => spec.call(tool, args), { tool, args });
     if (controller.signal.aborted) return { isError: true, content: textContent(STOPPED) };
     return { isError: Boolean(isError), content: content ?? textContent(text ?? "") };
   } catch (error) {

@@ -4,6 +4,7 @@ import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { answer, launch, type Running, until } from "../launch.ts";
+import { look } from "../look.ts";
 import type { ModelServer } from "../model-server.ts";
 import { newNamedTask } from "../new-task.ts";
 import { enginesOf } from "../running-engine.ts";
@@ -79,6 +80,34 @@ test("looking at another task costs neither the draft nor the place, and the sid
   await row("Tulips").click();
   await text("Half of it").waitFor({ timeout: 5_000 });
   await until(async () => expect(await mark("Tulips").count()).toBe(0));
+});
+
+test("a question that another task waits for names that task, and leads to it", async () => {
+  const { folder } = await newTask("Ferns");
+  await newTask("Moss");
+  await row("Moss").click();
+  const writing = openAnswer("Half of it");
+  await say("Answer slowly");
+  await text("Half of it").waitFor({ timeout: 40_000 });
+  await row("Ferns").click();
+  await app.page.getByRole("heading", { name: "Ferns" }).waitFor();
+  const add = { name: "velmo_reference_add", args: { directory: folder, repo: "https://github.com/acme/web" } };
+  model.say({ calls: [add] }, { text: "Then without it." });
+  await say("Make the login like the one of acme/web");
+  const question = app.page.getByRole("region", { name: /^Fetch acme\/web/ });
+  await question.waitFor({ timeout: 40_000 });
+  expect(await question.getByText("For the task").count()).toBe(0);
+  await row("Moss").click();
+  await app.page.getByRole("heading", { name: "Moss" }).waitFor();
+  const link = question.getByRole("link", { name: "the task “Ferns”" });
+  await link.waitFor();
+  await look(app.page, "others-question");
+  expect(await text("Waiting for your answer").count()).toBe(0);
+  await link.click();
+  await app.page.getByRole("heading", { name: "Ferns" }).waitFor();
+  await answer(question.getByRole("button", { name: /^Don’t/ }));
+  await text("Then without it.").waitFor({ timeout: 40_000 });
+  writing.end();
 });
 
 test("a step upwards lets go of an answer that streams, and its end takes hold again", async () => {

@@ -8,6 +8,7 @@ import type { EngineFeed } from "./feed.ts";
 const WAIT_MS = 400;
 const STEP_MS = 40;
 
+/** For the tools whose names in the engine begin with the prefix. */
 export function createCallers(feed: Pick<EngineFeed, "on" | "turns">, prefix: string) {
   const running = new Map<string, { tool: string; input: ToolArguments; task: string }>();
   feed.on("event", ({ type, properties }) => {
@@ -27,7 +28,7 @@ export function createCallers(feed: Pick<EngineFeed, "on" | "turns">, prefix: st
     const only = feed.turns.onlyWorking();
     if (only) return only;
     for (let waited = 0; waited <= WAIT_MS; waited += STEP_MS) {
-      const calls = [...running.values()].filter((call) => call.tool === prefix + tool && isDeepStrictEqual(call.input, args));
+      const calls = [...running.values()].filter((call) => call.tool.endsWith(`_${tool}`) && isDeepStrictEqual(call.input, args));
       const tasks = new Set(calls.map(({ task }) => task));
       if (tasks.size) return tasks.size === 1 ? [...tasks][0]! : null;
       if (!feed.turns.working().length) return null;

@@ -53,6 +53,8 @@ const ORDER = ["no", "more", "yes"];
 
 type Props = QuestionView & {
   title: string;
+  /** For what else it is asked than the person is looking at. */
+  forWhat?: ReactNode;
   /** Where the words of `where` lead; a web address that is safe to open. */
   whereUrl?: string | undefined;
   /** What an answer for good covers, and until when. */
@@ -76,6 +78,7 @@ type Props = QuestionView & {
  */
 export function QuestionCard({
   title,
+  forWhat,
   about,
   where,
   whereUrl,
@@ -125,6 +128,7 @@ export function QuestionCard({
             <h3 id={id} className="text-read leading-5">
               <Visible text={title} />
             </h3>
+            {forWhat && <p className="text-small text-ink-soft">{forWhat}</p>}
             {where && (
               <p className="text-small text-ink-soft">
                 {whereUrl ? (

@@ -30,27 +30,29 @@ import { countChanges } from "../tool-calls.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { type LocalWorkspace, useLocalWorkspace } from "../use-local-workspace.ts";
 import { messageBoxOf } from "./left-behind.ts";
+import { isForOther } from "./requests.ts";
 import { TaskComposer } from "./task-composer.tsx";
 import { Transcript } from "./transcript.tsx";
-import { useServerQuestions } from "./use-server-questions.ts";
+import { type ServerQuestions, useServerQuestions } from "./use-server-questions.ts";
 import { useTaskPanel } from "./use-task-panel.ts";
 
 /** `/local/$id` */
 export function LocalTaskRoute() {
   const { id } = useParams({ from: "/local/$id" });
-  return <LocalTaskPage key={id} id={id} />;
+  // Whoever goes from one task to another finds an open question there, too.
+  const asksOfShell = useServerQuestions();
+  return <LocalTaskPage key={id} id={id} asksOfShell={asksOfShell} />;
 }
 
 /** One task on this computer: the chat with the agent, and beside it what the agent makes. */
-export function LocalTaskPage({ id }: { id: string }) {
+function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQuestions }) {
   const task = useLocalTask(id);
   const workspace = useLocalWorkspace();
   useRetriedPush(workspace.state);
   const box = messageBoxOf(id);
   const { phase, session, chat } = task;
   const { messages } = chat;
-  const asksOfShell = useServerQuestions();
-  const asks = chat.permissions.length + chat.questions.length + asksOfShell.cards.length > 0;
+  const asks = chat.permissions.length + chat.questions.length > 0 || asksOfShell.cards.some((card) => !isForOther(card, id));
   const folder = session?.directory ?? null;
   const busy = chat.status !== "idle";
   const deleted = phase.kind === "unavailable" && phase.deleted;

@@ -1,7 +1,10 @@
+import { Link } from "@tanstack/react-router";
 import { useState } from "react";
 import type { QuestionCard as AskedByShell, PermissionCard as Card } from "../../../bridge/records.ts";
+import { localTaskTitle } from "../../../common/local-task-title.ts";
 import { MarkdownText, markdownContent } from "../../chat/markdown/markdown-text.tsx";
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
+import { useLocalTaskList } from "../../engine/task-list.ts";
 import { Pill, QuestionCard, TextInput } from "../../ui/index.ts";
 import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./left-behind.ts";
 import { type PreviewRun, singleChoiceAnswers } from "./requests.ts";
@@ -66,14 +69,28 @@ export function PermissionCard({ request, run, onReply }: PermissionCardProps) {
 
 type ServerQuestionCardProps = {
   card: AskedByShell;
+  /** It is another task that waits for the answer. */
+  isOthers: boolean;
   /** Gives whether the answer was taken. */
   onAnswer: (button: number, checked: boolean) => Promise<boolean>;
 };
 
 const ASKED_EACH_TIME = new Set<unknown>(["command", "server file", "deploy"]);
 
+function OtherTask({ id }: { id: string }) {
+  const title = useLocalTaskList().find((task) => task.id === id)?.title;
+  return (
+    <>
+      For{" "}
+      <Link to="/local/$id" params={{ id }} className="underline underline-offset-3">
+        {title ? `the task “${localTaskTitle(title)}”` : "another task"}
+      </Link>
+    </>
+  );
+}
+
 /** A question of the shell: about a server, a build, the browser. */
-export function ServerQuestionCard({ card, onAnswer }: ServerQuestionCardProps) {
+export function ServerQuestionCard({ card, isOthers, onAnswer }: ServerQuestionCardProps) {
   const [checked, setChecked] = useState(card.checkboxChecked);
   const [answering, setAnswering] = useState(false);
   const yes = card.buttons.findIndex((_, index) => index !== card.cancelId);
@@ -89,6 +106,7 @@ export function ServerQuestionCard({ card, onAnswer }: ServerQuestionCardProps) 
       agreed={card.detail ? [{ kind: "words", text: card.detail }] : []}
       {...card.view}
       title={card.message}
+      forWhat={isOthers && card.task && <OtherTask id={card.task} />}
       answering={answering}
       eachTime={card.buttons.length > 1 && ASKED_EACH_TIME.has(card.view?.about)}
       tick={card.checkboxLabel ? { label: card.checkboxLabel, checked, onChange: setChecked } : null}

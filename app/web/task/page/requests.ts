@@ -13,6 +13,9 @@ export type OpenRequest =
   | { kind: "server"; card: QuestionCard }
   | { kind: "question"; request: QuestionRequest };
 
+/** Whether it is another task that waits for the answer. */
+export const isForOther = ({ task }: QuestionCard, id: string) => task !== undefined && task !== id;
+
 /** The one request that is asked now, and how many come after it. */
 export function pickFirstRequest(
   permissions: readonly PermissionRequest[],

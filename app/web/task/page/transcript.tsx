@@ -24,7 +24,7 @@ import { AwaitsNetwork, NoticeRow, RetryLink, UnavailableBox } from "./notice-ro
 import { PinnedReplies } from "./reply-bar.tsx";
 import { useReplyPins } from "./reply-pins.ts";
 import { EngineQuestionCard, PermissionCard, ServerQuestionCard } from "./request-cards.tsx";
-import { type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest, previewRunOf } from "./requests.ts";
+import { isForOther, type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest, previewRunOf } from "./requests.ts";
 import { QuietNotice, type Step, StepLine } from "./step-line.tsx";
 import { ReplyContext, type TranscriptView, Turn } from "./turn.tsx";
 import { useEarlierTurns } from "./use-earlier-turns.ts";
@@ -102,7 +102,7 @@ export function Transcript(props: Props) {
   );
   const tellsError = chat.error !== null && !hasError(turns, chat.error);
 
-  const requests = useRequests(task, workspace, asksOfShell, lastTurn?.key);
+  const requests = useRequests(id, task, workspace, asksOfShell, lastTurn?.key);
   const { first } = requests;
   const [left] = useState(() => readingPlaceOf(id));
   const onMove = useRef((_follows: boolean) => {});
@@ -208,9 +208,9 @@ export function Transcript(props: Props) {
                 </NoticeRow>
               ) : (
                 // Below a card there is room for one line.
-                busy && !(first && requests.notice) && <StepLine {...currentStep(first, chat, lastTurn, sentAt)} />
+                busy && !(first && requests.notice) && <StepLine {...currentStep(requests.own, chat, lastTurn, sentAt)} />
               )}
-              <QuietNotice chat={chat} waits={first !== null} />
+              <QuietNotice chat={chat} waits={requests.own !== null} />
             </div>
           )}
           {live && signIn}
@@ -296,7 +296,13 @@ function Replies({
 }
 
 /** The one request that is asked now, as its card. */
-function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace, server: ServerQuestions, turn: string | undefined) {
+function useRequests(
+  taskId: string,
+  task: LocalTaskHandle,
+  workspace: LocalWorkspace,
+  server: ServerQuestions,
+  turn: string | undefined,
+) {
   const { chat, session, replyPermission, answerQuestion, dismissQuestion } = task;
   const folder = session?.directory ?? null;
   // Said in the chat: a toast would lie over the next question.
@@ -328,7 +334,7 @@ function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace, server: S
         if (!taken) failed(new AnsweredBefore());
         return taken;
       };
-      return <ServerQuestionCard key={card.id} card={card} onAnswer={answer} />;
+      return <ServerQuestionCard key={card.id} card={card} isOthers={isOthers(request)} onAnswer={answer} />;
     }
     if (request.kind === "question") {
       const { id } = request.request;
@@ -345,7 +351,9 @@ function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace, server: S
     const run = asked.permission === PREVIEW_RUN_PERMISSION ? previewRunOf(asked, chat.messages, folder, workspace.state) : null;
     return <PermissionCard key={asked.id} request={asked} run={run} onReply={(answer) => reply(asked, answer)} />;
   }
+  const isOthers = (request: OpenRequest) => request.kind === "server" && isForOther(request.card, taskId);
   const { first, more } = pickFirstRequest(chat.permissions, server.cards, chat.questions);
   const id = first && (first.kind === "server" ? first.card.id : first.request.id);
-  return { first, more, id, card: first && cardFor(first), notice: notice?.turn === turn ? notice?.text : null };
+  const own = first && !isOthers(first) ? first : null;
+  return { first, own, more, id, card: first && cardFor(first), notice: notice?.turn === turn ? notice?.text : null };
 }

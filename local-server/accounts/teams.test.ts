@@ -33,7 +33,8 @@ test("an invitation brings in the person that it names, once, and nobody's allow
   expect((await bob.api.listOrgs()).activeOrgId).toBe(orgId);
   await bob.api.setActiveOrg(null);
   expect((await bob.api.listOrgs()).activeOrgId).toBeNull();
-  await expect(bob.api.acceptOrgInvite(token)).rejects.toThrow("no longer valid");
+  await expect(bob.api.describeOrgInvite(token)).rejects.toThrow("You are in the team Harbour Bakery already.");
+  await expect(eve.api.acceptOrgInvite(token)).rejects.toThrow("no longer valid");
   const roleAfter = async (role: "admin" | "member") => {
     const { inviteUrl } = await ann.api.inviteToOrg(orgId, "bob@example.com", role);
     await bob.api.acceptOrgInvite(inviteUrl.split("/invite/")[1]!);

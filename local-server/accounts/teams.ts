@@ -89,6 +89,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   store.addColumn("teams", "day", "text not null default ''");
   store.addColumn("teams", "payer", "text");
   store.addColumn("team_invitations", "invited_by", "text");
+  store.addColumn("team_invitations", "accepted_by", "text");
   // Where nobody was noted down, the owner pays.
   store.run(`update teams set payer = (select account_id from team_members where team_id = id and role = 'owner')
     where payer is null and renews = 1`);
@@ -188,9 +189,19 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       Date.now(),
     );
   /** The team that the account is invited to with this token. */
-  function invitation({ email, verified }: Account, token: unknown) {
+  function invitation({ id, email, verified }: Account, token: unknown) {
     const found = invitationOf(token);
-    if (!found) throw new Refusal("This invitation is no longer valid. Ask for a new one.");
+    if (!found) {
+      const joined = store.get<{ name: string }>(
+        `select name from team_invitations as invited join teams on teams.id = invited.team_id
+         join team_members as member on member.team_id = teams.id and account_id = accepted_by where key = ? and accepted_by = ?`,
+        sha256(String(token)),
+        id,
+      );
+      throw new Refusal(
+        joined ? `You are in the team ${joined.name} already.` : "This invitation is no longer valid. Ask for a new one.",
+      );
+    }
     if (found.email !== email?.toLowerCase())
       throw new Refusal(`This invitation is for ${found.email}. Sign out, then sign in with the account that has this address.`);
     if (settings().emailVerificationRequired && !verified) throw new Refusal("Verify your email to go on.");
@@ -339,7 +350,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
           account.id,
           role,
         );
-        store.run("delete from team_invitations where key = ?", sha256(String(token)));
+        // It is over, and whoever opens it again reads why.
+        const over = "update team_invitations set expires = 0, email = '', accepted_by = ? where key = ?";
+        store.run(over, account.id, sha256(String(token)));
       });
       return { orgId, name };
     },

@@ -144,6 +144,12 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await workspace.removeCollaborator(tomas, []);
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor({ state: "detached" });
   await page.getByRole("heading", { name: /access/i }).waitFor();
+  const listed = page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Harbour Bakery" });
+  await listed.waitFor({ state: "detached" });
+  await look(page, "removed");
+  await workspace.addCollaborator("tomas", "use");
+  await page.getByRole("button", { name: "Try again" }).click();
+  await listed.waitFor();
 });
 
 test("a share link lets a new person in, in an ordinary browser too", async () => {

@@ -1,5 +1,5 @@
 /**
- * How pages tell the lists of workspaces that one was deleted or has another title. What is announced holds for lists that were
+ * How pages tell the lists of workspaces that one is gone for the person or has another title. What is announced holds for lists that were
  * asked for before it; the server knows it by the time of the next one, and perhaps something newer.
  */
 import type { BrimloSummary } from "../../../server-api/index.ts";

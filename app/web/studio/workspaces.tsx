@@ -77,16 +77,18 @@ export function useWorkspaceList(api: AccountStub) {
   useEffect(() => {
     const ends = [
       onWorkspaceDeleted((id) => workspaceList.update([], (list) => list.filter((workspace) => workspace.id !== id))),
-      onWorkspaceTitle(({ id, title }) =>
+      onWorkspaceTitle(({ id, title }) => {
+        // Somebody may have let the person in again.
+        if (workspaceList.get([]).value?.every((workspace) => workspace.id !== id)) reload();
         workspaceList.update([], (list) =>
           list.map((workspace) => (workspace.id === id && workspace.title !== title ? { ...workspace, title } : workspace)),
-        ),
-      ),
+        );
+      }),
     ];
     return () => {
       for (const end of ends) end();
     };
-  }, []);
+  }, [reload]);
   // A workspace that was just started is opened before the list knows it.
   const open = /^\/workspace\/([^/]+)/.exec(path)?.[1];
   const unknown = open !== undefined && !loading && !brimlos.some(({ id }) => id === open) ? open : null;

@@ -31,7 +31,7 @@ function OpenWorkspace({ id }: { id: string }) {
     if (title) announceWorkspaceTitle(id, title);
   }, [id, title]);
 
-  const isGone = error?.kind === "open" && error.failure === "not-found";
+  const isGone = error?.kind === "open" && error.failure !== "unexpected";
   useEffect(() => {
     if (isGone) announceWorkspaceDeleted(id);
   }, [id, isGone]);

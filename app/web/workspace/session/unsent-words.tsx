@@ -35,9 +35,5 @@ export function CopyUnsent({ workspaceId }: { workspaceId: string }) {
     if (await copyToClipboard(words)) addToast({ title: "Copied", variant: "success" });
     else addToast({ title: "Couldn’t copy it", variant: "error" });
   }
-  return (
-    <Button size="small" onClick={() => void copy()}>
-      Copy what you hadn’t sent
-    </Button>
-  );
+  return <Button onClick={() => void copy()}>Copy what you hadn’t sent</Button>;
 }

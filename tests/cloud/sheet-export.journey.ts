@@ -27,7 +27,7 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
     // As typed.
     ["12%", "12%"],
     ["-₹500", "-₹500"],
-    ["3,14", "3,14"],
+    ["1,250", "1,250"],
     ["$1,234.50", "$1,234.50"],
     ["1,50,000", "1,50,000"],
     ["3.10", "3.10"],
@@ -76,8 +76,8 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
   expect((await file.lines()).slice(0, rows.length)).toEqual(rows.map(([, shown]) => shown));
 });
 
-test("money is counted in whatever currency and way it was typed", async () => {
-  // The program here is an English one, and writes a point.
+test("money and marks are counted in whatever way they were typed", async () => {
+  // The program here is an English one, and writes a point in money.
   const rows: [typed: string, shown: string, inProgram?: string, format?: object][] = [
     ["12,50 €", "12,50 €", "12.50 €"],
     ["1.299,00 €", "1.299,00 €", "1,299.00 €"],
@@ -95,6 +95,14 @@ test("money is counted in whatever currency and way it was typed", async () => {
     ["12.50 €/kg", "12.50 €/kg"],
     ["1,2,3 €", "1,2,3 €"],
     ["=COUNT(A1:A15)", "13"],
+    ["3,0", "3,0"],
+    ["2,7", "2,7"],
+    ["4", "4"],
+    ["=AVERAGE(A17:A19)", "3,23"],
+    ["-1.250,00", "-1.250,00"],
+    ["0,125", "0,125"],
+    ["12,5%", "12,5%"],
+    ["1,2,3", "1,2,3"],
   ];
   const cells = Object.fromEntries(rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt }]));
   const cellAt = (_: string, reference: string) => cells[reference];

@@ -16,8 +16,8 @@ const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", 
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 const DAY_MS = 86_400_000;
 const CONDITION = /^\[(<|>=)(\d+)\]/;
-/** Money of a country whose numbers have a comma before the cents. */
-const MONEY_WITH_COMMA = /\[\$([^\]]+)-407\]/;
+/** Numbers of a country that writes a comma before the decimals, with its money or without. */
+const WITH_COMMA = /\[\$([^\]]*)-407\]/;
 
 /** Rounds as people do: half away from zero, by the digits that they see. */
 export function roundTo(value: number, digits: number): number {
@@ -49,7 +49,7 @@ export function showNumber(value: number, code: string | null): string {
 }
 
 function showDigits(size: number, given: string): string {
-  const section = given.replace(MONEY_WITH_COMMA, '"$1"');
+  const section = given.replace(WITH_COMMA, '"$1"');
   const pattern = /[#0](?:[#0,.]|\\,)*(E\+0+)?/.exec(section)?.[0] ?? "";
   const [whole = "", fraction = ""] = pattern.replace(/E.*/, "").split(".");
   const amount = section.includes("%") ? size * 100 : size;

@@ -22,7 +22,8 @@ const MAKING: Partial<Record<string, string>> = {
 };
 
 const isDate = (code: string | null) => Boolean(code && /yy|h:|hh/.test(code));
-const isMoney = (code: string) => /"[^"−]|\[\$/.test(code) && !isDate(code);
+/** Money, or a number with a comma before its decimals. */
+const hasCents = (code: string) => /"[^"−]|\[\$/.test(code) && !isDate(code);
 const isShare = (code: string | null) => Boolean(code?.includes("%"));
 
 /**
@@ -53,7 +54,7 @@ export function createShownFormats<Sheet>(
       // Hours that add up go beyond a day.
       code = (formula && resultCode(formula.expression, sheet))?.replace(/^hh(?=:)/, "[hh]") ?? null;
       // Cents may stand in any of the amounts.
-      if (code && isMoney(code) && !code.includes(".")) code = code.replace(/0(?![\d\]])/g, "0.00");
+      if (code && hasCents(code)) code = code.replace(/0(\.0+)?(?![\d\].])/g, (_, cents = ".") => `0${cents.padEnd(3, "0")}`);
       depth--;
     }
     codes.set(reference, code);

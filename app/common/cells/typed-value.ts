@@ -116,9 +116,15 @@ function readMoney(text: string) {
   };
 }
 
+/** A number with a comma before its decimals: one that can't part thousands. */
+function readWithComma(text: string) {
+  if (!/^[-+−]?(?![1-9]\d{0,2},\d{3}%?$)(\d+|\d{1,3}(\.\d{3})+),\d+%?$/.test(text)) return null;
+  return { money: "", amount: text.replace(/[.,]/g, (mark) => (mark === "," ? "." : ",")), start: "[$-407]", end: "" };
+}
+
 /** A number, with the format that shows it as it was typed unless the cell has one. */
 function readNumber(text: string, format: CellFormat) {
-  const { money = "", amount = text, start = "", end: behind = "" } = readMoney(text) ?? {};
+  const { money = "", amount = text, start = "", end: behind = "" } = readMoney(text) ?? readWithComma(text) ?? {};
   const [, sign, whole = "", fraction = "", percent = ""] = /^([-+−]?)([\d,]*)(\.\d+)?(%?)$/.exec(amount) ?? [];
   const isGrouped = whole.includes(",");
   const isIndian = /^\d\d?(,\d\d)+,\d{3}$/.test(whole);
@@ -141,8 +147,8 @@ function readNumber(text: string, format: CellFormat) {
   if (money || sign === "−") return { value, code: `${start}${body};${sign === "−" ? '"−"' : "-"}${start}${body}` };
   // Of a number that was calculated, nobody wants to see the last digits.
   const isCalculated = fraction.length - 1 > MOST_DECIMALS;
-  const isPlain = (isCalculated || (text === String(value) && text.length <= MOST_SHOWN)) && !hasDecimals(format);
-  return isPlain ? { value } : { value, code: body };
+  const isPlain = !start && (isCalculated || (text === String(value) && text.length <= MOST_SHOWN)) && !hasDecimals(format);
+  return isPlain ? { value } : { value, code: start + body };
 }
 
 const STANDARD = /^(\d{4}-\d\d-\d\d([T ](?=\d)|$))?(\d\d:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;

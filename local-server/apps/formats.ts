@@ -31,9 +31,10 @@ import BOOK from "./formats/sheet/book.js?raw";
 import SHEET_PAGE from "./formats/sheet/client.jsx?raw";
 import GRID from "./formats/sheet/grid.jsx?raw";
 import PAPER from "./formats/sheet/paper.jsx?raw";
-import REFERENCES from "./formats/sheet/references.ts?raw";
+import REFERENCES from "./formats/sheet/references.js?raw";
 import SHEET_SERVER from "./formats/sheet/server.js?raw";
 import SHEET_STYLE from "./formats/sheet/style.css?raw";
+import WORKBOOK from "./formats/sheet/workbook.js?raw";
 
 type Files = Record<string, string>;
 
@@ -83,7 +84,8 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "grid.jsx": GRID,
     "paper.jsx": PAPER,
     "book.js": BOOK,
-    "references.ts": REFERENCES,
+    "references.js": REFERENCES,
+    "workbook.js": WORKBOOK,
     "calculate.ts": CALCULATE,
     "functions.ts": FUNCTIONS,
     "values.ts": VALUES,

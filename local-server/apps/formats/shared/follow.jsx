@@ -113,14 +113,14 @@ function createFollower() {
     all: (start) => [...now].filter(([name]) => name.startsWith(start)).map(([name, value]) => [name.slice(start.length), value]),
     /**
      * Changes records; null takes one away. Changes of one `kind` that follow each other closely are one step to take back; where the
-     * kind is an object, they may take their time.
+     * kind is an object, they may take their time. A new record goes again when it is taken back, or becomes what `takenBack` has.
      */
-    change(records, kind = "") {
+    change(records, kind = "", takenBack = {}) {
       if (isReadOnly) return;
       const changed = Object.entries(records).filter(([name, value]) => !same(now.get(name), value));
       if (!changed.length) return;
       const after = Object.fromEntries(changed);
-      const before = Object.fromEntries(changed.map(([name]) => [name, now.get(name) ?? null]));
+      const before = Object.fromEntries(changed.map(([name]) => [name, now.get(name) ?? takenBack[name] ?? null]));
       const last = done.at(-1);
       const time = Date.now();
       if (kind && last?.kind === kind && (typeof kind === "object" || time - last.time < STEP_MS)) {

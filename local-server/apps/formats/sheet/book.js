@@ -1,33 +1,20 @@
-import { columnOf, createCalculator, lettersOf } from "../../../../app/common/cells/calculate.ts";
+import { createCalculator } from "../../../../app/common/cells/calculate.ts";
 import { showNumber } from "../../../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../../../app/common/cells/shown-format.ts";
 import { records } from "../shared/follow.jsx";
-import { withPlacesMoved, withSheetRenamed } from "./references.ts";
-
-export const cellKey = (sheet, column, row) => `cell/${sheet}/${lettersOf(column)}${row}`;
-const placeOf = (reference) => {
-  const letters = reference.replace(/\d+/, "");
-  return { column: columnOf(letters), row: Number(reference.slice(letters.length)) };
-};
+import { cellIn, lettersOf, withSheetRenamed } from "./references.js";
+import { readWorkbook } from "./workbook.js";
 
 /** The workbook as it is now, with what its formulas come to. */
 export function readBook() {
-  const sheets = records
-    .all("sheet/")
-    .map(([id, record]) => ({ id, record, name: record.name, columns: 0, rows: 0 }))
-    .sort((one, other) => one.record.place - other.record.place);
+  const { sheets, named } = readWorkbook(records.all(""));
   const byId = new Map(sheets.map((sheet) => [sheet.id, sheet]));
-  for (const [name] of records.all("cell/")) {
-    const slash = name.indexOf("/");
-    const sheet = byId.get(name.slice(0, slash));
-    const { column, row } = placeOf(name.slice(slash + 1));
-    if (!sheet) continue;
-    sheet.columns = Math.max(sheet.columns, column);
-    sheet.rows = Math.max(sheet.rows, row);
+  function cellAt(id, reference) {
+    const sheet = byId.get(id);
+    const cell = sheet.cells.get(reference);
+    return typeof cell?.value === "string" ? { ...cell, value: sheet.shown(cell.value) } : cell;
   }
-  const cellAt = (sheet, reference) => records.get(`cell/${sheet}/${reference}`);
-  const sheetOf = (name) =>
-    (sheets.find((sheet) => sheet.name === name) ?? sheets.find((sheet) => sheet.name.toLowerCase() === name.toLowerCase()))?.id;
+  const sheetOf = (name) => named(name)?.id;
   const calculate = createCalculator({ cellAt, sheetOf, sizeOf: (id) => byId.get(id) });
   const formatOf = createShownFormats(cellAt, sheetOf);
   return {
@@ -35,7 +22,7 @@ export function readBook() {
     /** What a cell shows, and how. */
     shown(sheet, column, row) {
       const reference = `${lettersOf(column)}${row}`;
-      const cell = cellAt(sheet, reference);
+      const cell = byId.get(sheet).cells.get(reference);
       if (!cell) return { text: "", look: {} };
       const value = calculate(sheet, reference);
       const look = cell.fmt ?? {};
@@ -47,43 +34,45 @@ export function readBook() {
   };
 }
 
-export const typedIn = (sheet, { column, row }) => String(records.get(cellKey(sheet.id, column, row))?.value ?? "");
+/** What a cell's record holds, as it is kept. */
+export const keptIn = (key) => String(records.get(key)?.value ?? "");
 /** A cell with this text, or null where nothing is left of it. */
 export const withText = (cell, value) => (value || cell?.fmt ? { ...cell, value } : null);
-export const changeSheet = ({ id, record }, news) => records.change({ [`sheet/${id}`]: { ...record, ...news } });
+export const changeSheet = (sheet, news) => records.change({ [`sheet/${sheet.id}`]: sheet.changed(news) });
 
 /** Gives a sheet another name, also in all formulas. */
-export function renameSheet({ sheets }, { id, record }, name) {
-  const isTaken = sheets.some((other) => other.id !== id && other.name.toLowerCase() === name.toLowerCase());
-  if (!name || name === record.name || isTaken) return;
+export function renameSheet({ sheets }, sheet, name) {
+  const isTaken = sheets.some((other) => other.id !== sheet.id && other.name.toLowerCase() === name.toLowerCase());
+  if (!name || name === sheet.name || isTaken) return;
   const formulas = records.all("cell/").flatMap(([key, cell]) => {
-    const value = withSheetRenamed(String(cell.value ?? ""), record.name, name);
+    const value = withSheetRenamed(String(cell.value ?? ""), sheet.name, name);
     return value === cell.value ? [] : [[`cell/${key}`, { ...cell, value }]];
   });
-  records.change({ [`sheet/${id}`]: { ...record, name }, ...Object.fromEntries(formulas) });
+  records.change({ [`sheet/${sheet.id}`]: sheet.changed({ name }), ...Object.fromEntries(formulas) });
+}
+export function removeSheet({ id }) {
+  const parts = ["cell", "column", "row"].flatMap((kind) =>
+    records.all(`${kind}/${id}/`).map(([name]) => `${kind}/${id}/${name}`),
+  );
+  records.change(Object.fromEntries([`sheet/${id}`, ...parts].map((key) => [key, null])));
 }
 
-/** Puts `count` rows or columns in before place `at`, or takes them out from there on where it is negative. */
-export function movePlaces(sheet, axis, at, count) {
-  const isMeant = (from) => (name) => (name === null ? from === sheet.id : name.toLowerCase() === sheet.name.toLowerCase());
-  const moved = {};
-  for (const [name, cell] of records.all("cell/")) {
-    const slash = name.indexOf("/");
-    const [id, reference] = [name.slice(0, slash), name.slice(slash + 1)];
-    const value = withPlacesMoved(String(cell.value ?? ""), axis, at, count, isMeant(id));
-    const place = placeOf(reference);
-    const isBehind = id === sheet.id && place[axis] >= at;
-    if (value === cell.value && !isBehind) continue;
-    if (isBehind) moved[`cell/${name}`] ??= null;
-    if (isBehind && count < 0 && place[axis] < at - count) continue;
-    if (isBehind) place[axis] += count;
-    moved[cellKey(id, place.column, place.row)] = { ...cell, value };
-  }
-  const sizes = axis === "row" ? "rowHeights" : "colWidths";
-  const { record } = sheet;
-  const kept = Object.entries(record[sizes] ?? {}).filter(
-    ([key]) => count > 0 || Number(key) + 1 < at || Number(key) + 1 >= at - count,
-  );
-  const next = Object.fromEntries(kept.map(([key, size]) => [Number(key) + 1 >= at ? Number(key) + count : key, size]));
-  records.change({ ...moved, [`sheet/${sheet.id}`]: { ...record, [sizes]: next } });
+const recordsOf = ({ id }, axis, changed) =>
+  Object.fromEntries(changed.map(([name, record]) => [`${axis}/${id}/${name}`, record]));
+/** Puts `count` rows or columns in before a place. */
+export function putIn(sheet, axis, place, count) {
+  const made = sheet.lines[axis].putIn(place, count);
+  // Taken back, it only goes as others who wrote in it meanwhile would have it go.
+  const takenBack = made.map(([name, record]) => [name, { ...record, isGone: true }]);
+  records.change(recordsOf(sheet, axis, made), "", recordsOf(sheet, axis, takenBack));
+}
+/** Takes `count` rows or columns out from a place on, with what is in them. */
+export function takeOut(sheet, axis, place, count) {
+  const gone = sheet.lines[axis].takeOut(place, count);
+  const names = new Set(gone.map(([name]) => name));
+  const cells = records.all(`cell/${sheet.id}/`).filter(([name]) => names.has(cellIn(name)[axis]));
+  records.change({
+    ...Object.fromEntries(cells.map(([name]) => [`cell/${sheet.id}/${name}`, null])),
+    ...recordsOf(sheet, axis, gone),
+  });
 }

@@ -3,13 +3,12 @@ import { createRoot } from "react-dom/client";
 import { isReadOnly, records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
 import "../shared/look.css";
 import "../shared/menu.css";
-import { lettersOf } from "../../../../app/common/cells/calculate.ts";
 import { usePaper } from "../shared/printing.js";
 import { Colors, Menu, Tool } from "../shared/tools.jsx";
-import { cellKey, changeSheet, movePlaces, readBook, renameSheet, typedIn, withText } from "./book.js";
+import { changeSheet, keptIn, putIn, readBook, removeSheet, renameSheet, takeOut, withText } from "./book.js";
 import { areaOf, Grid } from "./grid.jsx";
 import { Paper } from "./paper.jsx";
-import { copiedTo } from "./references.ts";
+import { copiedTo, lettersOf } from "./references.js";
 import "./style.css";
 
 /** Cells as this app copies them, with formulas and looks. */
@@ -56,15 +55,23 @@ function rowsIn(text) {
 }
 
 const START = { column: 1, row: 1, toColumn: 1, toRow: 1 };
+/** A selection with its columns and rows changed, each along its own line. */
+const along = ({ lines }, { column, row, toColumn, toRow }, change) => ({
+  column: change(lines.column, column),
+  row: change(lines.row, row),
+  toColumn: change(lines.column, toColumn),
+  toRow: change(lines.row, toRow),
+});
 
 function App() {
   const { version, isLoaded } = useRecords();
   const book = useMemo(readBook, [version]);
   const [sheetId, setSheetId] = useState("");
-  const [selection, setSelection] = useState(START);
+  /** The chosen cells by the names of their rows and columns: they stay chosen wherever others move them. */
+  const [chosen, setChosen] = useState(null);
   /**
-   * The `text` being typed, as what it was last `kept`, and what stood there when it was `opened`. `isOpened` when the arrow keys move
-   * in it.
+   * The `text` being typed into the cell of a `key`, as what it was last `kept`, and what stood there when it was `opened`: all with
+   * names in place of places. `isOpened` when the arrow keys move in it.
    */
   const [editing, setEditing] = useState(null);
   const [renaming, setRenaming] = useState(false);
@@ -77,23 +84,22 @@ function App() {
   if (!isLoaded || !sheet) return <Status />;
   if (isPaper) return <Paper book={book} />;
 
+  const selection = chosen ? along(sheet, chosen, (line, name) => line.placeOf(name)) : START;
+  const setSelection = (places, now = sheet) => setChosen(along(now, places, (line, place) => line.nameAt(place)));
   const area = areaOf(selection);
-  const active = records.get(cellKey(sheet.id, selection.column, selection.row));
-  const look = active?.fmt ?? {};
+  const activeKey = editing?.key ?? sheet.keyAt(selection.column, selection.row);
+  const look = records.get(activeKey)?.fmt ?? {};
 
-  const there = typedIn(sheet, selection);
+  const there = keptIn(activeKey);
   /** What the open field shows: what stands in the cell, until the person types something else. */
-  const text = editing && (editing.text === editing.kept ? there : editing.text);
+  const text = editing && sheet.shown(editing.text === editing.kept ? there : editing.text);
   /** All that is written until the field closes is one step to take back. */
-  function write(text) {
-    const key = cellKey(sheet.id, selection.column, selection.row);
-    records.change({ [key]: withText(records.get(key), text) }, editing.opened);
-  }
+  const write = (text) => records.change({ [activeKey]: withText(records.get(activeKey), text) }, editing.opened);
   function type(text, isOpened = editing?.isOpened) {
     if (isReadOnly) return;
     // Where others wrote meanwhile, it begins anew with theirs.
-    const begun = editing?.kept === there ? editing : { opened: { text: there }, kept: there };
-    setEditing({ ...begun, text, isOpened });
+    const begun = editing?.kept === there ? editing : { key: activeKey, opened: { text: there }, kept: there };
+    setEditing({ ...begun, text: sheet.kept(text), isOpened });
   }
   function keep() {
     if (!editing || editing.text === editing.kept) return;
@@ -117,7 +123,7 @@ function App() {
     const changed = {};
     for (let row = area.top; row <= area.bottom; row++)
       for (let column = area.left; column <= area.right; column++) {
-        const key = cellKey(sheet.id, column, row);
+        const key = sheet.keyAt(column, row);
         changed[key] = change(records.get(key));
       }
     records.change(changed);
@@ -164,7 +170,7 @@ function App() {
     else if (key === "Home") {
       event.preventDefault();
       goTo(1, isCommand ? 1 : selection.row, shiftKey);
-    } else if (key === "F2") type(there, true);
+    } else if (key === "F2") type(sheet.shown(there), true);
     else if (key === "Delete" || key === "Backspace") {
       event.preventDefault();
       clear();
@@ -183,7 +189,8 @@ function App() {
     for (let row = area.top; row <= area.bottom; row++) {
       const places = Array.from({ length: area.right - area.left + 1 }, (_, at) => area.left + at);
       rows.push(places.map((column) => book.shown(sheet.id, column, row).text));
-      cells.push(places.map((column) => records.get(cellKey(sheet.id, column, row)) ?? null));
+      const cellsOf = places.map((column) => records.get(sheet.keyAt(column, row)));
+      cells.push(cellsOf.map((cell) => (cell ? { ...cell, value: sheet.shown(String(cell.value ?? "")) } : null)));
     }
     const quoted = (text) => (/[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
     event.clipboardData.setData("text/plain", rows.map((row) => row.map(quoted).join("\t")).join("\n"));
@@ -207,10 +214,10 @@ function App() {
       for (let across = 0; across < columns; across++) {
         const [column, row] = [area.left + across, area.top + down];
         const cell = cells[down % height][across % width];
-        const key = cellKey(sheet.id, column, row);
-        const moved =
-          own && cell && copiedTo(String(cell.value ?? ""), column - left - (across % width), row - top - (down % height));
-        changed[key] = own ? cell && { ...cell, value: moved } : withText(records.get(key), cell?.value ?? "");
+        const key = sheet.keyAt(column, row);
+        const typed = cell?.value ?? "";
+        const value = sheet.kept(own ? copiedTo(typed, column - left - (across % width), row - top - (down % height)) : typed);
+        changed[key] = own ? cell && { ...cell, value } : withText(records.get(key), value);
       }
     records.change(changed);
     setSelection({ column: area.left, row: area.top, toColumn: area.left + columns - 1, toRow: area.top + rows - 1 });
@@ -219,7 +226,7 @@ function App() {
   function choose(id) {
     commit();
     setSheetId(id);
-    setSelection(START);
+    setChosen(null);
   }
   function addSheet() {
     const numbers = book.sheets.map(({ name }) => Number(/^Sheet(\d+)$/.exec(name)?.[1] ?? 0));
@@ -227,11 +234,6 @@ function App() {
     const name = `Sheet${Math.max(book.sheets.length, ...numbers) + 1}`;
     records.change({ [`sheet/${id}`]: { name, place: book.sheets.at(-1).record.place + 1 } });
     choose(id);
-  }
-  function removeSheet() {
-    const cells = records.all(`cell/${sheet.id}/`).map(([reference]) => [`cell/${sheet.id}/${reference}`, null]);
-    records.change({ [`sheet/${sheet.id}`]: null, ...Object.fromEntries(cells) });
-    choose("");
   }
   function rename(name) {
     setRenaming(false);
@@ -249,13 +251,16 @@ function App() {
       onPress={() => setLook({ a: look.a === side ? undefined : side })}
     />
   );
-  const chosen = { row: area.bottom - area.top + 1, column: area.right - area.left + 1 };
-  const move = (label, axis, at, count) => (
+  const move = (label, change, axis) => (
     <button
       type="button"
       onClick={() => {
         commit();
-        movePlaces(sheet, axis, at, count);
+        const [first, last] = axis === "row" ? [area.top, area.bottom] : [area.left, area.right];
+        change(sheet, axis, first, last - first + 1);
+        // What stands at these places now.
+        const now = readBook().sheets.find(({ id }) => id === sheet.id);
+        setSelection(selection, now);
         field.current.focus();
       }}
     >
@@ -311,10 +316,10 @@ function App() {
           }
         />
         <Menu label="Rows and columns" path="M4 4h16v16H4zM12 8v8M8 12h8">
-          {move("Insert row above", "row", area.top, chosen.row)}
-          {move("Insert column left", "column", area.left, chosen.column)}
-          {move("Delete row", "row", area.top, -chosen.row)}
-          {move("Delete column", "column", area.left, -chosen.column)}
+          {move("Insert row above", putIn, "row")}
+          {move("Insert column left", putIn, "column")}
+          {move("Delete row", takeOut, "row")}
+          {move("Delete column", takeOut, "column")}
         </Menu>
       </div>
       <div className="bar formula edits">
@@ -325,7 +330,7 @@ function App() {
         <input
           aria-label="Content of the cell"
           spellCheck={false}
-          value={text ?? there}
+          value={text ?? sheet.shown(there)}
           onChange={(event) => type(event.target.value, true)}
           onKeyDown={(event) => {
             if (event.key !== "Enter" && event.key !== "Escape") return;
@@ -335,7 +340,10 @@ function App() {
           }}
         />
       </div>
-      <Grid key={sheet.id} {...{ book, sheet, selection, setSelection, text, type, keep, commit, field }} />
+      <Grid
+        key={sheet.id}
+        {...{ book, sheet, selection, setSelection, text, there: sheet.shown(there), type, keep, commit, field }}
+      />
       <div className="bar tabs" role="tablist" aria-label="Sheets">
         {book.sheets.map(({ id, name }) =>
           renaming && id === sheet.id ? (
@@ -368,7 +376,10 @@ function App() {
             label={`Delete “${sheet.name}”`}
             className="edits"
             path="M5 7h14M9 7V4h6v3M7 7l1 13h8l1-13"
-            onPress={removeSheet}
+            onPress={() => {
+              removeSheet(sheet);
+              choose("");
+            }}
           />
         )}
         <Status />

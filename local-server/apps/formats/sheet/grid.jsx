@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { lettersOf } from "../../../../app/common/cells/calculate.ts";
 import { isReadOnly, records } from "../shared/follow.jsx";
-import { changeSheet, typedIn } from "./book.js";
+import { changeSheet } from "./book.js";
+import { lettersOf } from "./references.js";
 
 const [HEAD, SIDE] = [24, 46];
 export const [ROW, COLUMN] = [24, 92];
@@ -62,8 +62,8 @@ export function styleOf({ look, side }) {
   };
 }
 
-/** The sheet on screen. Only what is near is drawn. */
-export function Grid({ book, sheet, selection, setSelection, text, type, keep, commit, field }) {
+/** The sheet on screen. Only what is near is drawn. `text` is being typed where something else may be `there`. */
+export function Grid({ book, sheet, selection, setSelection, text, there, type, keep, commit, field }) {
   const view = useRef(null);
   const [scroll, setScroll] = useState({ left: 0, top: 0, width: 1200, height: 800 });
   const [resizing, setResizing] = useState(null);
@@ -253,7 +253,7 @@ export function Grid({ book, sheet, selection, setSelection, text, type, keep, c
       onScroll={look}
       onPointerDown={press}
       onDoubleClick={(event) => {
-        if (!event.target.closest(".head")) type(text ?? typedIn(sheet, selection), true);
+        if (!event.target.closest(".head")) type(text ?? there, true);
       }}
     >
       <div className="canvas" style={{ width: SIDE + across.start(columns + 1), height: HEAD + down.start(rows + 1) }}>

@@ -1,67 +1,75 @@
-import { columnOf, lettersOf } from "../../../../app/common/cells/calculate.ts";
-import { parseFormula, sheetIn, type Token } from "../../../../app/common/cells/formula.ts";
-
-export type Axis = "row" | "column";
-
-const CELL = /^(\$?)([A-Z]+)(\$?)(\d+)$/i;
+/** Longer ones are no formulas. */
+const LONGEST = 8_192;
 const LOST = "#REF!";
+const CELL = String.raw`\$?[A-Z]{1,4}\$?[1-9]\d{0,6}`;
+const AREA = String.raw`${CELL}(?::${CELL})?|\$?[A-Z]{1,4}:\$?[A-Z]{1,4}|\$?[1-9]\d{0,6}:\$?[1-9]\d{0,6}`;
+const NAME = String.raw`[\p{L}_][\p{L}\p{M}\p{N}_.]*`;
+/** A reference with its sheet, or what only looks like one: texts, names, functions and numbers. */
+const PIECES = new RegExp(
+  String.raw`"(?:[^"]|"")*"?|('(?:[^']|'')+'!|${NAME}!)?(${AREA})(?![\p{L}\p{N}_.]|\s*\()|'(?:[^']|'')*'?!?|${NAME}!?|\d[\d.]*(?:E[-+]?\d+)?`,
+  "giu",
+);
+const PART = /^(?:(\$?)([A-Z]+))?(?:(\$?)(\d+))?$/i;
 
-/** What was typed into a cell, with the pieces of its formula changed. Anything but a formula stays as it is. */
-function changed(typed: string, change: (token: Token, at: number, tokens: Token[]) => string): string {
-  const formula = typed.startsWith("=") ? parseFormula(typed.slice(1)) : null;
-  return formula ? `=${formula.tokens.map(change).join("")}` : typed;
+export const lettersOf = (column) =>
+  (column > 26 ? lettersOf(Math.floor((column - 1) / 26)) : "") + String.fromCharCode(65 + ((column - 1) % 26));
+const columnOf = (letters) => [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
+/** The column and row of a cell such as "B2". */
+export function cellIn(reference) {
+  const letters = reference.replace(/\d+/, "");
+  return { column: columnOf(letters), row: Number(reference.slice(letters.length)) };
+}
+
+const nameIn = (sheet) => (sheet.startsWith("'") ? sheet.slice(1, -2).replaceAll("''", "'") : sheet.slice(0, -1));
+/** What was typed into a cell, with the references of its formula changed. Anything but a formula stays as it is. */
+const changed = (typed, change) =>
+  typed.startsWith("=") && typed.length < LONGEST
+    ? typed.replace(PIECES, (piece, sheet = "", area) => (area ? change(sheet, area) : piece))
+    : typed;
+
+/**
+ * An area such as "B2:$C$9" with other rows and columns in it. `move` is given one or two of an "axis", and which of them have a "$";
+ * it answers null where they are gone.
+ */
+function moved(area, move) {
+  const parts = area.split(":").map((part) => PART.exec(part));
+  const along = (axis, sign, read) =>
+    parts[0][sign + 1]
+      ? move(
+          axis,
+          parts.map((part) => read(part[sign + 1])),
+          parts.map((part) => part[sign] === "$"),
+        )
+      : [];
+  const [columns, rows] = [along("column", 1, columnOf), along("row", 3, Number)];
+  if (!columns || !rows) return LOST;
+  const written = (letters, column) => (/[a-z]/.test(letters) ? lettersOf(column).toLowerCase() : lettersOf(column));
+  return parts
+    .map(([, across = "", letters, down = "", digits], at) =>
+      [across, letters && written(letters, columns[at]), down, digits && rows[at]].filter(Boolean).join(""),
+    )
+    .join(":");
 }
 
 /** A formula as it goes on working that many cells further; what has a "$" stays. */
-export const copiedTo = (typed: string, across: number, down: number): string =>
-  changed(typed, ({ kind, text }) => {
-    const [, fixedColumn, letters, fixedRow, digits] = (kind === "reference" && CELL.exec(text)) || [];
-    if (!letters) return text;
-    const column = columnOf(letters.toUpperCase()) + (fixedColumn ? 0 : across);
-    const row = Number(digits) + (fixedRow ? 0 : down);
-    return column < 1 || row < 1 ? LOST : `${fixedColumn}${lettersOf(column)}${fixedRow}${row}`;
-  });
+export function copiedTo(typed, column, row) {
+  const by = { column, row };
+  const move = (axis, places, isFixed) => {
+    const next = places.map((place, at) => (isFixed[at] ? place : place + by[axis]));
+    return next.every((place) => place > 0) && next;
+  };
+  return changed(typed, (sheet, area) => sheet + moved(area, move));
+}
 
-const quoted = (name: string) => `'${name.replaceAll("'", "''")}'!`;
 /** A formula after a sheet was given another name. */
-export const withSheetRenamed = (typed: string, before: string, name: string): string =>
-  changed(typed, ({ kind, text }) =>
-    kind === "sheet" && sheetIn(text).toLowerCase() === before.toLowerCase() ? quoted(name) : text,
+export const withSheetRenamed = (typed, before, name) =>
+  changed(typed, (sheet, area) =>
+    sheet && nameIn(sheet).toLowerCase() === before.toLowerCase() ? `'${name.replaceAll("'", "''")}'!${area}` : sheet + area,
   );
 
-/**
- * A formula after `count` rows or columns were put in before place `at`, or taken out from there on where it is negative. `isMeant`
- * says whether the sheet that a reference names, or null for the formula's own, is the one.
- */
-export const withPlacesMoved = (
-  typed: string,
-  axis: Axis,
-  at: number,
-  count: number,
-  isMeant: (sheet: string | null) => boolean,
-): string =>
-  changed(typed, ({ kind, text }, index, tokens) => {
-    const [, fixedColumn, letters, fixedRow, digits] = (kind === "reference" && CELL.exec(text)) || [];
-    if (!letters) return text;
-    const isSign = (place: number, sign: string) => tokens[place]?.text === sign;
-    // An area's second corner is on the sheet of the first.
-    const first = isSign(index - 1, ":") ? index - 2 : index;
-    const before = tokens[first - 1];
-    if (!isMeant(before?.kind === "sheet" ? sheetIn(before.text) : null)) return text;
-    const placeOf = (reference: string) => {
-      const [, , letters = "", , digits] = CELL.exec(reference) ?? [];
-      return axis === "row" ? Number(digits) : columnOf(letters.toUpperCase());
-    };
-    const place = placeOf(text);
-    const isGone = (one: number) => count < 0 && one >= at && one < at - count;
-    let next = place >= at ? place + count : place;
-    if (isGone(place)) {
-      const [start, end] = first === index ? [index, index + 2] : [first, index];
-      const isArea =
-        isSign(start + 1, ":") && !(isGone(placeOf(tokens[start]!.text)) && isGone(placeOf(tokens[end]?.text ?? "")));
-      if (!isArea) return LOST;
-      // What is left of an area goes on up to the gap.
-      next = index === start ? at : at - 1;
-    }
-    return axis === "row" ? `${fixedColumn}${letters}${fixedRow}${next}` : `${fixedColumn}${lettersOf(next)}${fixedRow}${digits}`;
+/** A formula with the rows and columns of each sheet changed by `moveIn`, which is given its name, or null for the formula's own. */
+export const withMoved = (typed, moveIn) =>
+  changed(typed, (sheet, area) => {
+    const move = moveIn(sheet ? nameIn(sheet) : null);
+    return sheet + (move ? moved(area, move) : area);
   });

@@ -1,25 +1,22 @@
 import { DurableObject } from "cloudflare:workers";
 import { createRecords } from "../shared/records.js";
+import { cellIn } from "./references.js";
+import { readWorkbook } from "./workbook.js";
 
 const MOST_ROWS = 100_000;
 const SIZES = ["colWidths", "rowHeights", "frozenRows", "frozenCols"];
 
-const lettersOf = (column) =>
-  (column > 26 ? lettersOf(Math.floor((column - 1) / 26)) : "") + String.fromCharCode(65 + ((column - 1) % 26));
 /** Without a power of ten, which reads as the code of something. */
 const inDigits = new Intl.NumberFormat("en", { useGrouping: false, maximumSignificantDigits: 17 });
 /** A value as somebody would type it. */
 const textOf = (value) => (typeof value === "number" ? inDigits.format(value) : String(value));
 function placeOf(reference) {
-  const [, letters, row] = /^([A-Z]{1,3})([1-9]\d{0,6})$/.exec(String(reference).trim().toUpperCase()) ?? [];
-  if (!letters) throw new Error(`“${reference}” names no cell. Write it like B2.`);
-  return { column: [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0), row: Number(row) };
+  const text = String(reference).trim().toUpperCase();
+  if (!/^[A-Z]{1,3}[1-9]\d{0,6}$/.test(text)) throw new Error(`“${reference}” names no cell. Write it like B2.`);
+  return cellIn(text);
 }
 
-/**
- * A workbook: sheets, and cells that hold what was typed into them and how they look. The records are "about", "sheet/ID" and
- * "cell/ID/A1".
- */
+/** A workbook: sheets, and cells that hold what was typed into them and how they look. Its title is in the record "about". */
 export class Brimlo extends DurableObject {
   #records;
 
@@ -38,45 +35,46 @@ export class Brimlo extends DurableObject {
     return this.#records.since(revision);
   }
 
-  #sheets() {
-    return Object.entries(this.#records.all("sheet/"))
-      .map(([name, sheet]) => ({ id: name.slice("sheet/".length), ...sheet }))
-      .sort((one, other) => one.place - other.place);
-  }
   /** The whole workbook, as exports read it. */
   getDocument() {
-    const sheets = this.#sheets();
-    const cells = Object.fromEntries(sheets.map(({ id }) => [id, {}]));
-    for (const [name, cell] of Object.entries(this.#records.all("cell/"))) {
-      const [, id, reference] = name.split("/");
-      if (cells[id]) cells[id][reference] = cell;
-    }
+    const records = this.#records.all();
+    const { sheets } = readWorkbook(Object.entries(records));
+    const cellsOf = ({ cells, shown }) =>
+      [...cells].map(([place, cell]) => [place, typeof cell.value === "string" ? { ...cell, value: shown(cell.value) } : cell]);
     return {
-      title: this.#records.all("about").about?.title,
+      revision: this.#records.latest(),
+      title: records.about?.title,
       sheetOrder: sheets.map(({ id }) => id),
-      sheets: Object.fromEntries(sheets.map(({ id, place: _, ...sheet }) => [id, sheet])),
-      cells,
+      sheets: Object.fromEntries(sheets.map(({ id, record: { place: _, ...sheet } }) => [id, sheet])),
+      cells: Object.fromEntries(sheets.map((sheet) => [sheet.id, Object.fromEntries(cellsOf(sheet))])),
     };
   }
   /**
    * Writes rows of values into a sheet, which is made where it isn't there. `formats` gives areas such as "A1:C1" their look. Cells
-   * that aren't named stay as they are.
+   * that aren't named stay as they are. Whoever read the places before gives the `revision` along.
    */
-  writeSheet({ sheet, title, from = "A1", rows = [], formats = {}, ...sizes }) {
-    const sheets = this.#sheets();
+  writeSheet({ sheet, title, from = "A1", rows = [], formats = {}, revision, ...sizes }) {
+    const records = this.#records.all();
+    const { sheets } = readWorkbook(Object.entries(records));
     const name = String(sheet ?? sheets[0]?.name ?? "Sheet1");
     // The one that a new workbook begins with is there to be used.
-    const isUntouched = sheets.length === 1 && !Object.keys(this.#records.all("cell/")).length;
+    const isUntouched = sheets.length === 1 && !sheets[0].cells.size;
     const known = sheets.find((one) => one.name === name) ?? (isUntouched ? sheets[0] : undefined);
     const id = known?.id ?? crypto.randomUUID();
-    const { id: _, ...record } = known ?? { place: (sheets.at(-1)?.place ?? 0) + 1 };
+    if (revision !== undefined && ["row", "column"].some((axis) => this.#records.isChanged(`${axis}/${id}/`, revision)))
+      throw new Error(
+        "Others put rows or columns in, or took some out. Read it again with getDocument, and give its revision along.",
+      );
+    const key = `sheet/${id}`;
+    records[key] ??= { place: (sheets.at(-1)?.record.place ?? 0) + 1 };
+    records[key] = { ...records[key], name };
+    const target = readWorkbook(Object.entries(records)).sheets.find((one) => one.id === id);
     const given = Object.fromEntries(SIZES.filter((size) => sizes[size] !== undefined).map((size) => [size, sizes[size]]));
-    const changed = { [`sheet/${id}`]: { ...record, name, ...given } };
+    const changed = { [key]: target.changed(given) };
     if (title) changed.about = { title: String(title) };
-    const cells = this.#records.all(`cell/${id}/`);
     const write = (column, row, news) => {
-      const key = `cell/${id}/${lettersOf(column)}${row}`;
-      const before = changed[key] ?? cells[key] ?? { value: "" };
+      const key = target.keyAt(column, row);
+      const before = changed[key] ?? records[key] ?? { value: "" };
       changed[key] = { ...before, ...news(before) };
     };
     const start = placeOf(from);
@@ -85,7 +83,7 @@ export class Brimlo extends DurableObject {
     for (const [down, values] of rows.entries())
       for (const [across, value] of values.entries())
         if (value !== null && value !== undefined)
-          write(start.column + across, start.row + down, () => ({ value: textOf(value) }));
+          write(start.column + across, start.row + down, () => ({ value: target.kept(textOf(value)) }));
     for (const [area, look] of Object.entries(formats)) {
       const [first, last = first] = area.split(":").map(placeOf);
       if (last.row - first.row > MOST_ROWS) throw new Error(`${area} is too large.`);
@@ -97,10 +95,11 @@ export class Brimlo extends DurableObject {
     return `“${name}” has it now.`;
   }
   removeSheet(name) {
-    const sheet = this.#sheets().find((one) => one.name === name);
+    const records = this.#records.all();
+    const sheet = readWorkbook(Object.entries(records)).sheets.find((one) => one.name === name);
     if (!sheet) throw new Error(`There is no sheet “${name}”.`);
-    const cells = Object.keys(this.#records.all(`cell/${sheet.id}/`));
-    this.#records.change(Object.fromEntries([`sheet/${sheet.id}`, ...cells].map((key) => [key, null])));
+    const parts = Object.keys(records).filter((key) => key.split("/")[1] === sheet.id);
+    this.#records.change(Object.fromEntries(parts.map((key) => [key, null])));
     return `“${name}” is gone.`;
   }
 }

@@ -1,0 +1,123 @@
+import { cellIn, lettersOf, withMoved } from "./references.js";
+
+/**
+ * Rows and columns have names, and keep them wherever they come to stand: what somebody writes into a cell gets there, whoever puts
+ * rows in or takes some out meanwhile. At first each is named after its place. The records of a workbook, by these names:
+ * - "sheet/ID", with its sizes;
+ * - "cell/ID/B2", what was typed into a cell and how it looks;
+ * - "row/ID/2" and "column/ID/2", only for those that were put in `before` another, the one with the highest `turn` nearest to it, or
+ *   that were taken out: `isGone`.
+ */
+const AXES = ["column", "row"];
+/** Those that are put in get names beyond all places. */
+const FIRST_NEW = { column: 20_000, row: 2_000_000 };
+const LAST_NEW = { column: 400_000, row: 9_999_999 };
+
+/** The rows or columns of a sheet in their order. */
+function createLine(axis, records, written) {
+  const putIn = new Map();
+  let last = 0;
+  for (const [name, { before = 0 }] of records) {
+    if (before) putIn.set(before, [...(putIn.get(before) ?? []), name]);
+    for (const one of [name, before]) if (one < FIRST_NEW[axis]) last = Math.max(last, one);
+  }
+  const turnOf = (name) => records.get(name).turn;
+  const names = [];
+  const places = new Map();
+  function add(name) {
+    const others = putIn.get(name) ?? [];
+    for (const other of others.sort((one, two) => turnOf(one) - turnOf(two) || one - two)) add(other);
+    places.set(name, names.length + 1);
+    // What somebody wrote while others took it out is still there.
+    if (!records.get(name)?.isGone || written.has(name)) names.push(name);
+  }
+  for (let name = 1; name <= last; name++) add(name);
+  const more = names.length - last;
+  const nameAt = (place) => names[place - 1] ?? place - more;
+  /** Where it is, or what follows where it was. */
+  const placeOf = (name) => places.get(name) ?? name + more;
+  return {
+    nameAt,
+    placeOf,
+    /** Where an area is that leads from one to another, or null where nothing is left of it. */
+    placesOf(first, end = first) {
+      const isTurned = placeOf(first) > placeOf(end);
+      const [start, stop] = isTurned ? [end, first] : [first, end];
+      const places = [placeOf(start), placeOf(stop) - Number(nameAt(placeOf(stop)) !== stop)];
+      if (places[1] < places[0]) return null;
+      return isTurned ? places.reverse() : places;
+    },
+    /** The records that put `count` of them in before a place. */
+    putIn(place, count) {
+      const before = nameAt(place);
+      const turn = Math.max(0, ...(putIn.get(before) ?? []).map(turnOf)) + 1;
+      const highest = [...records.keys()].reduce((most, name) => Math.max(most, name), FIRST_NEW[axis]);
+      // Others may do the same at this moment.
+      const first = highest + Math.ceil((Math.random() * (LAST_NEW[axis] - highest)) / 100);
+      return Array.from({ length: count }, (_, at) => [first + at, { before, turn }]);
+    },
+    /** The records that take out `count` of them from a place on. */
+    takeOut: (place, count) =>
+      Array.from({ length: count }, (_, at) => nameAt(place + at)).map((name) => [name, { ...records.get(name), isGone: true }]),
+  };
+}
+
+const SIZES = { column: "colWidths", row: "rowHeights" };
+/** A sheet's record with its sizes by the places of rows and columns, or by their names. Both are counted from 0 there. */
+function withSizes(record, change) {
+  const sizes = AXES.filter((axis) => record[SIZES[axis]]).map((axis) => {
+    const entries = Object.entries(record[SIZES[axis]]).map(([key, size]) => [change(axis, Number(key) + 1) - 1, size]);
+    return [SIZES[axis], Object.fromEntries(entries.filter(([key]) => key >= 0))];
+  });
+  return { ...record, ...Object.fromEntries(sizes) };
+}
+
+/** The workbook as people see it, from its records: sheets in their order, with cells, sizes and formulas by places. */
+export function readWorkbook(records) {
+  const parts = new Map();
+  for (const [key, record] of records)
+    if (key.startsWith("sheet/"))
+      parts.set(key.slice("sheet/".length), { record, column: new Map(), row: new Map(), written: [] });
+  for (const [key, record] of records) {
+    const [kind, id, name] = key.split("/");
+    const part = name && parts.get(id);
+    if (!part) continue;
+    if (kind === "cell") part.written.push([cellIn(name), record]);
+    else part[kind].set(Number(name), record);
+  }
+  const sheets = [...parts].map(([id, { record, written, ...moved }]) => {
+    const [column, row] = AXES.map((axis) => createLine(axis, moved[axis], new Set(written.map(([cell]) => cell[axis]))));
+    const lines = { column, row };
+    const cells = new Map();
+    let [columns, rows] = [0, 0];
+    for (const [cell, kept] of written) {
+      const [across, down] = [column.placeOf(cell.column), row.placeOf(cell.row)];
+      cells.set(`${lettersOf(across)}${down}`, kept);
+      columns = Math.max(columns, across);
+      rows = Math.max(rows, down);
+    }
+    return {
+      id,
+      name: record.name,
+      record: withSizes(record, (axis, name) => lines[axis].placesOf(name)?.[0] ?? 0),
+      lines,
+      cells,
+      columns,
+      rows,
+      /** The name of a cell's record. */
+      keyAt: (column, row) => `cell/${id}/${lettersOf(lines.column.nameAt(column))}${lines.row.nameAt(row)}`,
+      /** A text with a formula's places as it is kept, and as people see it. */
+      kept: (text) => withMoved(text, (name) => moveIn(name, lines, (line, places) => places.map(line.nameAt))),
+      shown: (text) => withMoved(text, (name) => moveIn(name, lines, (line, names) => line.placesOf(...names))),
+      /** The sheet's record as it is kept, with other sizes and the like. */
+      changed: (news) => ({ ...record, ...withSizes(news, (axis, place) => lines[axis].nameAt(place)) }),
+    };
+  });
+  const named = (name) =>
+    sheets.find((sheet) => sheet.name === name) ?? sheets.find((sheet) => sheet.name.toLowerCase() === name.toLowerCase());
+  function moveIn(name, own, change) {
+    const lines = name === null ? own : named(name)?.lines;
+    return lines && ((axis, numbers) => change(lines[axis], numbers));
+  }
+  return { sheets: sheets.sort((one, other) => one.record.place - other.record.place), named };
+}

@@ -33,6 +33,7 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await page.goto(`http://velmo-app.localhost/workspace/${id}`);
   await page.getByRole("button", { name: "Share workspace" }).click();
   const dialog = page.getByRole("dialog", { name: "Share “Harbour Bakery”" });
+  await dialog.getByText("With “App only” access, people see “Bread prices”, and can enter things there.").waitFor();
   const field = dialog.getByRole("searchbox", { name: "Username or email" });
   await field.fill("nobody");
   await field.press("Enter");
@@ -124,7 +125,7 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await signIn(app, people[2]!.token);
   await page.goto(`http://velmo-app.localhost/workspace/${id}#share=${key}`);
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
-  await page.getByText("You can use this app. Ask ada to let you change it.").waitFor();
+  await page.getByText("What you enter is there for everyone. Ask ada to change how this app works.").waitFor();
   await look(page, "guest");
   expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
   // A link may lead to another one than the first.

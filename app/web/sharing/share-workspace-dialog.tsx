@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import type { BrimloMetadata, CurrentUser, Profile, WorkspaceRole } from "../../../server-api/index.ts";
+import { inWords } from "../../common/in-words.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { useApps } from "../foundation/use-apps.ts";
 import { addToast, Button, Dialog, Notice, Skeleton } from "../ui/index.ts";
 import { roleLabel } from "./access-roles.ts";
 import { InviteRow } from "./invite-row.tsx";
@@ -111,6 +113,7 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
           onCreated={show}
         />
       </div>
+      {(roles.inviteRole === "use" || (link !== "closed" && roles.linkRole === "use")) && <OpenApps overseer={overseer} />}
       <RecipientVerification
         overseer={overseer}
         workspaceId={metadata.id}
@@ -154,5 +157,16 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
         )
       )}
     </>
+  );
+}
+
+/** What somebody who only uses the apps will have before them: all of them, also those that aren't meant. */
+function OpenApps({ overseer }: Pick<Props, "overseer">) {
+  const apps = useApps(overseer)?.filter(({ chatId, output }) => chatId === undefined && output?.id !== "site");
+  if (!apps?.length) return null;
+  return (
+    <p className="text-small text-ink-soft">
+      With “{roleLabel("use")}” access, people see {inWords(apps.map(({ title }) => `“${title}”`))}, and can enter things there.
+    </p>
   );
 }

@@ -70,8 +70,8 @@ export function AppOnlyView({
       {isFolderSite && <FolderSiteLine workspaceId={metadata.id} address={null} owner={metadata.owner?.name ?? null} />}
       {metadata.role === "use" && !wasBuilder && selected && !isFolderSite && (
         <p className="flex-none border-b border-line px-5 pb-2 text-small text-ink-soft">
-          You can use {several ? "these apps" : "this app"}. Ask {metadata.owner?.name ?? "the owner"} to let you change{" "}
-          {several ? "them" : "it"}.
+          What you enter is there for everyone. Ask {metadata.owner?.name ?? "the owner"} to change how{" "}
+          {several ? "these apps work" : "this app works"}.
         </p>
       )}
       <div className="min-h-0 flex-1">

@@ -1,25 +1,9 @@
 import { RpcStub, RpcTarget } from "capnweb";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import type { ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
-import { ItemsListener } from "../foundation/items-listener.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSubscription } from "../foundation/subscriptions.ts";
 import { addToast } from "../ui/index.ts";
-
-/** The workspace's apps, drafts of every chat included, the oldest first; null until they are known. */
-export function useApps(overseer: WorkspaceStub | null): Workpiece[] | null {
-  const [apps, setApps] = useState<Workpiece[] | null>(null);
-  useSubscription(
-    overseer,
-    (workspace) => {
-      const target = new ItemsListener<Workpiece>((items) => setApps(items.filter(({ type }) => type === "brimlo")));
-      const listener = new RpcStub(target);
-      return { listener, subscription: workspace.subscribeToWorkpieces(listener as never), stop: () => target.cancel() };
-    },
-    "workpieces",
-  );
-  return apps;
-}
 
 /** Says that somebody deleted the app on screen, or took it back, as another one takes its place. What a chat discards is said there. */
 export function useTellGone(apps: readonly Workpiece[], selected: Workpiece | null) {

@@ -2,13 +2,13 @@ import { useParams } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { useApps } from "../foundation/use-apps.ts";
 import { announceWorkspaceDeleted, announceWorkspaceTitle } from "../studio/workspace-news.ts";
 import { Spinner } from "../ui/index.ts";
 import { AppOnlyView } from "./app-only-view.tsx";
 import { OpenErrorScreen } from "./session/open-error-screen.tsx";
 import { useWorkspaceSession } from "./session/use-workspace-session.ts";
 import { VerifyAccessDialog } from "./session/verify-access-dialog.tsx";
-import { useApps } from "./workpieces.ts";
 import { WorkspaceHead } from "./workspace-header.tsx";
 import { WorkspaceLayout } from "./workspace-layout.tsx";
 

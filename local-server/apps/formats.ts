@@ -24,6 +24,7 @@ import FOLLOW from "./formats/shared/follow.jsx?raw";
 import LOOK from "./formats/shared/look.css?raw";
 import MENU_LOOK from "./formats/shared/menu.css?raw";
 import MERGE from "./formats/shared/merge.js?raw";
+import PICTURES from "./formats/shared/pictures.js?raw";
 import PRINTING from "./formats/shared/printing.js?raw";
 import RECORDS from "./formats/shared/records.js?raw";
 import TOOLS from "./formats/shared/tools.jsx?raw";
@@ -75,6 +76,7 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "server.js": DOCUMENT_SERVER,
     "client.js": DOCUMENT_PAGE,
     "merge.js": MERGE,
+    "pictures.js": PICTURES,
     "look.css": LOOK,
     "style.css": DOCUMENT_STYLE,
   }),
@@ -105,6 +107,7 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "brush.jsx": DECK_BRUSH,
     "join.js": DECK_JOIN,
     "merge.js": MERGE,
+    "pictures.js": PICTURES,
     "slide.ts": SLIDE,
     "blocks.ts": BLOCKS,
     "text.ts": SLIDE_TEXT,

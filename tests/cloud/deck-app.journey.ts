@@ -48,6 +48,10 @@ test("people write slides, move what is on them, and take it back, beside an age
   await deck.getByPlaceholder("A line for each point").press("Escape");
   await have([title]);
 
+  const scan = { name: "scan.tiff", mimeType: "image/tiff", buffer: Buffer.from("II*") };
+  await deck.locator("input[type=file]").setInputFiles(scan);
+  await deck.getByText("This picture can't be read. Save it as JPEG or PNG.").waitFor();
+
   const onSlide = deck.getByRole("button", { name: "title: Our offer now" });
   const place = (await onSlide.boundingBox())!;
   await page.mouse.move(place.x + 20, place.y + 8);
@@ -87,7 +91,7 @@ test("two people write in one text of a slide at once, and every word stays", as
   const textOf = (one: Page) => one.frameLocator('iframe[title="App UI"]').getByPlaceholder("A line for each point");
   for (const one of [page, other]) {
     const slides = one.frameLocator('iframe[title="App UI"]');
-    await slides.getByRole("navigation", { name: "Slides" }).getByRole("button").nth(-2).click();
+    await slides.getByRole("button", { name: `Slide ${(await read()).slides.length}` }).click();
     await slides.getByRole("button", { name: "bulletList" }).click();
     await one.keyboard.press("Enter");
     await textOf(one).waitFor();

@@ -141,6 +141,42 @@ test("a document shows tasks, numbers and hidden text as they were written", asy
   expect(await rye.getAttribute("value")).toBe("5");
 });
 
+test("cells pasted with a picture of them are a table that Tab goes through, and whatever picture can't be had is told", async () => {
+  const page = await newPage(ada.token);
+  const { workspace, url, defaultBrimloId } = await begin("document");
+  const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
+  const html = async () =>
+    ((await document.getDocument!()) as { blocks: { html: string }[] }).blocks.map(({ html }) => html).join();
+  await page.goto(url);
+  await paper(page).click();
+  await paper(page).evaluate((paper) => {
+    const clipboardData = new DataTransfer();
+    const cells = "<table><tr><th>Rolls</th><td align='right'>0.60</td></tr></table>";
+    clipboardData.setData("text/html", `${cells}<p>Ours<img src="https://example.com/rolls.png"></p>`);
+    clipboardData.items.add(new File(["a picture of the cells"], "image.png", { type: "image/png" }));
+    paper.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+  const app = page.frameLocator('iframe[title="App UI"]');
+  await app.getByText("Pictures were left out.").waitFor();
+  await paper(page).getByText("0.60").click();
+  for (const words of ["Bread", "2.10"]) {
+    await page.keyboard.press("Tab");
+    await page.keyboard.type(words);
+  }
+  await page.keyboard.press("Shift+Tab");
+  await page.keyboard.type(" of rye");
+  await until(async () =>
+    expect(await html()).toContain('0.60</td></tr><tr><th>Bread of rye</th><td align="right">2.10</td></tr></tbody></table>'),
+  );
+
+  const choose = (name: string, mimeType: string, text: string) =>
+    app.locator("input[type=file]").setInputFiles({ name, mimeType, buffer: Buffer.from(text) });
+  await choose("scan.tiff", "image/tiff", "II*");
+  await app.getByText("This picture can't be read. Save it as JPEG or PNG.").waitFor();
+  await choose("plan.svg", "image/svg+xml", '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"/>');
+  await until(async () => expect(await html()).toMatch(/<img src="data:image\/png[^>]* alt="plan"/));
+});
+
 let tries = 0;
 test("people write in one document at once, lose their line and leave, and every word stays", async () => {
   const name = `ben${++tries}`;

@@ -7,12 +7,12 @@ import { records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
 import "../shared/look.css";
 import "../shared/menu.css";
 import { changedLetters, movedAlong } from "../shared/merge.js";
+import { pictureFrom } from "../shared/pictures.js";
 import { usePaper } from "../shared/printing.js";
 import { Colors, Icon, Menu, Tool } from "../shared/tools.jsx";
 import { colorOf, Drawing, drawBlocks } from "./drawing.jsx";
 import "./style.css";
 
-const WIDEST_PICTURE = 1600;
 const [STEP, LEAP] = [4, 40];
 /** What can be put on a slide, as it begins. */
 const NEW = [
@@ -83,18 +83,6 @@ function moved(block, across, down) {
   if (block.type !== "arrow") return { ...block, x: (Number(block.x) || 0) + across, y: (Number(block.y) || 0) + down };
   const { x1 = 200, y1 = 400, x2 = 600, y2 = 400 } = block.props ?? {};
   return { ...block, props: { ...block.props, x1: +x1 + across, x2: +x2 + across, y1: +y1 + down, y2: +y2 + down } };
-}
-
-async function pictureFrom(file) {
-  const bitmap = await createImageBitmap(file);
-  const scale = Math.min(1, WIDEST_PICTURE / bitmap.width);
-  const canvas = Object.assign(document.createElement("canvas"), {
-    width: Math.round(bitmap.width * scale),
-    height: Math.round(bitmap.height * scale),
-  });
-  canvas.getContext("2d").drawImage(bitmap, 0, 0, canvas.width, canvas.height);
-  const png = file.type === "image/png" ? canvas.toDataURL("image/png") : "";
-  return { src: png && png.length < 1_000_000 ? png : canvas.toDataURL("image/jpeg", 0.85), ratio: canvas.height / canvas.width };
 }
 
 /** A text being written, in which the caret stays where it is while others write there, too. */
@@ -224,6 +212,8 @@ function App() {
   const [slideId, setSlideId] = useState("");
   const [chosen, setChosen] = useState(null);
   const [writing, setWriting] = useState(false);
+  /** Why a picture isn't there. */
+  const [notice, setNotice] = useState("");
   const file = useRef(null);
   const isPaper = usePaper();
   const onKey = useRef(() => {});
@@ -270,7 +260,10 @@ function App() {
 
   const { slide, drawn } = current;
   const active = drawn.find(({ id }) => id === chosen);
-  const save = (id, block, kind) => records.change({ [`block/${slide.id}/${id}`]: block && stored(block) }, kind);
+  const save = (id, block, kind) => {
+    setNotice("");
+    records.change({ [`block/${slide.id}/${id}`]: block && stored(block) }, kind);
+  };
   const startWriting = () => setWriting(fieldsOf(active).length > 0);
   /** Where nothing was written, nothing is left. */
   function endWriting() {
@@ -288,10 +281,17 @@ function App() {
     setChosen(id);
     setWriting(fieldsOf(block).length > 0 && block.type !== "arrow");
   }
-  async function addPicture(picked) {
-    const { src, ratio } = await pictureFrom(picked);
-    const w = Math.min(600, 500 / ratio);
-    add({ type: "image", w: Math.round(w), h: Math.round(w * ratio), props: { src } });
+  async function addPicture({ target }) {
+    const [picked] = target.files;
+    // The same file may be chosen again.
+    target.value = "";
+    try {
+      const { src, ratio } = await pictureFrom(picked);
+      const w = Math.min(600, 500 / ratio);
+      add({ type: "image", w: Math.round(w), h: Math.round(w * ratio), props: { src } });
+    } catch (error) {
+      setNotice(error.message);
+    }
   }
   function removeSlide() {
     const at = slides.indexOf(current);
@@ -336,13 +336,7 @@ function App() {
           {NEW.map(([label, block]) => choice(label, () => add(block)))}
           {choice("Picture", () => file.current.click())}
         </Menu>
-        <input
-          ref={file}
-          type="file"
-          accept="image/*"
-          hidden
-          onChange={(event) => event.target.files[0] && void addPicture(event.target.files[0])}
-        />
+        <input ref={file} type="file" accept="image/*" hidden onChange={(event) => void addPicture(event)} />
         <Tool
           label="Write"
           path="m4 20 1-4L16 5l3 3L8 19z"
@@ -393,7 +387,7 @@ function App() {
             </option>
           ))}
         </select>
-        <Status />
+        <Status notice={notice} />
       </div>
       <div className="work">
         <nav aria-label="Slides">

@@ -1,5 +1,6 @@
 import "../shared/look.css";
 import { changedLetters, changes, merge, movedAlong, unmake } from "../shared/merge.js";
+import { pictureFrom } from "../shared/pictures.js";
 import "./style.css";
 
 const LOOK_MS = 500;
@@ -7,7 +8,6 @@ const AGAIN_MS = 3_000;
 const STEP_MS = 1_000;
 const MOST_STEPS = 200;
 const EMPTY = "<p><br></p>";
-const WIDEST_PICTURE = 1600;
 const KEPT_ELEMENTS =
   "a,b,blockquote,br,code,div,em,figcaption,figure,font,h1,h2,h3,h4,h5,h6,hr,i,img,li,mark,ol,p,pre,s,section,span,strike,strong,sub,sup,table,tbody,td,tfoot,th,thead,tr,u,ul".split(
     ",",
@@ -39,6 +39,8 @@ let changed = false;
 const sent = new Map();
 let draft = 0;
 let saved = "";
+/** What became of something that the person did, until they write on. */
+let noted = "";
 /** By these the server knows what it had from this page already. */
 const page = crypto.getRandomValues(new Uint32Array(2)).join("-");
 let calls = 0;
@@ -163,6 +165,10 @@ let stepKind = "";
 let stepTime = 0;
 /** Where the caret stood after it. */
 let stepPlace = [];
+function aroundCaret(selector) {
+  const { anchorNode } = getSelection();
+  return (anchorNode.closest ? anchorNode : anchorNode.parentNode).closest(selector);
+}
 const caretNow = () => [getSelection().focusNode, getSelection().focusOffset];
 function beginStep() {
   endStep();
@@ -213,6 +219,34 @@ paper.addEventListener("keydown", (event) => {
   if (key === "z" && !event.shiftKey) undo();
   else redo();
 });
+
+/** Tab goes from cell to cell of a table, and makes a row after the last one. */
+paper.addEventListener("keydown", (event) => {
+  const cell = event.key === "Tab" && paper.isContentEditable && aroundCaret("td, th");
+  if (!cell) return;
+  const table = cell.closest("table");
+  const cells = [...table.querySelectorAll("td, th")];
+  const next = cells[cells.indexOf(cell) + (event.shiftKey ? -1 : 1)] ?? (event.shiftKey ? null : addRow(table).cells[0]);
+  if (!next) return;
+  event.preventDefault();
+  getSelection().selectAllChildren(next);
+  if (next.textContent) getSelection().collapseToEnd();
+  else getSelection().collapseToStart();
+  next.scrollIntoView({ block: "nearest" });
+});
+function addRow(table) {
+  beginStep();
+  const last = [...table.rows].at(-1);
+  const isHead = [...last.cells].every(({ localName }) => localName === "th");
+  const row = isHead ? make("tr", {}, ...[...last.cells].map(() => make("td"))) : last.cloneNode(true);
+  for (const cell of row.cells) {
+    cell.innerHTML = "<br>";
+    cell.removeAttribute("rowspan");
+  }
+  ([...table.tBodies].at(-1) ?? table.createTBody()).append(row);
+  paper.dispatchEvent(new Event("input"));
+  return row;
+}
 
 /** Takes in what the server has now. What was written here since `base` stays. */
 function take({ revision, blocks }, base) {
@@ -266,13 +300,17 @@ async function save() {
 function say(text) {
   if (status.textContent !== text) status.textContent = text;
 }
+function note(text) {
+  noted = text;
+  say(text);
+}
 async function follow() {
   let pause = LOOK_MS;
   try {
     if (changed) await save();
     // What the last words became is in the answer to them: taken for a colleague's, they would stand there twice.
     else if (!sent.size && document.visibilityState === "visible") await look();
-    say(draft ? "Velmo is writing…" : saved);
+    say(draft ? "Velmo is writing…" : noted || saved);
   } catch (error) {
     say(error.message);
     pause = AGAIN_MS;
@@ -309,8 +347,7 @@ function gather() {
 }
 /** Of a line that was split in two, only the first has its number and begins its page. */
 function settleSplit() {
-  const { anchorNode } = getSelection();
-  const line = (anchorNode.closest ? anchorNode : anchorNode.parentNode).closest("li, .paper > *");
+  const line = aroundCaret("li, .paper > *");
   const before = line?.previousElementSibling;
   if (before?.hasAttribute("value")) line.removeAttribute("value");
   if (before?.style.breakBefore) line.style.breakBefore = "";
@@ -323,15 +360,19 @@ paper.addEventListener("input", ({ inputType }) => {
   stepPlace = caretNow();
   changed = true;
   saved = "";
-  say("");
+  note("");
 });
 paper.addEventListener("paste", (event) => {
   const picture = [...event.clipboardData.files].find(({ type }) => type.startsWith("image/"));
   const html = event.clipboardData.getData("text/html");
   if (!picture && !html) return;
   event.preventDefault();
-  if (picture) void insertPicture(picture);
-  else run("insertHTML", clean(html).innerHTML);
+  const pasted = clean(html);
+  // Cells and texts are often copied along with a picture of them.
+  if (picture && !pasted.textContent.trim()) return void insertPicture(picture);
+  run("insertHTML", pasted.innerHTML);
+  const wanted = new DOMParser().parseFromString(html, "text/html").images.length;
+  if (pasted.querySelectorAll("img").length < wanted) note("Pictures were left out. Copy each by itself, or add its file.");
 });
 
 function run(command, value) {
@@ -346,8 +387,7 @@ function run(command, value) {
 function toggleList(command) {
   const selection = getSelection();
   const isCaret = selection.isCollapsed;
-  const { anchorNode } = selection;
-  const line = (anchorNode.closest ? anchorNode : anchorNode.parentNode).closest("li, .paper > *");
+  const line = aroundCaret("li, .paper > *");
   if (isCaret && line) selection.extend(line, 0);
   document.execCommand(command);
   const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
@@ -356,13 +396,12 @@ function toggleList(command) {
   if (isCaret) selection.collapseToEnd();
 }
 async function insertPicture(file) {
-  const bitmap = await createImageBitmap(file);
-  const scale = Math.min(1, WIDEST_PICTURE / bitmap.width);
-  const canvas = make("canvas", { width: Math.round(bitmap.width * scale), height: Math.round(bitmap.height * scale) });
-  canvas.getContext("2d").drawImage(bitmap, 0, 0, canvas.width, canvas.height);
-  const png = file.type === "image/png" ? canvas.toDataURL("image/png") : "";
-  const src = png && png.length < 1_000_000 ? png : canvas.toDataURL("image/jpeg", 0.85);
-  run("insertHTML", make("img", { src, alt: file.name.replace(/\.\w+$/, "") }).outerHTML);
+  try {
+    const { src } = await pictureFrom(file);
+    run("insertHTML", make("img", { src, alt: file.name.replace(/\.\w+$/, "") }).outerHTML);
+  } catch (error) {
+    note(error.message);
+  }
 }
 
 const STYLES = [
@@ -419,7 +458,12 @@ const file = make("input", {
   type: "file",
   accept: "image/*",
   hidden: true,
-  onchange: () => file.files[0] && void insertPicture(file.files[0]),
+  onchange: () => {
+    const [picked] = file.files;
+    // The same file may be chosen again.
+    file.value = "";
+    void insertPicture(picked);
+  },
 });
 const picture = make("button", {
   type: "button",

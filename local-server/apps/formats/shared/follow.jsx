@@ -149,8 +149,8 @@ export const records = createFollower();
 /** Whether the records are there, how saving them went, and a number that is another one after each change. */
 export const useRecords = () => useSyncExternalStore(records.subscribe, records.snapshot);
 
-/** Says how saving went. */
-export function Status() {
+/** Says how saving went, or something that matters more just now. */
+export function Status({ notice = "" }) {
   const { status } = useRecords();
   const line = useRef(null);
   // Like text in a field, what isn't saved is lost with the page: a new version of it asks first.
@@ -159,7 +159,7 @@ export function Status() {
   }, [status]);
   return (
     <span role="status" className="status">
-      <span ref={line}>{status}</span>
+      <span ref={line}>{notice || status}</span>
     </span>
   );
 }

@@ -28,6 +28,7 @@ const paper = make("article", {
   ariaLabel: "Document",
   role: "textbox",
   ariaMultiLine: "true",
+  ariaBusy: "true",
 });
 const status = make("span", { role: "status", className: "status" });
 
@@ -257,6 +258,7 @@ function take({ revision, blocks }, base) {
 async function look() {
   const call = ++calls;
   const news = await brimlo.look(known.revision, draft);
+  paper.ariaBusy = "false";
   // Words that were written meanwhile are sent first.
   if (!news || call !== calls || (news.draft && changed)) return;
   saved = "";

@@ -5,6 +5,7 @@
  */
 import { isUtf8 } from "node:buffer";
 import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { namedFolder } from "../../bridge/named-folder.ts";
@@ -173,8 +174,10 @@ export function createJudge({
         const listed: unknown[] = Array.isArray(metadata.files) ? metadata.files : [];
         const one = { filePath: input.filePath || metadata.filepath, patch: metadata.diff };
         const touched = (listed.length > 0 ? listed : [one]).filter(isRecord);
-        const foreign = touched.find(({ type, filePath }) => type !== "delete" && !isUtf8File(resolve(folder, textOf(filePath))));
-        if (foreign) return { is: "refused", reason: notUtf8(textOf(foreign.filePath)) };
+        for (const { type, filePath } of touched) {
+          if (type !== "delete" && !(await isUtf8File(resolve(folder, textOf(filePath)))))
+            return { is: "refused", reason: notUtf8(textOf(filePath)) };
+        }
         const changes = touched.map(({ filePath, movePath, patch }) => ({
           paths: [filePath, movePath].map(textOf).filter(Boolean),
           patch: textOf(patch),
@@ -254,9 +257,9 @@ export function createJudge({
 export type Judge = ReturnType<typeof createJudge>;
 
 /** Whether the engine can write a file anew without harm: it takes every text for UTF-8. What isn't there can't suffer. */
-function isUtf8File(file: string): boolean {
+async function isUtf8File(file: string): Promise<boolean> {
   try {
-    return isUtf8(readFileSync(file));
+    return isUtf8(await readFile(file));
   } catch {
     return true;
   }

@@ -119,12 +119,14 @@ test("what the copy has none of its own of is the live site, and asked about", a
     "storage/b.txt": "stored",
     ".git/config": "[core]",
     ".env": "KEY=1",
+    "unlisted/c.txt": "known by name",
   });
   const { call, person, pages, root, host } = site;
   mkdirSync(join(root, "public"));
   symlinkSync(join(root, "storage"), join(root, "public/storage"));
   site.live("settings.php", "<?php", SOMEBODY_ELSE);
   chmodSync(join(root, "settings.php"), 0o600);
+  chmodSync(join(root, "unlisted"), 0o311);
   const first = await call("write", { host: "press", path: join(root, "new.php"), content: "<?php" });
   expect(first.text).toContain("the copy shares the live database");
   const address = pages[0]?.url ?? "";
@@ -135,7 +137,7 @@ test("what the copy has none of its own of is the live site, and asked about", a
   expect((await site.edit("settings.php", "<?php", "")).text).toMatch(/^This is the live site itself.*\n.*Permission denied/);
 
   let asked = 0;
-  for (const path of ["wp-content/uploads/a.txt", "public/storage/b.txt", "wp-config.php", ".git/config"]) {
+  for (const path of ["wp-content/uploads/a.txt", "public/storage/b.txt", "wp-config.php", ".git/config", "unlisted/c.txt"]) {
     const text = site.read(path) ?? "";
     person.mockResolvedValueOnce("no");
     expect((await site.edit(path, text, "changed")).text).toContain("The user did not allow changing");

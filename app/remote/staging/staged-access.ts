@@ -45,13 +45,17 @@ const CHANGING = new Set([...FILE_TOOLS, "exec", "git"]);
 const ENTERS = /^\s*cd\s+((?:~(?=\/|\s)|\/)[\w./-]*)\s*&&\s*(?=\S)/;
 
 /**
- * Whether the copy lacks $1 because this account may not read $2 of the live site. Without this check, the file would seem not to
- * exist.
+ * Whether the copy lacks $1 because this account may not read $2 of the live site, or not list a folder around it in $3. Without this
+ * check, the file would seem not to exist.
  */
 const UNREAD = `[ ! -e "$1" ] && [ ! -L "$1" ] || exit 1
 up=$2
-while [ "$up" ] && [ ! -e "$up" ]; do up=\${up%/*}; done
-if [ -d "$up/" ]; then [ ! -x "$up/" ]; else [ ! -r "$up" ]; fi`;
+while [ "\${#up}" -gt "\${#3}" ]; do
+  [ ! -e "$up" ] || [ -r "$up" ] || exit 0
+  up=\${up%/*}
+  [ ! -d "$up" ] || [ -x "$up" ] || exit 0
+done
+exit 1`;
 
 const bareHost = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, "");
 
@@ -112,7 +116,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const staged = join(paths.dir, rel);
     const [copy, real] = isNeverCopied(rel) ? [] : ((await files.realPaths(session, [paths.dir, staged])) ?? []);
     const isWithin = copy && real && isInsideRemoteDir(real, copy) && !isNeverCopied(relative(copy, real));
-    const isInCopy = isWithin && (await runScript(session, UNREAD, [staged, join(liveDir, rel)])).code !== 0;
+    const isInCopy = isWithin && (await runScript(session, UNREAD, [staged, join(liveDir, rel), liveDir])).code !== 0;
     Object.assign(calls.getStore() ?? {}, { host, entry, site: isInCopy ? "copy" : "live" });
     return isInCopy ? { path: staged, site: "copy" } : { path, site: "live" };
   }

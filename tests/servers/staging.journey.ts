@@ -91,7 +91,8 @@ test("with several sites in an account, a change copies its own site, whose page
     expect([site.entry().liveDir, await page(site.pages[0]?.url)]).toEqual([defaultDir ?? site.root, "Open 9 to 19"]);
   }
   // It may be the one around all sites, or a site may lie in the main one's folder.
-  const all = liveSite("many", { "index.html": "main", "addon.example/index.htm": "Open 9 to 18" });
+  const sites = ["https://many.example/", "https://addon.example/"];
+  const all = liveSite("many", { "index.html": "main", "addon.example/index.htm": "Open 9 to 18" }, { sites });
   await all.edit("index.html", "main", "the main site");
   expect([all.entry().liveDir, (await all.deployAll()).done.ok]).toEqual([all.root, true]);
   expect(await all.staging.endIfDone(all.host)).toEqual({ ok: true, ended: true });
@@ -100,13 +101,18 @@ test("with several sites in an account, a change copies its own site, whose page
     { "index.htm": "Open 9 to 18" },
     { name: "plums", defaultDir: join(lab.home("words"), "all") },
   );
-  for (const [site, folder] of [
-    [all, join(all.root, "addon.example")],
-    [plums, plums.root],
+  // Nobody can tell which of two sites the server's only known address is of.
+  const figs = { "figs/index.htm": "Open 9 to 18", "nuts/index.htm": "Nuts" };
+  const shops = liveSite("shops", figs, { previewUrl: "https://nuts.example/" });
+  for (const [site, folder, siteUrl] of [
+    [all, join(all.root, "addon.example"), "https://addon.example/"],
+    [plums, plums.root, null],
+    [shops, join(shops.root, "figs"), null],
   ] as const) {
     const edit = { host: site.host.name, path: join(folder, "index.htm"), old_string: "18", new_string: "19" };
     expect((await site.call("edit", edit)).text).toContain("The Preview now shows the copy");
-    expect([site.entry().liveDir, await page(site.pages.at(-1)?.url)]).toEqual([folder, "Open 9 to 19"]);
+    const { liveDir, siteUrl: address } = site.entry();
+    expect([liveDir, address, await page(site.pages.at(-1)?.url)]).toEqual([folder, siteUrl, "Open 9 to 19"]);
   }
 });
 

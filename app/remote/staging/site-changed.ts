@@ -21,8 +21,8 @@ type Given = {
   isLive: boolean;
   /** Where a folder leads. */
   realPath: (folder: string) => Promise<string | null>;
-  /** Which of the folders is a site of its own; `top` has all others in it. */
-  findSite: (top: string, folders: readonly string[]) => Promise<string>;
+  /** Which of the folders is a site of its own, and whether other sites lie beside it; `top` has all others in it. */
+  findSite: (top: string, folders: readonly string[]) => Promise<{ root: string; isOneOfSeveral: boolean }>;
 };
 
 const TEMPORARY = /^\/(?:(?:var\/)?tmp\/|dev\/null$)/;
@@ -61,9 +61,9 @@ export async function siteChanged(touched: readonly Touched[] | null, given: Giv
     }
     // The last copy's folder may have other sites in it, too.
     if (found.root !== copy?.liveDir || (copy.ended && isLive)) {
-      const folders = foldersAround(path, found.root);
-      const own = folders.length > 1 ? await findSite(found.root, folders) : found.root;
-      if (own !== found.root) found = { root: own, site: siteIn(own, known.home, known.sites) };
+      const folders = foldersAround(path, found.root, known.sites);
+      const { root, isOneOfSeveral } = folders.length > 1 ? await findSite(found.root, folders) : { ...found, isOneOfSeveral: false };
+      if (root !== found.root) found = { root, site: siteIn(root, known.home, known.sites, isOneOfSeveral) };
     }
     const root = found.root === copy?.liveDir ? copy.realDir : await realPath(found.root);
     if (!root || !isInsideRemoteDir(real, root) || isNeverCopied(relative(root, real))) return "any";

@@ -40,6 +40,9 @@ test.each([
     { root: "/home/u/domains/shop.example/public_html/blog", site: "blog.shop.example" },
   ],
   ["/home/u/notes.txt", home, null],
+  ["/home/u/shop.example/css/a.css", home, { root: "/home/u/shop.example", site: "shop.example" }],
+  ["/home/u/new.example/public_html/a.css", null, { root: "/home/u/new.example/public_html", site: null }],
+  ["/home/u/notes.example", null, null],
   ["/etc/nginx/nginx.conf", null, null],
   ["/home/a.txt", "/home", null],
   // Several sites in one account, as hosts arrange them.
@@ -96,24 +99,32 @@ test.each([
   expect(stagingRootFor(file, known)?.site).toBe(site);
 });
 
-/** What a folder holds, a changed file in it, and the folder of that file's site. */
+/** What a folder holds, a changed file in it, the folder of that file's site, and whether other sites lie beside it. */
 test.each([
-  ["several sites", ["shop/index.html", "blog/index.html"], "shop/css/a.css", "shop"],
+  ["several sites", ["shop/index.html", "blog/index.html"], "shop/css/a.css", "shop", true],
+  ["one site in a folder of its own", ["shop/index.html", "old/notes.txt"], "shop/css/a.css", "shop"],
   ["a site beside the main one", ["index.php", "addon.example/index.html"], "addon.example/a.css", "addon.example"],
+  ["a library that is named like a site", ["index.php", "owl.carousel/package.json"], "owl.carousel/a.css", ""],
   ["a folder of the main site", ["index.php", "blog/index.html"], "blog/a.css", ""],
-  ["a framework", ["shop/public/index.php", "blog/index.html"], "shop/views/a.php", "shop"],
-  ["a project", ["shop/composer.json", "shop/web/index.php", "blog/index.html"], "shop/web/a.css", "shop"],
+  ["a first page of another name", ["start.php", "lib/package.json"], "lib/a.css", ""],
+  ["a folder whose files nobody may list", ["shop.php", "img/index.html (empty)"], "img/a.png", ""],
+  ["a framework", ["shop/public/index.php", "blog/index.html"], "shop/views/a.php", "shop", true],
+  ["a project", ["shop/composer.json", "shop/web/index.php", "blog/index.html"], "shop/web/a.css", "shop", true],
   ["pages beside what they need", ["htdocs/index.php", "lib/a.php"], "htdocs/a.css", ""],
+  ["such pages among other sites", ["shop/html/index.php", "shop/lib/a.php", "blog/index.shtml"], "shop/html/a.css", "shop", true],
   ["accounts within accounts", ["ada/sites/one/index.htm", "bob/index.html"], "ada/sites/one/a/b.css", "ada/sites/one"],
   ["a program and its templates", ["requirements.txt", "app.py"], "templates/index.html", ""],
   ["no page at all", ["app/main.py"], "app/main.py", ""],
-])("with %s, the site around the changed file is found", (_, files, changed, site) => {
-  const top = mkdtempSync(join(tmpdir(), "velmo-sites-"));
-  onTestFinished(() => rmSync(top, { recursive: true }));
+])("with %s, the site around the changed file is found", (_, files, changed, site, hasOthers = false) => {
+  const around = mkdtempSync(join(tmpdir(), "velmo-sites-"));
+  onTestFinished(() => rmSync(around, { recursive: true }));
+  const top = join(around, "www");
   for (const file of [...files, changed]) {
-    mkdirSync(dirname(join(top, file)), { recursive: true });
-    writeFileSync(join(top, file), "");
+    const [name = "", isEmpty] = file.split(" ");
+    mkdirSync(dirname(join(top, name)), { recursive: true });
+    writeFileSync(join(top, name), isEmpty ? "" : "text");
   }
-  const folders = foldersAround(join(top, changed), top);
-  expect(execFileSync("sh", ["-c", FIND_SITE, "sh", top, ...folders], { encoding: "utf8" })).toBe(join(top, site));
+  const folders = foldersAround(join(top, changed), top, ["addon.example"]);
+  const found = execFileSync("sh", ["-c", FIND_SITE, "sh", top, ...folders], { encoding: "utf8" }).split("\n");
+  expect([found[0], found.length > 1]).toEqual([join(top, site), hasOthers]);
 });

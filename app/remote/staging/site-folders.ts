@@ -33,7 +33,7 @@ export const isNeverCopied = (rel: string): boolean =>
 
 /** The folders in which hosts usually keep a site, the likeliest first. */
 export function liveDirCandidates(home: string, site: string, projectDir: string | null = null): string[] {
-  const host = site.toLowerCase().replace(/^www\./, "");
+  const host = bareName(site);
   const [first, ...parent] = host.split(".");
   const folders = host ? [`${home}/domains/${host}/public_html`] : [];
   if (parent.length >= 2) folders.push(`${home}/domains/${parent.join(".")}/public_html/${first}`);
@@ -47,6 +47,7 @@ export type Known = { home: string; projectDir: string | null; sites: readonly s
 
 /** The name of a folder that is called after the site that it holds. */
 const HOST_NAME = /^(?:[a-z\d-]+\.)+[a-z]{2,}$/i;
+const bareName = (name: string) => name.toLowerCase().replace(/^www\./, "");
 /** How hosts name the folder of one site, the surest first. Those around it may hold other sites, and even the account's home. */
 const SITE_FOLDERS = [
   // These hold the folders of all accounts.
@@ -73,24 +74,33 @@ export function stagingRootFor(file: string, { home, projectDir, sites }: Known)
     }
   }
   if (best) return best;
-  const folders = [projectDir, ...SITE_FOLDERS.map((folder) => folder.exec(file)?.[0])];
+  const [inHome = "", ...below] = relative(own, file).split("/");
+  const hasOwnName = HOST_NAME.test(inHome) && below.length > 0;
+  const folders = [projectDir, ...SITE_FOLDERS.map((folder) => folder.exec(file)?.[0]), hasOwnName && `${own}/${inHome}`];
   const root = folders.find((folder) => folder && holds(folder));
   return root ? { root: normalizeRemoteDir(root), site: siteIn(root, own, sites) } : null;
 }
 
-/** The folders from `root` down to a path in it, the likeliest site first: one that is called after a site comes before those around it. */
-export function foldersAround(path: string, root: string): string[] {
+/**
+ * The folders from `root` down to a path in it, the likeliest site first: one that is called after one of the server's `sites` comes before
+ * those around it. Other names with a dot may be anything, such as a library's.
+ */
+export function foldersAround(path: string, root: string, sites: readonly string[]): string[] {
   if (HOST_NAME.test(basename(root))) return [root];
   const names = relative(root, path).split("/").filter(Boolean);
   const [first, ...below] = names.map((_, at) => `${root}/${names.slice(0, at + 1).join("/")}`);
   if (!first) return [root];
-  return HOST_NAME.test(names[0]!) ? [first, root, ...below] : [root, first, ...below];
+  return sites.includes(bareName(names[0]!)) ? [first, root, ...below] : [root, first, ...below];
 }
 
-/** Which of a server's sites a folder holds, going by the names around it. A server's only site is the one that its web folder holds. */
-export function siteIn(root: string, home: string, sites: readonly string[]): string | null {
-  const bare = (path: string) => path.split("/").map((name) => name.toLowerCase().replace(/^www\./, ""));
+/**
+ * Which of a server's sites a folder holds, going by the names around it. A server's only site is the one that its web folder holds, but
+ * nobody can tell which of several folders in there (`isOneOfSeveral`) has it.
+ */
+export function siteIn(root: string, home: string, sites: readonly string[], isOneOfSeveral = false): string | null {
+  const bare = (path: string) => path.split("/").map(bareName);
   const own = bare(isInsideRemoteDir(root, home) ? root.slice(home.length) : root).findLast((name) => HOST_NAME.test(name));
   if (own) return sites.includes(own) ? own : null;
-  return sites.find((site) => bare(root).includes(site)) ?? (sites.length === 1 ? sites[0]! : null);
+  const only = sites.length === 1 && !isOneOfSeveral ? sites[0]! : null;
+  return sites.find((site) => bare(root).includes(site)) ?? only;
 }

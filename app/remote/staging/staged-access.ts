@@ -157,7 +157,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       realPath: async (folder) => (await (await filesOf(session)).realPaths(session, [folder]))?.[0] ?? null,
       findSite: async (top, folders) => {
         const found = (await hasShell(session)) ? await runScript(session, FIND_SITE, [top, ...folders]) : null;
-        return found?.code === 0 ? found.text : top;
+        const [root = top, others] = found?.code === 0 ? found.text.split("\n") : [];
+        return { root, isOneOfSeveral: others !== undefined };
       },
     });
   }

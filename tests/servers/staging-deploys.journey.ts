@@ -343,6 +343,8 @@ test("looking at the copy changes nothing live, and folders that were made anew 
     "data/visits.json": "1",
     "storage/logs/app.log": "",
     "plugin/main.php": "1",
+    "wp-content/uploads/a.txt": " photo",
+    "../beside.txt": " beside",
   });
   const { staging, host, root, entry } = site;
   const visits = join(root, "data/visits.json");
@@ -354,18 +356,20 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   const inCopy = (path: string) => readFileSync(join(entry().paths.dir, path), "utf8");
   site.staged("view.html", "new");
   expect([await look(), inCopy("data/visits.json")]).toEqual(["new", "1+"]);
-  // Nor by a page's own programs, or what it is told to do by the live site's own path.
+  // A page finds what lies beside the site, and the copy by the live site's own path. Neither it nor its programs get past that.
   site.staged(
-    "public/writes.php",
-    `<?php $live = "${root}"; @file_put_contents("$live/view.html", "page"); shell_exec("echo program > $live/view.html; rm -r $live/data");
-      echo shell_exec("mount -o remount,bind,rw $live 2>&1; unshare -rm umount $live 2>&1; touch $live/made 2>&1; cat $live/view.html; id -un");`,
+    "public/paths.php",
+    `<?php $live = "${root}"; foreach (["view.html", "../beside.txt", "wp-content/uploads/a.txt"] as $name) readfile("$live/$name");
+      file_put_contents("$live/made", "page");
+      echo shell_exec("(mount -o remount,bind,rw $live/..; unshare -rm umount $live; touch $live/made $live/../made $live/wp-content/uploads/made) 2>&1; id -un");`,
   );
-  const wrote = await (await fetch(new URL("writes.php", started.url))).text();
-  expect([wrote, readdirSync(root).sort()]).toEqual([
-    expect.stringMatching(/Read-only file system\noldwords\n$/),
-    ["data", "plugin", "public", "storage", "view.html"],
+  const wrote = await (await fetch(new URL("paths.php", started.url))).text();
+  expect([wrote, inCopy("made"), readdirSync(root).sort()]).toEqual([
+    expect.stringMatching(/^new beside photo[^]*\n(touch: .*Read-only file system\n){2}words\n$/),
+    "page",
+    ["data", "plugin", "public", "storage", "view.html", "wp-content"],
   ]);
-  rmSync(join(entry().paths.dir, "public/writes.php"));
+  for (const name of ["made", "public/paths.php"]) rmSync(join(entry().paths.dir, name));
   // What somebody else put where a link leads must not run as this account.
   writeFileSync(join(root, "../theirs.php"), "<?php echo 'ran';");
   symlinkSync(join(root, "../theirs.php"), join(entry().paths.dir, "public/link.php"));

@@ -30,7 +30,7 @@ foreach (explode("/", $path) as $part) {
 }
 // What links lead to out of the copy, such as uploads, was written by others, who must not have it run as this account.
 $runs = preg_match('/\.php$/i', $path) === 1;
-$isTheirs = strpos(realpath($file), __DIR__ . "/site/") !== 0;
+$isTheirs = strpos(realpath($file), realpath(__DIR__ . "/site") . "/") !== 0;
 $is = fn($kind) => preg_match("#" . getenv($kind) . "#i", $path) === 1;
 if ($is("VELMO_HIDDEN") || ($runs && $isTheirs) || !($may & 04 || ($may && $is("VELMO_SHOWN")) || $runs)) {
     http_response_code(404);

@@ -6,9 +6,11 @@
 port=$3
 # A site may have its pages in a folder of their own, and its address leads there.
 for pages in . public web htdocs public_html httpdocs html www dist build .; do [ -z "$(ls -- "$copy/$pages"/index.{php,html,htm} 2> /dev/null)" ] || break; done
-export VELMO_PAGES=$(realpath -m -- "$copy/$pages") VELMO_OPEN=44
 [ -d "$live" ] || stop 6 "$live is not on the server any more."
-up=$(realpath -m -- "$live/$pages")
+cd -- "$copy" || stop 6 "The staging copy is not on the server any more."
+site=$(realpath -- "$live") folder=$(realpath -m -- "$copy/$pages")
+export VELMO_COPY=$copy VELMO_PAGES=${folder/#"$(pwd -P)"/"$site"} VELMO_OPEN=44
+up=$VELMO_PAGES
 while [ "$up" ]; do
   [ ! -d "$up" ] || [ $((8#$(stat -c %a -- "$up") & 1)) != 0 ] || VELMO_OPEN=40
   up=${up%/*}
@@ -32,13 +34,17 @@ for place in "${!mounted[@]}"; do
   [ ! "${mounted[$place]}" ] || mount -o "remount,bind,ro${mounted[$place]#r?}" none "$place" 2> /dev/null || [ ! -e "$place" ] || exit 1
 done
 cd -- "$copy" && exec "$@"'
-# Runs it as the account $2, which sees nothing of root's home but the copy in $1.
-AS_OTHER='root=$1 account=$2
-shift 2
+# Runs it where the copy in $1 has the place of the live site $2, so that pages find what lies beside it, and each other by its path. They see
+# nothing else of the folder $3 around the copy.
+IN_PLACE='root=$1 site=$2
 exec 7< "$root/site" 8< "$root/router.php"
-mount -t tmpfs -o mode=755 velmo-staging "${root%/.velmo/staging/*}" && mkdir -p -- "$root/site" && cat <&8 > "$root/router.php" &&
-  mount --no-canonicalize --bind /proc/self/fd/7 "$root/site" && cd -- "$root/site" || exit 1
-exec 7<&- 8<&- setpriv --reuid="$(id -u "$account")" --regid="$(id -g "$account")" --init-groups --no-new-privs "$@"'
+[ ! -d "$root/uploads" ] || exec 9< "$root/uploads"
+mount -t tmpfs -o mode=755 velmo-staging "$3" && mkdir -p -- "$root/uploads" "$site" && ln -s -- "$site" "$root/site" &&
+  cat <&8 > "$root/router.php" && mount --no-canonicalize --rbind /proc/self/fd/7 "$site" &&
+  { [ ! -e /proc/self/fd/9 ] || mount --no-canonicalize --rbind /proc/self/fd/9 "$root/uploads"; } &&
+  mount -o remount,bind,ro none "$3" && cd -- "$site" || exit 1
+shift 3
+exec 7<&- 8<&- 9<&- "$@"'
 answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
 pages=$(find "$copy" -name '*.php' -print -quit 2> /dev/null)
 # One that was started earlier may hand out more, or other pages, or run none.
@@ -46,7 +52,6 @@ if pid=$(server); then
   if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" "/proc/$pid/environ")" = 3 ]; then say "port $(cat "$root/port")"; exit 0; fi
   stop_server
 fi
-cd -- "$copy" || stop 6 "The staging copy is not on the server any more."
 if answers; then say busy; exit 0; fi
 start() {
   nohup "$@" > "$root/server.log" 2>&1 < /dev/null &
@@ -57,16 +62,18 @@ run=()
 if command -v php > /dev/null; then
   printf %s "$4" > "$root/router.php"
   # Pages do as they like, and so do programs that they start: they write in the copy, and where programs keep what is temporary.
-  site=$(realpath -- "$live")
   open=("$(realpath -- "$copy")")
   for place in /tmp /var/tmp /dev/shm "$(php -r 'echo preg_replace("/.*;/", "", session_save_path());' 2> /dev/null)"; do
     place=$(realpath -e -- "$place" 2> /dev/null) && [ -d "$place" ] || continue
     [[ $site/ == "${place%/}"/* || $place/ == "$site"/* ]] || open+=("$place")
   done
-  apart=(bash -c "$READ_ONLY" velmo-staging "${open[@]}" --)
+  around=$root
+  # It sees nothing of root's home.
+  [ "$EUID" != 0 ] || around=${root%/.velmo/staging/*}
+  apart=(bash -c "$READ_ONLY" velmo-staging "${open[@]}" -- bash -c "$IN_PLACE" velmo-staging "$root" "$site" "$around")
   if [ "$EUID" = 0 ]; then
     for account in "$(stat -c %U -- "$live")" www-data apache nginx http nobody; do [ "$account" = root ] || ! id "$account" || break; done > /dev/null 2>&1
-    apart=(unshare --mount "${apart[@]}" bash -c "$AS_OTHER" velmo-staging "$root" "$account")
+    apart=(unshare --mount "${apart[@]}" setpriv --reuid="$(id -u "$account")" --regid="$(id -g "$account")" --init-groups --no-new-privs)
     # That account's other programs write everywhere, so where the server can, it keeps pages from reaching through them.
     own=(unshare --user --map-user="$(id -u "$account")" --map-group="$(id -g "$account")")
     ! "${apart[@]}" "${own[@]}" true 2> /dev/null || apart+=("${own[@]}")
@@ -75,10 +82,15 @@ if command -v php > /dev/null; then
     # There, a page can't tell root's connections from those of others, and some servers make all of them as root.
     ! grep -q "^Uid:[[:space:]]*0[[:space:]]" "/proc/$PPID/status" 2> /dev/null || apart=(false)
   fi
+  # The link to the live uploads would lead to itself there.
+  if [ "$(readlink -- wp-content/uploads)" = "$live/wp-content/uploads" ]; then
+    ln -sfn -- "$live/wp-content/uploads" "$root/uploads" && ln -sfn -- "$root/uploads" wp-content/uploads
+  fi
   # It would go on with the old version of a page for some seconds after a change.
-  run=(php -d opcache.enable=0 -S "127.0.0.1:$port" -t "$VELMO_PAGES" "$root/router.php")
-  if "${apart[@]}" true 2> /dev/null; then run=("${apart[@]}" "${run[@]}")
-  elif [ "$EUID" = 0 ] || [ "$7" != yes ]; then
+  run=(php -d opcache.enable=0 -S "127.0.0.1:$port" -t)
+  if "${apart[@]}" true 2> /dev/null; then run=("${apart[@]}" "${run[@]}" "$VELMO_PAGES" "$root/router.php")
+  elif [ "$EUID" != 0 ] && [ "$7" = yes ]; then run+=("$folder" "$root/router.php")
+  else
     # A page may come into the copy at any time.
     run=()
     if [ "$pages" ] || ! { command -v python3 || command -v node; } > /dev/null; then
@@ -93,9 +105,9 @@ elif [ "$pages" ]; then
   # Any other server would hand out their source, passwords included, to every account here.
   say no-php; exit 0
 elif command -v python3 > /dev/null && python3 -c '' 2> /dev/null; then
-  start python3 -c "$5" "$port" "$VELMO_PAGES"
+  start python3 -c "$5" "$port" "$folder"
 elif command -v node > /dev/null; then
-  start node -e "$6" "$port" "$VELMO_PAGES"
+  start node -e "$6" "$port" "$folder"
 else
   say no-server; exit 0
 fi

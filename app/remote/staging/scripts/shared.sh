@@ -186,11 +186,12 @@ standing() {
   done
 }
 
-# The process of the copy's web server, if it runs still: after a restart the number may be anybody's.
+# The process of the copy's web server, if it runs still: after a restart the number may be anybody's. One that doesn't see the copy in the
+# live site's place works in the copy itself.
 server() {
   local pid port
   pid=$(cat "$root/server.pid" 2>/dev/null) && port=$(cat "$root/port" 2>/dev/null) && [ -n "$pid" ] || return
-  [ "$(readlink "/proc/$pid/cwd")" = "$(realpath -- "$copy")" ] || return
+  [ "$(readlink "/proc/$pid/cwd")" = "$(realpath -- "$copy")" ] || grep -zqxF "VELMO_COPY=$copy" "/proc/$pid/environ" || return
   [[ $(tr '\0' ' ' < "/proc/$pid/cmdline") == *[\ :]"$port "* ]] && printf %s "$pid"
 }
 stop_server() {

@@ -238,11 +238,18 @@ test("what cannot be done whole is not begun, and no stranger's process is ended
   await staging.stop(host);
   expect((await site.call("exec", { host: "whole", command: `kill ${/pid (\d+)/.exec(pid)?.[1]}` })).isError).toBe(false);
   expect(lstatSync(paths.dir).isDirectory()).toBe(true);
-  // Two folders may share a place for their copies, and never a copy.
-  for (const name of ["two sites", "two_sites"]) {
-    const other = liveSite(name, { "a.txt": name });
-    expect(await other.staging.start(other.host, { liveDir: other.root })).toMatchObject({ ok: true, kept: false });
-    other.staged("a.txt", "edited");
+  // Two folders may share a place for their copies, and never a copy. What waits in one is there again after the other was worked on.
+  const [first, second] = ["two sites", "two_sites"].map((name) => liveSite(name, { "a.txt": name }));
+  for (const [other, kept] of [
+    [first!, false],
+    [second!, false],
+    [first!, true],
+    [second!, true],
+  ] as const) {
+    expect(await other.staging.start(other.host, { liveDir: other.root })).toMatchObject({ ok: true, kept });
+    const changed = await other.staging.changed(other.host);
+    expect(changed).toMatchObject({ files: kept ? ["a.txt"] : [] });
+    other.staged("a.txt", `${other.host.name} edited`);
     await other.staging.stop(other.host);
   }
   renameSync(paths.dir, `${paths.dir}.gone`);

@@ -106,9 +106,20 @@ catch_up() {
     done < "$work/came" > "$work/folders" && settle_folders "$work/folders"
 }
 
-# Another site's folder may have led here as well, since not every character of its path counts; and nobody knows what a copy holds
-# that was never finished, or whose sums are gone. Neither is taken up or removed.
-if [ -d "$copy" ] && { [ ! -f "$root/sums" ] || [ "$(cat "$root/live")" != "$live" ]; }; then
+# Another site's folder may have led here as well, since not every character of its path counts. What belongs to its copy waits apart, and is
+# there again once its turn comes. Its name goes last and comes first, so that what was killed on the way is finished by the next step.
+apart() { printf %s "$root/of-$(printf %s "$1" | sha256sum | head -c 16)"; }
+place() { ! exists "$1" || mv -T -- "$1" "$2" || exit 5; }
+parts=(site sums looks folders copied taken uploads)
+other=$(cat "$root/live" 2> /dev/null)
+if [ "$other" ] && [ "$other" != "$live" ]; then
+  stop_server
+  mkdir -p -- "$(apart "$other")" || exit 5
+  for part in "${parts[@]}" live; do place "$root/$part" "$(apart "$other")/$part"; done
+fi
+for part in live "${parts[@]}"; do place "$(apart "$live")/$part" "$root/$part"; done
+# Nobody knows what a copy holds that was never finished, or whose sums or site are gone. It is neither taken up nor removed.
+if [ -d "$copy" ] && { [ ! -f "$root/sums" ] || [ ! -f "$root/live" ]; }; then
   stop_server
   mv -- "$copy" "$root/aside-$(date +%Y%m%d-%H%M%S)" && rm -f -- "$root/sums" || exit 5
 fi

@@ -365,7 +365,7 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   );
   const wrote = await (await fetch(new URL("paths.php", started.url))).text();
   expect([wrote, inCopy("made"), readdirSync(root).sort()]).toEqual([
-    expect.stringMatching(/^new beside photo[^]*\n(touch: .*Read-only file system\n){2}words\n$/),
+    expect.stringMatching(/^new beside photo[\s\S]*\n(touch: .*Read-only file system\n){2}words\n$/),
     "page",
     ["data", "plugin", "public", "storage", "view.html", "wp-content"],
   ]);

@@ -62,7 +62,8 @@ export async function siteChanged(touched: readonly Touched[] | null, given: Giv
     // The last copy's folder may have other sites in it, too.
     if (found.root !== copy?.liveDir || (copy.ended && isLive)) {
       const folders = foldersAround(path, found.root, known.sites);
-      const { root, isOneOfSeveral } = folders.length > 1 ? await findSite(found.root, folders) : { ...found, isOneOfSeveral: false };
+      const { root, isOneOfSeveral } =
+        folders.length > 1 ? await findSite(found.root, folders) : { ...found, isOneOfSeveral: false };
       if (root !== found.root) found = { root, site: siteIn(root, known.home, known.sites, isOneOfSeveral) };
     }
     const root = found.root === copy?.liveDir ? copy.realDir : await realPath(found.root);

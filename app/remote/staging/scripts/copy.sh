@@ -2,6 +2,9 @@
 comm -z /dev/null /dev/null && sha256sum -z /dev/null > /dev/null || stop 9 "The server's tools are too old for it (it needs GNU coreutils 8.25)."
 [ -d "$live" ] || stop 3 "$live is no folder."
 mkdir -p -- "$root" && chmod 700 -- "$root" || exit 5
+# Some hosts serve the account's home, by a web server that may read all of it.
+closing=${root%/staging/*}/.htaccess
+exists "$closing" || printf 'Require all denied\n' > "$closing" || exit 5
 real=$(realpath -- "$live") || exit 5
 [[ $(realpath -- "$root") != "$real"/* ]] || stop 3 "$live holds the account's home folder, and so the copy as well."
 say "real $real"

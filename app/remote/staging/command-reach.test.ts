@@ -142,7 +142,7 @@ test.each([
     copy,
     isLive: true,
     realPath: async (folder) => (existsSync(folder) ? realpathSync(folder) : folder),
-    findSite: async (top) => top,
+    findSite: async (root) => ({ root, isOneOfSeveral: false }),
   });
   const reads = reached?.some(({ use, real }) => use === "carried" && real.startsWith(liveDir));
   expect(site ? "changes" : reads ? "reads" : null).toBe(expected);

@@ -15,7 +15,7 @@ export type ShareLink = { linkId: string; note?: string; role: WorkspaceRole; cr
 /** What a share link leads to, and who made it. */
 export type SharedWorkspace = { title: string; sharedBy: string };
 
-/** Somebody who loses access with a person or a link, and the titles of the apps that read through their accounts, if any do. */
+/** Somebody who loses access with a person or a link, and the titles of the apps that work with what they connected, if any do. */
 export type Dependent = { profile: Profile; apps?: string[] };
 
 /** A resource that whoever comes in has to reach with an account of their own. */

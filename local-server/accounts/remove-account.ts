@@ -43,7 +43,7 @@ export function createAccountRemoval(collaborators: Collaborators) {
         }),
         ...listed.flatMap(({ id, title, owner }) => {
           const apps = owner ? bindings.appsThrough(id, accountId).map(quoted) : [];
-          return apps.length ? [`In ${quoted(title)}, ${inWords(apps)} can’t read what you connected any more.`] : [];
+          return apps.length ? [`In ${quoted(title)}, ${inWords(apps)} can’t use what you connected any more.`] : [];
         }),
       ];
     },

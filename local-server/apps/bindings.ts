@@ -103,9 +103,9 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
   }
 
   return {
-    /** The titles of the accepted apps that reach a service through this person's accounts. */
+    /** The titles of the accepted apps that work with what this person connected. */
     appsThrough(workspaceId: string, accountId: string): string[] {
-      const ending = gatekeepers.endingWith(workspaceId, accountId);
+      const ending = gatekeepers.madeBy(workspaceId, accountId);
       if (!ending.length) return [];
       return brimlos.list(workspaceId).flatMap(({ id, title, chatId }) => {
         const used = chatId === undefined ? Object.values(connectionsOf({ workspaceId, brimloId: id, chatId: null })) : [];

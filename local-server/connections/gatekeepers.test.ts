@@ -404,17 +404,32 @@ test("with a person go their answers and what their connections reach, which the
   const gatekeeperId = await (await hers.newGatekeeper(await connectDrive(noor), PLAN))!.getId();
   await (await writeApp(hers, "Orders", { "client.js": "" })).bindWithSuggestedName(gatekeeperId);
   await writeApp(hers, "Notes", { "client.js": "" });
+  const code = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  sum() { return this.env.VELMO_FAST.ask({ prompt: "Sum up" }); }
+}`;
+  const summary = await writeApp(hers, "Summary", { "server.js": code });
+  const summaryId = await summary.getId();
+  await summary.bindWithSuggestedName(await (await hers.newAiModelGatekeeper("velmo/fast"))!.getId());
   model.say(use("replaceText", { text: "Hers" }));
   const chat = await hers.newChat("Change it", "velmo/pro");
   await vi.waitFor(async () => expect((await workspace.getChatHistory(chat)).messages.at(-1)?.type).toBe("action"), 10_000);
-  expect(await noor.previewDeleteAccount()).toEqual(["In “Orders”, “Orders” can’t read what you connected any more."]);
-  expect(await workspace.previewRemoveCollaborator(noorId)).toMatchObject([{ profile: { id: noorId }, apps: ["Orders"] }]);
+  expect(await noor.previewDeleteAccount()).toEqual([
+    "In “Orders”, “Orders” and “Summary” can’t use what you connected any more.",
+  ]);
+  expect(await workspace.previewRemoveCollaborator(noorId)).toMatchObject([
+    { profile: { id: noorId }, apps: ["Orders", "Summary"] },
+  ]);
   await workspace.removeCollaborator(noorId, []);
   await idle(workspace);
   expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({
     type: "error",
     message: expect.stringContaining("whoever asked for it may no longer change this workspace"),
   });
+
+  // Nor does an app spend their tokens any more.
+  const app = (await workspace.getBrimlo(summaryId).connectToBrimlo()) as unknown as { sum(): Promise<string> };
+  await expect(Promise.resolve(app.sum())).rejects.toThrow("no longer in this workspace");
 
   model.say(use("read"), { text: "I can't." });
   await workspace.newChat("Read it", "velmo/pro");

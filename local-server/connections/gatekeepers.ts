@@ -155,13 +155,16 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     return ("vendorId" in made && connections.serviceOf(made.vendorId)?.events?.(row.url)) || {};
   }
 
-  /** The account behind a connection may have been disconnected, or reach less than before: that counts at every call. */
-  function connectionOf(row: Row): string {
+  /**
+   * The account behind a connection may have been disconnected, or reach less than before: that counts at every call. Models and
+   * agents work at the cost of whoever calls, which for an app is the person who connected them.
+   */
+  function connectionOf(row: Row, callerId = row.account_id): string {
     if (!rowOf(row.workspace_id, row.id)) throw new Refusal(`“${row.title}” was taken out of this workspace.`);
     const made = madeOf(row);
-    if ("vendorId" in made && !workspaces.admits(row.account_id, row.workspace_id))
+    if (!workspaces.admits("vendorId" in made ? row.account_id : callerId, row.workspace_id))
       throw new Refusal(
-        `“${row.title}” belongs to somebody who is no longer in this workspace. The resource has to be connected with another account.`,
+        `“${row.title}” belongs to somebody who is no longer in this workspace. Somebody else has to connect it again.`,
       );
     if (made.type === "ambient") {
       const added = connections.ambient(row.account_id).find(({ vendor }) => vendor.id === made.vendorId);
@@ -257,9 +260,9 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         const made = madeOf(row);
         return made.type === "ambient" && made.vendorId === vendorId && row.account_id === accountId;
       })?.id ?? null,
-    /** The connections that end with somebody's place in the workspace, because they reach a service through that person's account. */
-    endingWith: (workspaceId: string, accountId: string): string[] =>
-      rowsOf(workspaceId).flatMap((row) => (row.account_id === accountId && "vendorId" in madeOf(row) ? [row.id] : [])),
+    /** The connections that apps lose with somebody's place in the workspace. */
+    madeBy: (workspaceId: string, accountId: string): string[] =>
+      rowsOf(workspaceId).flatMap((row) => (row.account_id === accountId ? [row.id] : [])),
     has: (workspaceId: string, id: unknown): boolean => rowOf(workspaceId, id) !== undefined,
     /** A connection by its id; null when the workspace has none. */
     find(workspaceId: string, id: unknown) {
@@ -347,11 +350,11 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       if (!row || !ability) throw new Refusal(`This connection can’t “${method}”.`);
       const missing = ability.required?.find((name) => input[name] === undefined || input[name] === null);
       if (missing) throw new Refusal(`“${method}” needs “${missing}”.`);
-      connectionOf(row);
+      connectionOf(row, caller.accountId);
       used({ workspaceId: row.workspace_id, gatekeeperId: row.id }, seenIn, caller.author.type === "agent");
       // Whoever it works for may not be allowed to see this.
       if (caller.signal.aborted) throw new Refusal("Stopped.");
-      const run = () => ability.run({ connectionId: connectionOf(row), url: row.url, caller }, input);
+      const run = () => ability.run({ connectionId: connectionOf(row, caller.accountId), url: row.url, caller }, input);
       const wish = { caller, gatekeeper: { id: row.id, title: row.title, url: row.url }, run };
       const change = ability.changes?.(input);
       if (change) {

@@ -112,9 +112,7 @@ test("a workspace is shared with a person and by a link, and taken back from who
   const { defaultBrimloId } = await hers.getMetadata();
   await (await hers.getBrimlo(defaultBrimloId!)).bindWithSuggestedName(await connection.getId());
   await dialog.getByRole("button", { name: "Remove noor" }).click();
-  await dialog
-    .getByText("“Bread prices” stops working until somebody else connects what it reads through this person’s accounts.")
-    .waitFor();
+  await dialog.getByText("“Bread prices” stops working until somebody else connects what this person connected.").waitFor();
   await look(page, "apps-stop");
   await workspace.removeGatekeeper(await connection.getId());
 });

@@ -70,11 +70,10 @@ function AppsThatStop({ removal: { apps, dependents, keepSet } }: { removal: Rem
   const stopping = new Set([...apps, ...leaving.flatMap((person) => person.apps ?? [])]);
   if (!stopping.size) return null;
   const names = inWords([...stopping].map((title) => `“${title}”`));
-  const [stop, read] = stopping.size > 1 ? ["stop", "they read"] : ["stops", "it reads"];
   return (
     <p className="mt-2 ml-11 text-small text-bad">
-      {names} {stop} working until somebody else connects what {read} through{" "}
-      {leaving.length ? "these people’s" : "this person’s"} accounts.
+      {names} {stopping.size > 1 ? "stop" : "stops"} working until somebody else connects what{" "}
+      {leaving.length ? "these people" : "this person"} connected.
     </p>
   );
 }

@@ -9,7 +9,7 @@ export type Removal = {
   kind: "remove" | "revoke";
   id: string;
   dependents: Dependent[];
-  /** Apps that read through the accounts of the person who is removed. */
+  /** Apps that work with what the person who is removed connected. */
   apps: string[];
   /** Until it is known who else loses access. */
   previewing: boolean;

@@ -1,4 +1,5 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { answer, until } from "../launch.ts";
@@ -17,6 +18,8 @@ test.runIf(HERE)("who owns a website sees each change before visitors do, puts i
   const { app, root, file, url } = await launchBesideSite("<h1>Flowers</h1>\n<p>Open 9 to 18</p>\n", {
     VELMO_TEST_MODEL_URL: model.url,
   });
+  // The copy's pages take their time, as on a busy server.
+  writeFileSync(join(root, "index.php"), '<?php sleep(1); readfile("index.html");');
   const { page } = app;
   const server = { name: "Flower shop", host: "127.0.0.1", port: lab.port, username: "keys", previewUrl: url };
   await page.evaluate((server) => velmoDesktop.remote.save(null, server), {
@@ -50,7 +53,11 @@ test.runIf(HERE)("who owns a website sees each change before visitors do, puts i
     await page.getByText("It is ready to review.").first().waitFor({ timeout: 60_000 });
     // The page with the change is on screen, and visitors have the old one.
     await until(async () => expect(await state()).toMatchObject({ status: 200, staging: { liveDir: root }, stages: false }));
-    expect(await (await fetch(((await state())?.url ?? "").replace("localhost", "127.0.0.1"))).text()).toContain(seen);
+    await until(async () => {
+      const pages = await app.pagesOf("velmo-remote-preview");
+      const texts = await Promise.all(pages.map((shown) => shown.locator("body").innerText()));
+      expect(texts).toContainEqual(expect.stringContaining(seen));
+    });
     expect([readFileSync(file, "utf8"), await page.getByRole("tab", { name: "Preview" }).getAttribute("aria-selected")]).toEqual([
       before,
       "true",

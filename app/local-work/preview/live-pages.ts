@@ -16,6 +16,8 @@ const STAGING_ACTIONS: readonly LiveSiteAction[] = ["stage", "deploy", "undo-dep
 const LOOKS_AGAIN_MS = 2_500;
 /** After a step through the history, the page needs a moment to say where it is. */
 const SETTLES_MS = 400;
+/** Where a view is before its first page has come. */
+const NOWHERE = ["", "about:blank"];
 
 type Shown = Pick<LiveSite, "hostId" | "hostName" | "url" | "tunnel" | "error" | "status">;
 type LivePage = Shown & {
@@ -91,7 +93,7 @@ export function createLivePages({
       tunnel,
       error,
       status,
-      url: at && at !== "about:blank" ? at : live.url,
+      url: NOWHERE.includes(at) ? live.url : at,
       title: page.getTitle(),
       loading: page.isLoading(),
       canGoBack: page.navigationHistory.canGoBack(),
@@ -171,12 +173,18 @@ export function createLivePages({
     page.on("page-title-updated", isChanged);
   }
 
+  /** To reload a page that hasn't come yet would stop it, and leave the view empty. */
+  function loadAgain(live: LivePage, reload: (page: WebContents) => void) {
+    const page = live.view.webContents;
+    if (NOWHERE.includes(page.getURL())) load(live, live.url);
+    else reload(page);
+  }
   function reloadWhole(window: BaseWindow, live: LivePage) {
     if (live.unseen) return stagingAction(window, "hard-reload");
     live.revived = false;
-    live.view.webContents.reloadIgnoringCache();
+    loadAgain(live, (page) => page.reloadIgnoringCache());
   }
-  function reloadAsked(window: BaseWindow, live: LivePage, reload?: () => void) {
+  function reloadAsked(window: BaseWindow, live: LivePage, reload = () => loadAgain(live, (page) => page.reload())) {
     void reloadForPerson(live.view.webContents, () => mayRepeat(window), reload);
   }
 

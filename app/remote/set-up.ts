@@ -131,7 +131,10 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       agentUsable: isAgentUsable(server),
       connected: sessions.isConnected(server.id),
       passwordSaved: vault.has(server.id),
-      staging: staged && (!ended || saved) ? { liveDir: staged.liveDir, saved, ended } : null,
+      staging:
+        staged && (!ended || saved)
+          ? { liveDir: (ended && staged.lastDeploy?.site.liveDir) || staged.liveDir, saved, ended }
+          : null,
     };
   }
 

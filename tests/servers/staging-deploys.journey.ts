@@ -90,7 +90,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect([modes(), await staging.changed(host)]).toMatchObject([[0o600, 0o755], { files: [], deleted: [] }]);
 
   site.live("edited.php", "edited since");
-  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["edited.php"], left: [] });
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["edited.php"], left: [], apart: true });
   const undone = await staging.undoDeploy(host);
   if (!undone.ok) throw new Error(undone.error);
   expect([now(), modes()]).toEqual([column(4), [0o600, 0o644]]);
@@ -330,9 +330,21 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   // What visitors wrote into a file that a deploy brought is theirs.
   expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["orders.db"] });
   site.live("orders.db", "a visitor's");
-  expect(await staging.changedSince(host)).toEqual({ ok: true, files: [], left: ["orders.db"] });
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: [], left: ["orders.db"], apart: false });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: ["orders.db"] });
   expect(site.read("orders.db")).toBe("a visitor's");
+
+  // So is what they wrote into any other, unless the person takes back all of it.
+  site.staged("orders.csv", "anna, roses\n");
+  site.staged("index.php", "we close at 19");
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  site.live("orders.csv", "anna, roses\nbert, tulips\n");
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["orders.csv"], left: [], apart: true });
+  expect(await staging.undoDeploy(host, { sparing: true })).toMatchObject({ ok: true, left: ["orders.csv"] });
+  expect([site.read("orders.csv"), site.read("index.php")]).toEqual(["anna, roses\nbert, tulips\n", "i"]);
+  // The copy goes on with them.
+  await staging.catchUp(host);
+  expect(await staging.changed(host)).toMatchObject({ files: expect.not.arrayContaining(["orders.csv"]), left: [] });
 });
 
 test("looking at the copy changes nothing live, and folders that were made anew there keep who may write in them", async () => {
@@ -429,7 +441,7 @@ test("a text that names other files comes and goes with them, whatever its kind"
   site.live("manifest.json", one);
   expect((await site.deployAll()).done).toMatchObject({ ok: true, deleted: ["app.1.js"] });
   site.live("manifest.json", `${two}\n`);
-  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["manifest.json"], left: [] });
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["manifest.json"], left: [], apart: true });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: [] });
   expect([site.read("manifest.json"), site.read("app.1.js"), site.read("app.2.js")]).toEqual([one, "app", null]);
 });

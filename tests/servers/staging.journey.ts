@@ -114,6 +114,29 @@ test("with several sites in an account, a change copies its own site, whose page
     const { liveDir, siteUrl: address } = site.entry();
     expect([liveDir, address, await page(site.pages.at(-1)?.url)]).toEqual([folder, siteUrl, "Open 9 to 19"]);
   }
+  // The way back from the main site's deploy is there still, and leaves the other copy in use.
+  expect([await all.staging.undoDeploy(all.host), all.read("index.html")]).toEqual([expect.objectContaining({ ok: true }), "main"]);
+  expect(await all.staging.changed(all.host)).toMatchObject({ files: ["index.htm"], left: [] });
+});
+
+test("after a new release, the next change waits in a copy of that one, which no older deploy comes back into", async () => {
+  const current = join(lab.home("words"), "released/public_html/current");
+  const site = liveSite(
+    "released",
+    { "releases/1/index.html": "Open 9 to 18", "releases/2/index.html": "Open 10 to 18" },
+    { defaultDir: current },
+  );
+  const { host, person, read, staging } = site;
+  symlinkSync("releases/1", current);
+  await site.edit("current/index.html", "18", "19");
+  expect([(await site.deployAll()).done.ok, read("current/index.html")]).toEqual([true, "Open 9 to 19"]);
+  expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
+  rmSync(current);
+  symlinkSync("releases/2", current);
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: false, error: expect.stringContaining("after a new release") });
+  await site.edit("current/index.html", "18", "20");
+  expect([person.mock.calls, read("releases/2/index.html")]).toEqual([[], "Open 10 to 18"]);
+  expect(await staging.changed(host)).toMatchObject({ files: ["index.html"], left: [] });
 });
 
 test("what the copy has none of its own of is the live site, and asked about", async () => {

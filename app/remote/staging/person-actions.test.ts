@@ -33,15 +33,25 @@ test("that the web server could not read a file is said before it goes live, or 
 });
 
 test("whoever undoes a deploy reads what came in since", () => {
-  expect(undoingOf({ ok: true, files: [], left: [] })).toMatch(/^The live files it replaced/);
-  const since = undoingOf({ ok: true, files: ["orders.json", "book.txt"], left: ["hits.log"] });
-  expect(since).toMatch(/^Changed .*: orders\.json, book\.txt\.[\s\S]*\n\nWritten .* left as they are there: hits\.log\./);
-  expect(undoingOf({ ok: false, error: "Could not reach shop." })).toContain("Could not reach shop.");
+  expect(undoingOf({ ok: true, files: [], left: [], apart: true }, "/shop")).toMatch(
+    /^The live files it replaced.* in \/shop\.$/,
+  );
+  const since = { ok: true as const, files: ["orders.json", "book.txt"], left: ["hits.log"] };
+  for (const [apart, what] of [
+    [false, "taken back as well"],
+    [true, "left as they are there"],
+  ] as const) {
+    expect(undoingOf({ ...since, apart }, "/shop")).toMatch(
+      new RegExp(`^Changed .* ${what}: orders\\.json, book\\.txt\\.[^]*\n\nWritten .* left as they are there: hits\\.log\\.`),
+    );
+  }
+  expect(undoingOf({ ok: false, error: "Could not reach shop." }, "/shop")).toContain("Could not reach shop.");
 });
 
 test("staging ends without a question only when nothing is lost with it", () => {
   const changes = { ok: true as const, ...none };
-  const lastDeploy = { backup: "/b/1", files: 1, at: "" };
+  const site = { liveDir: "/shop", realDir: "/shop", siteUrl: null };
+  const lastDeploy = { site, backup: "/b/1", files: 1, at: "" };
   expect(endingOf({ lastDeploy: null }, changes)).toBe("");
   expect(endingOf({ lastDeploy: null }, { ...changes, files: ["a"], left: ["b"] })).toMatch(
     /^2 changed files in .* are not live/,

@@ -45,6 +45,7 @@ const whatStays = ({ left, kept }: Pick<StagedChanges, "left" | "kept">) =>
     .filter(Boolean)
     .join("\n");
 
+const UNDO_ALL = "Undo all of it";
 const MAY_NEED_IT = "What goes live may not work without what stays behind.";
 const WAITS = "Visitors see the site as it was before. What you took back waits in the copy: have Velmo mend it, or take it out.";
 const STILL_WORKING =
@@ -132,16 +133,18 @@ export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Re
 }
 
 /** What goes with a deploy that is undone, and what stays. */
-export const undoingOf = (since: Result<{ files: string[]; left: string[] }>): string =>
+export const undoingOf = (since: Result<{ files: string[]; left: string[]; apart: boolean }>, liveDir: string): string =>
   [
     !since.ok && `Whether its files were changed on the live site since then could not be found out. ${since.error}`,
     since.ok &&
       since.files.length > 0 &&
-      `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now is saved on the server first.`,
+      (since.apart
+        ? `Changed on the live site since then, maybe by visitors, and left as they are there: ${namesOf(since.files)}.\n“${UNDO_ALL}” takes them back as well. What they hold now is saved on the server first.`
+        : `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now is saved on the server first.`),
     since.ok &&
       since.left.length > 0 &&
       `Written by the live site since then, and left as they are there: ${namesOf(since.left)}.`,
-    "The live files it replaced are put back, and the files it added are removed.",
+    `The live files it replaced are put back, and the files it added are removed. All of this is in ${liveDir}.`,
   ]
     .filter(Boolean)
     .join("\n\n");
@@ -249,9 +252,14 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   }
 
   async function undoDeploy(host: ServerRecord) {
-    const detail = undoingOf(await staging.changedSince(host));
-    if (!(await confirm("Undo deploy", `Undo the last deploy on ${host.name}?`, detail))) return;
-    const undone = await staging.undoDeploy(host);
+    const since = await staging.changedSince(host);
+    const detail = undoingOf(since, staging.last(host.id)?.lastDeploy?.site.liveDir ?? "");
+    // Orders that came in since are nobody's mistake.
+    const sparing = since.ok && (since.apart || !since.files.length);
+    const answers = sparing && since.files.length ? ["Undo deploy", UNDO_ALL] : ["Undo deploy"];
+    const answer = await choose(answers, `Undo the last deploy on ${host.name}?`, detail);
+    if (answer < 0 || answer >= answers.length) return;
+    const undone = await staging.undoDeploy(host, { sparing: sparing && answer === 0 });
     record(host, "deploy-undo", undone.ok ? {} : { error: undone.error });
     if (!undone.ok) return warn("It could not be undone", undone.error);
     pages.filesChanged(host);

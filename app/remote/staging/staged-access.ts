@@ -150,11 +150,15 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
   async function changedBy(host: ServerRecord, session: SshSession, touched: readonly Touched[] | null) {
     const home = await homeOf(host, session);
     if (!home) return "any";
+    const realPath = async (folder: string) => (await (await filesOf(session)).realPaths(session, [folder]))?.[0] ?? null;
+    const copy = staging.last(host.id);
+    // Since the copy has ended, a new release may have taken the live folder's place.
+    if (copy?.ended) copy.realDir = (await realPath(copy.liveDir)) ?? copy.realDir;
     return siteChanged(touched, {
       known: { home, projectDir: host.defaultDir, sites: sitesOf(host, context.get(host.id)) },
-      copy: staging.last(host.id),
+      copy,
       isLive: access.isGuarded(host),
-      realPath: async (folder) => (await (await filesOf(session)).realPaths(session, [folder]))?.[0] ?? null,
+      realPath,
       findSite: async (top, folders) => {
         const found = (await hasShell(session)) ? await runScript(session, FIND_SITE, [top, ...folders]) : null;
         const [root = top, others] = found?.code === 0 ? found.text.split("\n") : [];

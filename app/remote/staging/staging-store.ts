@@ -3,8 +3,9 @@ import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
 import { mapIntoStage, stagingPaths } from "./site-folders.ts";
 
-/** The deploy that can be undone. */
+/** The deploy that can be undone. It outlasts its copy, also where the next one is that of another site. */
 type Deploy = {
+  site: Site;
   /** The stem of its saved files on the server. */
   backup: string;
   /** How many files it brought. */
@@ -14,16 +15,19 @@ type Deploy = {
   unfinished?: string[];
 };
 
-export type StagingEntry = {
+type Site = {
   liveDir: string;
-  home: string;
+  /** The live folder without links in its path. */
+  realDir: string;
   siteUrl: string | null;
+};
+
+export type StagingEntry = Site & {
+  home: string;
   /** The port of the copy's web server there; null until it was served once. */
   port: number | null;
   startedAt: string;
   lastDeploy: Deploy | null;
-  /** The live folder without links in its path. */
-  realDir: string;
   /** Nothing waited in the copy any more: the agent's next change begins a fresh one. */
   ended?: boolean;
   /** The person asked for copies, on a server where changes are live otherwise. */
@@ -32,6 +36,8 @@ export type StagingEntry = {
   unguarded?: "yes" | "no" | undefined;
 };
 export type Staged = StagingEntry & { paths: ReturnType<typeof stagingPaths> };
+
+export const siteOf = ({ liveDir, realDir, siteUrl }: Site): Site => ({ liveDir, realDir, siteUrl });
 
 export class StagingStore {
   readonly #file: JsonFile<Record<string, unknown>>;
@@ -58,7 +64,9 @@ export class StagingStore {
     if (!isRecord(entry) || typeof entry.liveDir !== "string" || typeof entry.home !== "string") return null;
     // Of an older entry nobody knows who asked for it.
     const known = { siteUrl: null, port: null, startedAt: "", lastDeploy: null, realDir: entry.liveDir, always: true, ...entry };
-    return { ...(known as unknown as StagingEntry), paths: stagingPaths(entry.home, entry.liveDir) };
+    const found = known as unknown as StagingEntry;
+    const lastDeploy = found.lastDeploy && { ...found.lastDeploy, site: found.lastDeploy.site ?? siteOf(found) };
+    return { ...found, lastDeploy, paths: stagingPaths(entry.home, entry.liveDir) };
   }
 
   /** Null removes the server's entry. Throws if it can't be written: otherwise the live site would be thought safe. */

@@ -33,7 +33,7 @@ import STATIC_PYTHON from "./scripts/static-server.py?raw";
 import STOP from "./scripts/stop.sh?raw";
 import UNDO from "./scripts/undo.sh?raw";
 import { liveDirCandidates, stagingPaths } from "./site-folders.ts";
-import type { Staged, StagingEntry, StagingStore } from "./staging-store.ts";
+import { type Staged, type StagingEntry, type StagingStore, siteOf } from "./staging-store.ts";
 
 /** In how many changed files a listing counts the lines. */
 const MOST_COUNTED = 300;
@@ -115,6 +115,11 @@ function statOf(kind = "", before = "", after = ""): StagedChanges["stats"][stri
   if (kind === "permissions") return { permissions: `${before} → ${after}` };
   return kind === "changed" ? { added: Number(before), removed: Number(after) } : null;
 }
+/** Where a deploy was made, which may be another site's copy than the one in use. */
+const placeOf = ({ home }: Staged, { site: { liveDir } }: NonNullable<Staged["lastDeploy"]>) => ({
+  liveDir,
+  paths: stagingPaths(home, liveDir),
+});
 /** Nobody knows how a script ended whose connection was lost. */
 const lost = ({ message }: Error): Ending => ({ code: null, bytes: Buffer.alloc(0), text: "", error: message });
 
@@ -261,7 +266,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
       siteUrl: siteUrl ?? (isSame ? before.siteUrl : null),
       port: null,
       startedAt: new Date().toISOString(),
-      lastDeploy: isSame ? before.lastDeploy : null,
+      lastDeploy: before?.lastDeploy ?? null,
       realDir: after(records, "real")[0] ?? liveDir,
       always: always ?? before?.always ?? false,
       ...(isSame && before.unguarded && { unguarded: before.unguarded }),
@@ -357,7 +362,12 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
     catchUp: (host: ServerRecord) =>
       step<object>(host, async () => {
         const entry = store.get(host.id);
-        return entry ? copy(host, entry) : OFF;
+        if (!entry) return OFF;
+        const copied = await copy(host, entry);
+        // A new release may have taken the live folder's place.
+        const [realDir] = copied.ok ? after(copied.records, "real") : [];
+        if (realDir && realDir !== entry.realDir) note(host.id, { realDir });
+        return copied;
       }),
 
     changed: (host: ServerRecord) =>
@@ -425,7 +435,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
         const sums = listings.get(listed);
         if (!sums) return refuse("What is deployed must have been listed first.");
         const input = bytesOf([...files.map((name) => `+${sums.get(name)}  ./${name}`), ...deleted.map((name) => `-./${name}`)]);
-        const { lastDeploy } = entry;
+        const lastDeploy = entry.lastDeploy?.site.liveDir === entry.liveDir ? entry.lastDeploy : null;
         const saved = await run(host, COMPARE + SAVE, entry, { input, args: [lastDeploy?.backup ?? ""] });
         const records = recordsOf(saved.bytes);
         const [backup] = after(records, "backup");
@@ -436,7 +446,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
         // From here on it can be undone, however far it comes.
         const unfinished =
           lastDeploy && records.includes("unfinished") ? [lastDeploy.backup, ...(lastDeploy.unfinished ?? [])] : [];
-        const now = { backup, files: bring.length, at: new Date().toISOString(), unfinished };
+        const now = { site: siteOf(entry), backup, files: bring.length, at: new Date().toISOString(), unfinished };
         store.set(host.id, { ...before, lastDeploy: now });
         let done = await run(host, PUT + DEPLOY, entry, { args: [backup] }).catch(lost);
         let outcome = "";
@@ -466,27 +476,33 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
         );
       }),
 
-    /** What the live site's own work would lose if the last deploy were undone, and what of it would stay (`left`). */
+    /**
+     * What the live site's own work would lose if the last deploy were undone, and what of it would stay (`left`). Whether the first may
+     * stay as well (`apart`), and the rest be undone without it.
+     */
     changedSince: (host: ServerRecord) =>
-      step<{ files: string[]; left: string[] }>(host, async () => {
+      step<{ files: string[]; left: string[]; apart: boolean }>(host, async () => {
         const entry = store.last(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { backup, unfinished = [] } = entry.lastDeploy;
-        const ran = await run(host, SINCE, entry, { args: [backup, ...unfinished] });
+        const ran = await run(host, SINCE, placeOf(entry, entry.lastDeploy), { args: [backup, ...unfinished] });
         if (ran.code !== 0 || !ran.whole) return refuse(wordsOf(ran));
         const said = recordsOf(ran.bytes);
-        return { ok: true, files: plainNames(after(said, "goes")), left: plainNames(after(said, "stays")) };
+        const [files = [], left = []] = ["goes", "stays"].map((word) => plainNames(after(said, word)));
+        return { ok: true, files, left, apart: said.includes("apart") };
       }),
 
-    undoDeploy: (host: ServerRecord) =>
+    /** Undoes the last deploy; with `sparing`, but for the files that were changed on the live site since then. */
+    undoDeploy: (host: ServerRecord, { sparing = false } = {}) =>
       step<{ saved: string; left: string[] }>(host, async () => {
         const entry = store.last(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { paths: _paths, lastDeploy, ...now } = entry;
+        const place = placeOf(entry, lastDeploy);
         const places: string[] = [];
         const left: string[] = [];
         for (const backup of [lastDeploy.backup, ...(lastDeploy.unfinished ?? [])]) {
-          const undo = () => run(host, PUT + UNDO, entry, { args: [backup] }).catch(lost);
+          const undo = () => run(host, PUT + UNDO, place, { args: [backup, sparing ? "sparing" : ""] }).catch(lost);
           let undone: Ending = await undo();
           // Where the connection was lost, it goes on there. The second waits for its end and tells how that was, or does what is left.
           if (undone.code === null) undone = await undo();
@@ -498,8 +514,10 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
           places.push(saved);
           left.push(...plainNames(after(records, "left")));
         }
-        // What was undone waits in the copy again, to be corrected.
-        store.set(host.id, { ...now, lastDeploy: null, ended: false });
+        // What was undone waits in the copy again, to be corrected: at once, or when the site's turn comes after the one in use.
+        const isOther = place.liveDir !== now.liveDir;
+        const again = isOther ? { ...lastDeploy.site, port: null, unguarded: undefined, ended: false } : { ended: false };
+        store.set(host.id, { ...now, lastDeploy: null, ...((!isOther || now.ended) && again) });
         return { ok: true, saved: places.join(" and "), left };
       }),
 

@@ -39,6 +39,7 @@ while IFS= read -r -d '' name; do
 done < "$backup.old" > "$work/keep"
 mkdir -- "$backup.gone" && keep_in "$backup.gone" "$work/keep"
 xargs -0r stat --printf='%u:%g %04a %n\0' -- < "$backup.old" >> "$backup.access" 2>/dev/null
+realpath -- "$live" > "$backup.real"
 say "backup $backup"
 sed -z 's/^/bring /' "$backup.list"
 comm -z -23 "$backup.deleted" "$work/emptied" | sed -z 's/^/remove /'

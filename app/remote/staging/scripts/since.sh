@@ -1,5 +1,5 @@
 # Names what was changed on the live site since the deploys of the stems $3 and following, the latest first: what would go with them
-# ("goes"), and what would stay as it is ("stays").
+# ("goes"), and what would stay as it is ("stays"). "apart" says that the first may stay as well, and the rest be undone without it.
 workplace
 shift 2
 unfinished=
@@ -13,3 +13,4 @@ names < "$work/made" | sort -z | comm -z -23 - "$work/same" | while IFS= read -r
   # What the site writes by itself stays, unless a deploy ended half-way.
   if [ ! "$unfinished" ] && exists "$name" && is_data "$name"; then say "stays $name"; else say "goes $name"; fi
 done
+[ "$unfinished" ] || [ ! -s "$work/same" ] || say apart

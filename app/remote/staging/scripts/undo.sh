@@ -1,10 +1,12 @@
 # Puts back what the deploy of the stem $3 replaced and deleted, and removes what it added, as far as it came. What the live site has
-# there now is saved first.
+# there now is saved first. With $4, whatever it has changed there since the deploy stays as it is.
 [ -f "$3.tar" ] || stop 3 "Its saved files are not on the server any more."
 workplace
 # It was done already, and the connection lost before that was told.
 if [ -f "$3.undo" ]; then cat "$3.undo"; exit 0; fi
 cd -- "$live" || exit 5
+[ ! -f "$3.real" ] || [ "$(cat "$3.real")" = "$(pwd -P)" ] ||
+  stop 3 "$live leads to another folder by now, as after a new release, so nothing was changed there."
 touch -- "$3.made" && names < "$3.made" | sort -z > "$work/made" && comm -z -12 "$3.old" "$work/made" > "$work/back" &&
   comm -z -12 "$3.new" "$work/made" > "$work/away" && sort -z "$work/back" "$work/away" | standing > "$work/now" &&
   sums < "$work/now" > "$work/was" || no_room
@@ -12,7 +14,7 @@ touch -- "$3.made" && names < "$3.made" | sort -z > "$work/made" && comm -z -12 
 [ -f "$3.stay" ] || {
   if [ -f "$3.done" ]; then
     sort -z "$work/now" | comm -z -23 - <(same_text "$3.made" "$work/was" | sort -z) | while IFS= read -r -d '' name; do
-      ! is_data "$name" || say "$name"
+      [ ! "$4" ] && ! is_data "$name" || say "$name"
     done
   fi > "$work/stay" && mv -- "$work/stay" "$3.stay"
 } || no_room
@@ -34,13 +36,13 @@ if cd -- "$3.gone" 2>/dev/null; then
 fi
 put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" "" "$3" > "$work/late"
 [ "$finished" ] || stop 5 "It ended early."
-sed -z 's/^/left /' "$3.stay" >> "$work/late"
 # The folders that came with its files go with them.
 [ ! -f "$3.made.folders" ] || sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
 { cat -- "$work/away" "$3.made.folders" 2>/dev/null || :; } | sed -z -n '/\/$/s/^/0000 /p' >> "$work/folders" && settle_folders "$work/folders"
 while IFS= read -r -d '' name; do
-  is_data "$name" || stop 5 "${name#./} was changed on the live site at this very moment, and stayed. Try again."
+  [ "$4" ] || is_data "$name" || stop 5 "${name#./} was changed on the live site at this very moment, and stayed. Try again."
 done < <(sed -z -n 's/^left //p' "$work/late")
+sed -z 's/^/left /' "$3.stay" >> "$work/late"
 # What waits in the copy again is told from what was never live.
 { cat -- "$work/back" "$work/away"; [ ! -f "$root/taken" ] || cat -- "$root/taken"; } | sort -z -u > "$work/taken" && mv -- "$work/taken" "$root/taken" || no_room
 rm -rf -- "$3.gone"

@@ -1,6 +1,6 @@
 /** What the person is asked about their servers before the agent may go on. */
 import { basename, dirname } from "node:path/posix";
-import type { Fact, QuestionView } from "../bridge/records.ts";
+import type { Agreed, Fact, QuestionView } from "../bridge/records.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import type { RemoteSettings } from "./remote-settings.ts";
 import { type ServerRecord, serverLabel, serverPlace } from "./server-profile.ts";
@@ -18,9 +18,14 @@ export type ServerQuestion =
   | { kind: "tunnel"; host: ServerRecord; port: number }
   | { kind: "copy"; host: ServerRecord; liveDir: string }
   | { kind: "folder"; host: ServerRecord; cwd: string }
-  | { kind: "file"; access: "read" | "change" | "delete"; host: ServerRecord; file: string; reason: string; detail?: string }
+  | ({ kind: "file"; access: "read" | "change" | "delete"; host: ServerRecord; file: string; reason: string } & More)
   | { kind: "put-back"; host: ServerRecord; file: string; detail: string }
-  | { kind: "git" | "command"; host: ServerRecord; cwd: string; command: string; reason: string };
+  | ({ kind: "git" | "command"; host: ServerRecord; cwd: string; command: string; reason: string } & Pick<More, "instead">);
+type More = {
+  detail?: string;
+  /** What the person could do instead, so that nobody has to ask. */
+  instead?: string;
+};
 
 /** "unasked": the person has decided about such questions before, and has not seen this one. */
 export type ServerAnswer = "yes" | "no" | "unasked";
@@ -100,11 +105,16 @@ const accessQuestion = ({ access, host, file }: Extract<ServerQuestion, { kind: 
     : `Change ${basename(file)} on ${host.name}?`;
 };
 
-function fileView({ access, host, file, reason, detail }: Extract<ServerQuestion, { kind: "file" }>): QuestionView {
+const wordsOf = (text = ""): Agreed[] => (text ? [{ kind: "words", text }] : []);
+
+function fileView({ access, host, file, reason, detail, instead }: Extract<ServerQuestion, { kind: "file" }>): QuestionView {
   return {
     about: "server file",
     where: `On ${host.name}, in ${basename(dirname(file)) || "/"}`,
-    agreed: detail ? [{ kind: "changes", files: [{ name: basename(file), patch: detail }] }] : [{ kind: "words", text: reason }],
+    agreed: [
+      ...wordsOf(instead),
+      ...(detail ? [{ kind: "changes" as const, files: [{ name: basename(file), patch: detail }] }] : wordsOf(reason)),
+    ],
     ...(access !== "read" && { wayBack: { undo: ON_SERVERS } }),
     details: [
       ["File", file],
@@ -120,10 +130,16 @@ const placeOf = (kind: "git" | "command", host: ServerRecord, folder: string) =>
   return isLive(host) ? "Visitors may see the result at once" : `In ${folder}`;
 };
 
-const commandView = ({ kind, host, cwd, command }: Extract<ServerQuestion, { kind: "git" | "command" }>): QuestionView => ({
+const commandView = ({
+  kind,
+  host,
+  cwd,
+  command,
+  instead,
+}: Extract<ServerQuestion, { kind: "git" | "command" }>): QuestionView => ({
   about: "command",
   where: placeOf(kind, host, basename(cwd) || "/"),
-  agreed: [{ kind: "commands", commands: [{ text: command }] }],
+  agreed: [{ kind: "commands", commands: [{ text: command }] }, ...wordsOf(instead)],
   details: [
     ["Folder", cwd],
     ["Server", serverLabel(host)],
@@ -229,12 +245,12 @@ function describe(question: ServerQuestion): QuestionOptions {
         },
       };
     case "file": {
-      const { file, reason, detail = "" } = question;
+      const { file, reason, detail = "", instead } = question;
       const change = detail.length > MOST_CHANGE ? `${detail.slice(0, MOST_CHANGE)}\n…` : detail;
       return {
         ...refusable(ACCESS_LABELS[question.access], "Don’t allow"),
         message: accessQuestion(question),
-        detail: inParagraphs(file, reason, where, change && `The change:\n${change}`),
+        detail: inParagraphs(file, reason, instead, where, change && `The change:\n${change}`),
         view: fileView(question),
       };
     }
@@ -264,11 +280,11 @@ function describe(question: ServerQuestion): QuestionOptions {
       };
     }
     default: {
-      const { cwd, command, reason } = question;
+      const { cwd, command, reason, instead } = question;
       return {
         ...refusable("Run it", "Don’t run"),
         message: `Let Velmo Code run this on ${host.name}?`,
-        detail: inParagraphs(command, `In ${cwd} on ${where}.\nWhy you are asked: ${reason}`),
+        detail: inParagraphs(command, `In ${cwd} on ${where}.\nWhy you are asked: ${reason}`, instead),
         view: {
           ...commandView(question),
           wayBack: { gone: "Velmo keeps no copy of what commands change." },

@@ -109,6 +109,12 @@ test("no first step changes a live production site without its copy or the perso
     await call("exec", { host: "shop", command, cwd: other });
     expect([person.mock.calls.length, look(other)]).toEqual([1, expect.stringContaining("index.html 644")]);
   }
+  // The question says what would spare it.
+  const edit = { host: "shop", path: join(other, "index.html"), old_string: "Open", new_string: "Closed" };
+  expect([(await call("edit", edit)).isError, look(other)]).toEqual([true, expect.stringContaining("index.html 644")]);
+  for (const [question] of person.mock.calls) {
+    expect(question).toMatchObject({ instead: expect.stringContaining(`Changes to ${root} still wait`) });
+  }
   await staging.stop(host);
   for (const tool of ["write", "edit", "delete"]) {
     await call(tool, {

@@ -48,14 +48,14 @@ export function createChangingTools(access: ServerAccess) {
 
   /** Has the person decide about a live file, with the change before them. What stands in the way, or null. */
   async function askToChange(at: Target, before: Text, after: string): Promise<ToolAnswer | null> {
-    const { host, workspace, file, rel, session } = at;
+    const { host, workspace, file, rel, session, instead } = at;
     const live = host.role === "production" ? "on a production server" : "on a server set to ask before changes";
     const why = at.site
       ? "It belongs to the live site itself, and the staging copy has none of its own."
       : `It is a live file ${live}.`;
     const reason = `Velmo Code wants to change it. ${fileQuestion("write", rel) ?? why}`;
     const detail = lineDiff(before?.text ?? null, after);
-    if ((await ask({ kind: "file", access: "change", host, file, reason, detail })) !== "yes") {
+    if ((await ask({ kind: "file", access: "change", host, file, reason, detail, ...(instead && { instead }) })) !== "yes") {
       report({ kind: "write", host, file, decision: "refused", decidedBy: "user" });
       return fail(`The user did not allow changing ${rel}. Do not try to change it another way.`);
     }

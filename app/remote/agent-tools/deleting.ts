@@ -106,7 +106,9 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
     if (asks) {
       const what = kind === "dir" ? "this folder and everything in it" : "it";
       const reason = [`Velmo Code wants to delete ${what}.`, fileQuestion("write", rel)].filter(Boolean).join(" ");
-      if ((await ask({ kind: "file", access: "delete", host, file, reason })) !== "yes") {
+      if (
+        (await ask({ kind: "file", access: "delete", host, file, reason, ...(at.instead && { instead: at.instead }) })) !== "yes"
+      ) {
         report({ ...about, decision: "refused", decidedBy: "user" });
         return fail(`The user did not allow deleting ${rel}. Do not try to delete it another way.`);
       }

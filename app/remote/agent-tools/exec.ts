@@ -83,7 +83,7 @@ export function createExec(access: StagedAccess) {
     if (!written.trim()) return fail("There is no command to run.");
     const found = await placeOf(args, written);
     if (!found.ok) return fail(found.error);
-    const { host, cwd, command } = found;
+    const { host, cwd, command, instead } = found;
 
     const about = { kind: "exec", host, cwd, command };
     const decision = await decide(found);
@@ -97,7 +97,7 @@ export function createExec(access: StagedAccess) {
     if (decision.action === "ask") {
       const { reason } = decision;
       decidedBy = "user";
-      const yes = (await ask({ kind: "command", host, cwd: cwd ?? "", command, reason })) === "yes";
+      const yes = (await ask({ kind: "command", host, cwd: cwd ?? "", command, reason, ...(instead && { instead }) })) === "yes";
       // If the call was stopped meanwhile, a late yes starts nothing.
       if (!yes || callStopped()) {
         report({ ...about, decision: "refused", decidedBy, reason });

@@ -54,8 +54,12 @@ export type Collaborators = {
 
 /** Where a command runs; a folder of null is where the account lands. */
 export type Place = { host: ServerRecord; workspace: string | null; cwd: string | null } & InStaging;
-/** Set in a site that has a staging copy: "live" for files that are never copied. */
-type InStaging = { site?: "copy" | "live" };
+type InStaging = {
+  /** Set in a site that has a staging copy: "live" for files that are never copied. */
+  site?: "copy" | "live";
+  /** What would spare the person a question. */
+  instead?: string;
+};
 export type Target = InStaging & {
   host: ServerRecord;
   /** The folder that relative paths are taken from. */

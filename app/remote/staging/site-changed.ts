@@ -29,9 +29,10 @@ const TEMPORARY = /^\/(?:(?:var\/)?tmp\/|dev\/null$)/;
 
 /**
  * The site that is changed; null when it is none. "any": a copy can't take the change, since it concerns more than one site, or
- * files that are never copied, or can't be told. Then the person decides.
+ * files that are never copied, or can't be told. "other": it could, were the server's one copy not in use for another site. Then the
+ * person decides.
  */
-export async function siteChanged(touched: readonly Touched[] | null, given: Given): Promise<Site | "any" | null> {
+export async function siteChanged(touched: readonly Touched[] | null, given: Given): Promise<Site | "any" | "other" | null> {
   const { known, copy, isLive, realPath, findSite } = given;
   if (!touched) return "any";
   const roots = new Map<string, Site>();
@@ -70,7 +71,8 @@ export async function siteChanged(touched: readonly Touched[] | null, given: Giv
     if (!root || !isInsideRemoteDir(real, root) || isNeverCopied(relative(root, real))) return "any";
     roots.set(root, found);
   }
-  const isOther = copy !== null && !copy.ended && roots.size > 0 && !roots.has(copy.realDir);
-  if (roots.size > 1 || isOther) return "any";
-  return [...roots.values()][0] ?? null;
+  if (roots.size > 1) return "any";
+  const [root, site] = [...roots][0] ?? [];
+  if (!site) return null;
+  return copy && !copy.ended && root !== copy.realDir ? "other" : site;
 }

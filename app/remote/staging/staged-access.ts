@@ -40,6 +40,11 @@ type Call = {
 };
 /** Where a command runs; `live` says why the person is asked first. */
 export type CommandPlace = Place & { command: string; live?: string };
+const isSite = (found: Awaited<ReturnType<typeof siteChanged>> | undefined): found is Site =>
+  typeof found === "object" && found !== null;
+/** Why a change of a site is asked about while another one's changes wait, and what would spare the question. */
+const waitFor = ({ liveDir }: Staged) =>
+  `Changes to ${liveDir} still wait in this server’s staging copy. Deploy those first, and Velmo makes this one in a copy, too.`;
 const CHANGING = new Set([...FILE_TOOLS, "exec", "git"]);
 /** Finds a folder at the beginning of a command. Only such a one can be replaced by the copy's. */
 const ENTERS = /^\s*cd\s+((?:~(?=\/|\s)|\/)[\w./-]*)\s*&&\s*(?=\S)/;
@@ -128,7 +133,14 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const at = await access.target({ ...args, path: given(args.host, args.path) }, options);
     if (!at.ok) return at;
     const { path: file, site } = await locate(at.host, at.session, at.file);
-    return { ...at, ...(site && { file, site }), ...(site === "copy" && { workspace: workspaceIn(at.host) }) };
+    const entry = staging.get(at.host.id);
+    const isOther = !site && entry && made && (await siteOf(at)) === "other";
+    return {
+      ...at,
+      ...(site && { file, site }),
+      ...(site === "copy" && { workspace: workspaceIn(at.host) }),
+      ...(isOther && { instead: waitFor(entry) }),
+    };
   }
 
   /** The folder of a command on the live site, whatever copy there is. */
@@ -207,7 +219,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     // Where none runs, the tool says so.
     if (!home || placesUsed(command, "/")?.length === 0 || !(await hasShell(session))) return at;
     let reaches = await reachOf(at.cwd ?? home, host, command, session);
-    if (reaches?.site && reaches.site !== "any" && !staging.get(host.id)) {
+    if (isSite(reaches?.site) && !staging.get(host.id)) {
       const made = await protect(host, reaches.site);
       if (!made.ok) return access.isGuarded(host) ? { ...at, live: made.error } : made;
       const inCopy = await place(args);
@@ -219,13 +231,14 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const { site, takesOver } = reaches;
     const entry = staging.get(host.id);
     const call = calls.getStore() ?? {};
-    if (site && site !== "any" && entry) {
+    if (isSite(site) && entry) {
       const { note = "" } = call;
       return refuse(
         `Nothing was run. The command names the live site by its own path, and changes belong into its staging copy in ${entry.paths.dir}. Run it again with that path in place of ${entry.liveDir}, or with paths that are relative to \`cwd\`. ${note}`.trim(),
       );
     }
     if (entry) Object.assign(call, { host, entry, does: site ? "changes" : takesOver ? "reads" : "own" });
+    if (site === "other" && entry) return { ...at, live: "It changes another live site.", instead: waitFor(entry) };
     return site ? { ...at, live: "Velmo can’t tell what it changes, or can’t keep that in a copy of the site." } : at;
   }
 
@@ -301,16 +314,20 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     return { ok: true };
   }
 
+  /** The live site that a file belongs to. */
+  async function siteOf({ host, session, file }: Target) {
+    const [real] = (await (await filesOf(session)).realPaths(session, [file])) ?? [];
+    return changedBy(host, session, real ? [{ name: file, real }] : null);
+  }
+
   /** Before a file is changed: the first change of a live site makes its copy. */
   async function protectFile(args: ToolArgs): Promise<Result> {
     const host = store.find(args.host);
     if (!host || !hasCopies(host) || staging.get(host.id)) return { ok: true };
     const at = await access.target({ ...args, path: given(args.host, args.path) });
     if (!at.ok) return at;
-    const { file, session } = at;
-    const [real] = (await (await filesOf(session)).realPaths(session, [file])) ?? [];
-    const site = await changedBy(host, session, real ? [{ name: file, real }] : null);
-    const made: Result = site && site !== "any" ? await protect(host, site) : { ok: true };
+    const site = await siteOf(at);
+    const made: Result = isSite(site) ? await protect(host, site) : { ok: true };
     // Without a copy, the person is asked about the change itself, where that is done.
     return access.isGuarded(host) ? { ok: true } : made;
   }

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import {
+  appendFileSync,
   chmodSync,
   chownSync,
   existsSync,
@@ -67,7 +68,13 @@ export function liveSite(name: string, files: Record<string, string>, more: obje
     root,
     entry,
     live: (path: string, text: string | null, owner?: number) => put(root, path, text, owner),
-    staged: (path: string, text: string | null) => put(entry().paths.dir, path, text),
+    /** As a program of the agent does it. */
+    staged(path: string, text: string | null) {
+      const { dir, root } = entry().paths;
+      put(dir, path, text);
+      appendFileSync(join(root, "meant"), `./${path}\0`);
+      chownSync(join(root, "meant"), uid, gid);
+    },
     read: (path: string) => (existsSync(join(root, path)) ? readFileSync(join(root, path), "utf8") : null),
     edit: (path: string, from: string, to: string) =>
       agent.call("edit", { host: name, path: join(root, path), old_string: from, new_string: to }),

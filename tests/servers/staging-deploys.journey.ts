@@ -408,6 +408,30 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   expect(await staging.changed(host)).toMatchObject({ ok: true, files: [], left: [] });
 });
 
+test("what somebody tries in the copy stays there, and what the agent's programs write in the same way goes live", async () => {
+  const site = liveSite("tried", {
+    "index.php": '<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); echo "Thank you";',
+    "orders.csv": "anna\n",
+    "robots.txt": "all",
+  });
+  const { staging, host, root } = site;
+  await site.edit("index.php", "Thank you", "Thanks");
+  expect((await site.call("exec", { host: "tried", command: "echo none > robots.txt", cwd: root })).isError).toBe(false);
+  const shown = await staging.resume(host);
+  expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("Thanks");
+  const listed = await staging.changed(host);
+  if (!listed.ok) throw new Error(listed.error);
+  expect(listed).toMatchObject({ files: ["index.php", "orders.csv", "robots.txt"], written: ["orders.csv"] });
+  // A visitor who orders meanwhile stops nothing, and staging ends.
+  site.live("orders.csv", "anna\nbert\n");
+  expect(await staging.deploy(host, listed.files, [], listed.written)).toMatchObject({ files: ["index.php", "robots.txt"] });
+  expect([site.read("orders.csv"), site.read("robots.txt")]).toEqual(["anna\nbert\n", "none\n"]);
+  expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
+  // The next copy begins with what visitors wrote.
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });
+  expect(readFileSync(join(site.entry().paths.dir, "orders.csv"), "utf8")).toBe("anna\nbert\n");
+});
+
 test("where a server can't keep pages from the live site, the person decides once whether they run", async () => {
   const site = liveSite("unguarded", { "index.php": "<?php echo 'ran';" });
   const { staging, host, root, person } = site;

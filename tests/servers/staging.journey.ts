@@ -115,7 +115,10 @@ test("with several sites in an account, a change copies its own site, whose page
     expect([liveDir, address, await page(site.pages.at(-1)?.url)]).toEqual([folder, siteUrl, "Open 9 to 19"]);
   }
   // The way back from the main site's deploy is there still, and leaves the other copy in use.
-  expect([await all.staging.undoDeploy(all.host), all.read("index.html")]).toEqual([expect.objectContaining({ ok: true }), "main"]);
+  expect([await all.staging.undoDeploy(all.host), all.read("index.html")]).toEqual([
+    expect.objectContaining({ ok: true }),
+    "main",
+  ]);
   expect(await all.staging.changed(all.host)).toMatchObject({ files: ["index.htm"], left: [] });
 });
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { endingOf, reviewOf, undoingOf } from "./person-actions.ts";
+import { endingOf, meantOf, reviewOf, undoingOf } from "./person-actions.ts";
 
-const none = { files: [], deleted: [], left: [], kept: [], taken: [], closed: [], lost: [], stats: {} };
+const none = { files: [], deleted: [], left: [], kept: [], written: [], taken: [], closed: [], lost: [], stats: {} };
 
 test("what a deploy would do begins with the files, the deleted ones first, and is never longer than a person reads", () => {
   const stats = { "a.php": { added: 3, removed: 1 }, "b.php": { new: true as const } };
@@ -30,6 +30,12 @@ test("that the web server could not read a file is said before it goes live, or 
     expect.stringMatching(/^New, .*: db\.php\./),
     expect.stringMatching(/^Deleted, .*: a\.php\.$/),
   ]);
+});
+
+test("orders that somebody tried in the copy go live only where nothing else does, or with the person's word", () => {
+  const changes = { ...none, files: ["index.php", "orders.csv"], left: ["visits.txt"], written: ["orders.csv", "visits.txt"] };
+  expect(meantOf(changes)).toMatchObject({ changes: { files: ["index.php"], left: [] }, tried: ["orders.csv"] });
+  expect(meantOf({ ...changes, files: ["orders.csv"] })).toMatchObject({ changes: { files: ["orders.csv"] }, tried: [] });
 });
 
 test("whoever undoes a deploy reads what came in since", () => {

@@ -100,6 +100,15 @@ export function reviewOf(changes: StagedChanges, liveDir: string): string {
     .join("\n\n");
 }
 
+/** Sets apart what only the copy's own pages wrote while they were `tried`, unless there is nothing else. */
+export function meantOf(listed: StagedChanges): { changes: StagedChanges; tried: string[] } {
+  const [files = [], left = []] = [listed.files, listed.left].map((names) =>
+    names.filter((name) => !listed.written.includes(name)),
+  );
+  if (!files.length && !listed.deleted.length) return { changes: listed, tried: [] };
+  return { changes: { ...listed, files, left }, tried: listed.files.filter((name) => !files.includes(name)) };
+}
+
 /** Tells the person something. Nobody waits for them to have read it. */
 export const createNote =
   (askOneAtATime: Collaborators["askOneAtATime"]) =>
@@ -198,8 +207,9 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   }
 
   async function deploy(host: ServerRecord) {
-    const changes = await staging.changed(host);
-    if (!changes.ok) return warn("Nothing could be deployed", changes.error);
+    const listed = await staging.changed(host);
+    if (!listed.ok) return warn("Nothing could be deployed", listed.error);
+    const { changes, tried } = meantOf(listed);
     const { files, deleted, left, kept } = changes;
     const place = staging.get(host.id) ?? { liveDir: "", siteUrl: null };
     const total = files.length + deleted.length;
@@ -217,15 +227,23 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const others = again.length ? total - again.length : 0;
     const back =
       again.length > 0 && `You took this back from the live site before, and it would go live again: ${namesOf(again)}.`;
-    const warnings = [working, back, stay, ...closedOf(changes)].filter((warning) => typeof warning === "string");
+    const stayOut =
+      tried.length > 0 &&
+      `Written by the copy’s own pages while they were tried, such as orders or visits, so left out: ${namesOf(tried)}.`;
+    const warnings = [working, back, stayOut, stay, ...closedOf(changes)].filter((warning) => typeof warning === "string");
     const view = deployView(changes, { place, lines: read.ok ? read.lines : new Map(), warnings });
-    const detail = [working, back, reviewOf(changes, place.liveDir)].filter(Boolean).join("\n\n");
-    const answers = [`Deploy ${howMany(total, "file")}`];
-    if (others) answers.push(others === 1 ? "Deploy the other file" : `Deploy the other ${others} files`);
-    const answer = await choose(answers, `Put these changes live on ${host.name}?`, detail, view);
-    if (answer < 0 || answer >= answers.length) return;
-    const leftOut = answer === 1 ? again : [];
-    const done = await staging.deploy(host, files, deleted, leftOut);
+    const detail = [working, back, stayOut, reviewOf(changes, place.liveDir)].filter(Boolean).join("\n\n");
+    const ways = [{ answer: `Deploy ${howMany(total, "file")}`, leftOut: tried }];
+    if (others) {
+      const answer = others === 1 ? "Deploy the other file" : `Deploy the other ${others} files`;
+      ways.push({ answer, leftOut: [...again, ...tried] });
+    }
+    if (tried.length) ways.push({ answer: `Deploy all ${total + tried.length} files`, leftOut: [] });
+    const answers = ways.map(({ answer }) => answer);
+    const way = ways[await choose(answers, `Put these changes live on ${host.name}?`, detail, view)];
+    if (!way) return;
+    const { leftOut } = way;
+    const done = await staging.deploy(host, listed.files, deleted, leftOut);
     const made = done.ok ? done.files.length + done.deleted.length : 0;
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);

@@ -35,6 +35,7 @@ type Call = {
   entry?: Staged;
   /** What a command does beside printing: it stays in the copy ("own"), reads the live site, or may change it. */
   does?: "own" | "reads" | "changes";
+  begun?: number;
   /** What the agent has to know of the copy that this call made. */
   note?: string;
 };
@@ -237,7 +238,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         `Nothing was run. The command names the live site by its own path, and changes belong into its staging copy in ${entry.paths.dir}. Run it again with that path in place of ${entry.liveDir}, or with paths that are relative to \`cwd\`. ${note}`.trim(),
       );
     }
-    if (entry) Object.assign(call, { host, entry, does: site ? "changes" : takesOver ? "reads" : "own" });
+    if (entry) Object.assign(call, { host, entry, begun: Date.now(), does: site ? "changes" : takesOver ? "reads" : "own" });
     if (site === "other" && entry) return { ...at, live: "It changes another live site.", instead: waitFor(entry) };
     return site ? { ...at, live: "Velmo can’t tell what it changes, or can’t keep that in a copy of the site." } : at;
   }
@@ -406,6 +407,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         const answer = await work();
         const { host, site, entry, does, note } = call;
         if (!host || !entry) return answer;
+        if (call.begun) await staging.meant(host, call.begun);
         if (site === "copy" && (FILE_TOOLS.has(name) || does)) await showToTask(host);
         if (site === "copy" && does) preview.changed(host);
         // It may have taken live files over into the copy: changes are measured by those from here on.

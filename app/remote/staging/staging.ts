@@ -21,6 +21,7 @@ import COMPARE from "./scripts/compare.sh?raw";
 import COPY from "./scripts/copy.sh?raw";
 import DEPLOY from "./scripts/deploy.sh?raw";
 import LINES from "./scripts/lines.sh?raw";
+import MEANT from "./scripts/meant.sh?raw";
 import OUTCOME from "./scripts/outcome.sh?raw";
 import PUT from "./scripts/put.sh?raw";
 import ROUTER from "./scripts/router.php?raw";
@@ -52,6 +53,8 @@ export type StagedChanges = {
   left: string[];
   /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
   kept: string[];
+  /** Those of all these that nobody but the copy's own pages changed, such as orders that somebody tried there. */
+  written: string[];
   /** Those of all these that were live before, until a deploy was undone. */
   taken: string[];
   /** New ones that the web server could not read, since the copy has them closed to everybody else. */
@@ -294,6 +297,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
       deleted: names("deleted"),
       left: names("left"),
       kept: names("kept"),
+      written: names("written"),
       taken: names("taken"),
       closed: names("closed"),
       lost: names("lost"),
@@ -370,6 +374,15 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
         return copied;
       }),
 
+    /** A program of the agent worked in the copy from that moment on: what it changed there was meant. */
+    meant: (host: ServerRecord, begun: number) =>
+      step<object>(host, async () => {
+        const entry = store.get(host.id);
+        const seconds = Math.ceil((Date.now() - begun) / 1000) + 1;
+        if (entry) await run(host, MEANT, entry, { args: [seconds], timeoutMs: 60_000 });
+        return { ok: true };
+      }),
+
     changed: (host: ServerRecord) =>
       step<StagedChanges>(host, async () => {
         const entry = store.get(host.id);
@@ -404,8 +417,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
         if (!entry) return { ok: true, ended: true };
         const listed = await listChanges(host, entry);
         if (!listed.ok) return listed;
-        const { files, deleted, left, kept } = listed;
-        if ([files, deleted, left, kept].some((names) => names.length)) return { ok: true, ended: false };
+        const { files, deleted, left, kept, written } = listed;
+        if ([files, deleted, left, kept].flat().some((name) => !written.includes(name))) return { ok: true, ended: false };
         const running = calls.get(host.id);
         if (running?.size) return { ok: true, ended: false, later: Promise.all(running) };
         const { paths: _paths, ...now } = entry;

@@ -1,7 +1,7 @@
 # Lists what a deploy would do: "changed 3 1 sum ./name" with the lines added and removed, "permissions 644 600 sum ./name" where only
-# those change, "new", "deleted", "left" and "kept". "taken" are those that were live until a deploy was undone. "closed" are new files
-# that the web server could not read, and "lost" those deleted ones that it could not read any more after an undo. Lines are counted in
-# the first $3 files.
+# those change, "new", "deleted", "left" and "kept". "written" are those that nobody but the copy's own pages changed, and "taken" those
+# that were live until a deploy was undone. "closed" are new files that the web server could not read, and "lost" those deleted ones that it
+# could not read any more after an undo. Lines are counted in the first $3 files.
 most=$3
 workplace
 compare
@@ -36,6 +36,7 @@ for index in "${!texts[@]}"; do
 done
 sed -z 's/^/deleted 0 0 - /' "$work/remove"
 sed -z 's/^/left 0 0 - /' "$work/left"
+sed -z 's/^/written 0 0 - /' "$work/written"
 comm -z -23 "$work/going" "$work/remove" | sed -z 's/^/kept 0 0 - /'
 if [ -s "$root/taken" ]; then
   sort -z -u "$work/bring" "$work/remove" "$work/left" | comm -z -12 - "$root/taken" > "$work/taken" && cp -- "$work/taken" "$root/taken" || no_room

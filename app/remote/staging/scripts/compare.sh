@@ -48,7 +48,15 @@ unmeant() {
   done < "$work/in-place"
 }
 
-# What was changed in the copy (`changed`) and deleted from it (`gone`).
+# Gives those of the changed files that the copy's own pages wrote while somebody looked at them. They write in place; so do some programs
+# of the agent, which are noted as `meant`.
+written() {
+  local name
+  for name in meant taken; do [ ! -f "$root/$name" ] || cat -- "$root/$name"; done | sort -z -u > "$work/meant" &&
+    comm -z -12 "$work/in-place" "$work/changed" | comm -z -23 - "$work/meant" | while IFS= read -r -d '' name; do is_page "$name" || say "$name"; done
+}
+
+# What was changed in the copy (`changed`), also by its pages alone (`written`), and deleted from it (`gone`).
 compare() {
   [ ! -f "$root/sums" ] || settle_unfinished
   [ -f "$root/sums" ] && cd -- "$copy" 2>/dev/null || stop 6 "The staging copy is not on the server any more."
@@ -63,7 +71,7 @@ compare() {
     done < "$work/candidates"
   fi
   comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/differing" && unmeant "$work/differing" | sort -z -u > "$work/unmeant" &&
-    comm -z -23 "$work/differing" "$work/unmeant" > "$work/changed" && names < "$work/looks" | sort -z > "$work/here" &&
+    comm -z -23 "$work/differing" "$work/unmeant" > "$work/changed" && written > "$work/written" && names < "$work/looks" | sort -z > "$work/here" &&
     names < "$root/sums" | sed -z '/\/wp-config\.php$/d' | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" |
     # Copies of earlier versions knew more.
     while IFS= read -r -d '' name; do is_runtime "$name" || say "$name"; done > "$work/gone" || no_room
@@ -94,7 +102,7 @@ weigh() {
     { sort -z "$work/changed" "$work/gone" | comm -z -23 - "$work/free" | comm -z -23 - "$work/done" && cat "$work/stuck"; } |
     sort -z > "$work/left" &&
     # A live file that stays as it is may need what the copy did away with.
-    comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done | cat - "$work/stuck" > "$work/older" || no_room
+    comm -z -12 "$work/left" "$work/changed" | comm -z -23 - "$work/written" | comm -z -12 - "$work/there" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done | cat - "$work/stuck" > "$work/older" || no_room
   : > "$work/emptied"
   (cd -- "$copy" && folders) > "$work/copied" || no_room
   shopt -s nullglob dotglob

@@ -130,6 +130,8 @@ printf %s "$live" > "$work/live" && mv -f -- "$work/live" "$root/live" || no_roo
 found=copied
 if [ -d "$copy" ]; then
   compare
+  # What visitors write on the live site takes the place of what somebody tried in the copy.
+  comm -z -23 "$work/changed" "$work/written" > "$work/mine" && mv -- "$work/mine" "$work/changed" || no_room
   [ ! -s "$work/changed" ] && [ ! -s "$work/gone" ] || found=kept
   catch_up
 else

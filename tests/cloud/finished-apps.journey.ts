@@ -139,6 +139,15 @@ test("a document shows tasks, numbers and hidden text as they were written", asy
   await write(page, "Rye", "\nOats");
   expect(await paper(page).getByText("Oats").getAttribute("value")).toBe(null);
   expect(await rye.getAttribute("value")).toBe("5");
+
+  // On paper it stands alone.
+  await page.pdf();
+  await page.getByText("Printing from here ends after one page").waitFor();
+  await page.emulateMedia({ media: "print" });
+  const corners = await page.evaluate(() =>
+    [1, innerWidth - 1].map((x) => globalThis.document.elementFromPoint(x, innerHeight - 1)?.getAttribute("title")),
+  );
+  expect(corners).toEqual(["App UI", "App UI"]);
 });
 
 test("cells pasted with a picture of them are a table that Tab goes through, and whatever picture can't be had is told", async () => {

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "reac
 import type { Brimlo } from "../../../../server-api/index.ts";
 import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
-import { AppWindow, Button, EmptyState, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { AppWindow, addToast, Button, EmptyState, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { APP_SANDBOX, AppHost, type Remedy, type Told } from "./app-host.ts";
 import { keepKeyboard } from "./keyboard.ts";
 
@@ -41,6 +41,14 @@ async function loadNew(host: AppHost) {
   if (!host.isWrittenIn || (await askToConfirm(question))) host.renew();
 }
 
+/** A browser prints no more of a frame than fits on one page. */
+const tellOfPrinting = () =>
+  addToast({
+    title: "Printing from here ends after one page",
+    description: "To print all of it, choose “Export”, then “PDF”, and print that.",
+    variant: "info",
+  });
+
 /** An app of a workspace, running. Give it a key for each app. */
 export function AppFrame(props: Props) {
   const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, turns = 0, isVisible = true } = props;
@@ -70,6 +78,12 @@ export function AppFrame(props: Props) {
   }, [host, documentRevision]);
 
   const view = useSyncExternalStore(host.subscribe, host.view);
+  const isPrinted = isVisible && view.kind === "running";
+  useEffect(() => {
+    if (!isPrinted) return;
+    window.addEventListener("afterprint", tellOfPrinting);
+    return () => window.removeEventListener("afterprint", tellOfPrinting);
+  }, [isPrinted]);
   switch (view.kind) {
     case "asleep":
       return <EmptyState icon={<AppWindow />} className="h-full" title="Switch to this tab to load the app UI" />;
@@ -125,7 +139,7 @@ export function AppFrame(props: Props) {
             src={BRIMLO_FRAME_URL}
             title="App UI"
             sandbox={APP_SANDBOX}
-            className="block min-h-0 w-full flex-1 border-0"
+            className="block min-h-0 w-full flex-1 border-0 print:fixed print:inset-0 print:z-2000 print:h-full print:bg-white"
           />
         </div>
       );

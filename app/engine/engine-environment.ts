@@ -66,6 +66,12 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
   };
 }
 
+/**
+ * The engine hands its environment down to the tool servers that it starts, and in it the keys to itself, to the agent's commands and
+ * to all of its tools. This in a server's own environment takes them away.
+ */
+export const WITHOUT_ENGINE_KEYS = { OPENCODE_SERVER_PASSWORD: "", OPENCODE_CONFIG_CONTENT: "", VELMO_COMMANDS_KEY: "" };
+
 /** Where the engine looks for settings, in place of the person's own. */
 export const engineConfigHome = (dataFolder: string) => join(dataFolder, "agent-config");
 

@@ -7,6 +7,7 @@ import { writeFileAtomic } from "../../common/atomic-write.ts";
 import { envForPrograms } from "../../common/child-environment.ts";
 import { redact } from "../../common/redact.ts";
 import type { McpEntry } from "../../engine/engine.ts";
+import { WITHOUT_ENGINE_KEYS } from "../../engine/engine-environment.ts";
 import type { PhoneServer } from "../phone-server.ts";
 import { stripJsonComments, velmoRuntimeConfig } from "./model-config.ts";
 
@@ -25,9 +26,6 @@ type Given = {
   environment?: Record<string, string>;
 };
 
-/** The engine hands down its environment, and in it the keys to itself, to the agent's commands and to all of its tools. */
-const NOT_FOR_RUNTIME = { OPENCODE_SERVER_PASSWORD: "", OPENCODE_CONFIG_CONTENT: "", VELMO_COMMANDS_KEY: "" };
-
 /** Never without the guard, which Python finds first in its search path. */
 export const runtimeEntry = ({ home, guardFolder, server, environment }: Given) =>
   ({
@@ -36,7 +34,7 @@ export const runtimeEntry = ({ home, guardFolder, server, environment }: Given) 
     // Python looks for the module here first: a project has no say in what drives the phone.
     cwd: home,
     environment: {
-      ...NOT_FOR_RUNTIME,
+      ...WITHOUT_ENGINE_KEYS,
       ...environment,
       PYTHONPATH: `${guardFolder}:${home}`,
       OOAHZ_GCZMF_GUARD_URL: server.guardUrl,

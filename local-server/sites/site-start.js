@@ -16,9 +16,10 @@ import { newWebSocketRpcSession, RpcStub, RpcTarget } from "capnweb";
     // Beside the body, which belongs to the app.
     if (isEmpty !== words.isConnected) isEmpty ? document.documentElement.append(words) : words.remove();
   };
+  const changes = new MutationObserver(look);
   const follow = () => {
     look();
-    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+    changes.observe(document.body, { childList: true, subtree: true });
   };
   // After a small mistake, it may only be waiting for what it shows.
   for (const event of ["error", "unhandledrejection"]) addEventListener(event, () => setTimeout(follow, 2_000), { once: true });

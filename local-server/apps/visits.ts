@@ -18,22 +18,30 @@ type Copy = { state: string; name: Promise<string | null> | null; users: number 
 /** Calls the app, whose data is in the state `before`, and tells if that changed it. */
 type Work = (before: string, changed?: () => void) => Promise<string>;
 
+/** What a person waits for from an app. With others beside them, nobody knows who changed it. */
+type Asked = { id: string; isBesideOthers: boolean };
+
+/** What is known of a running app. With other data, it has another process. */
+type Use = {
+  asked: Set<Asked>;
+  /** Whose changes need no other copy, null after those of several, and until when; and until when nobody's do. */
+  visit?: { id: string | null; until: number; rest: number } | undefined;
+  /** How the data was found after the last call. */
+  latest?: { state: string; at: number };
+};
+
 /**
  * Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. `kept` hears of the
  * first such copy of an app.
  */
 export function createVisits(data: AppData, kept: (app: Branch) => void) {
   const copies = new Map<string, Copy>();
-  /**
-   * Whose changes need no other copy, null after those of several, and until when; and until when nobody's do. With other data, the app
-   * has another process.
-   */
-  const changing = new WeakMap<AppProcess, { id: string | null; until: number; rest: number }>();
-  /** What people wait for from each app, and whether others asked it for something meanwhile: then nobody knows who changed it. */
-  const asked = new WeakMap<AppProcess, Set<{ id: string; isBesideOthers: boolean }>>();
-
-  /** How the data was found after the last call. */
-  const latest = new WeakMap<AppProcess, { state: string; at: number }>();
+  const uses = new WeakMap<AppProcess, Use>();
+  function useOf(process: AppProcess): Use {
+    const use = uses.get(process) ?? { asked: new Set() };
+    uses.set(process, use);
+    return use;
+  }
 
   /** People can go on where there is no room for a copy. */
   const copyNow = (app: Branch) =>
@@ -44,30 +52,22 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
 
   /** Does what a person asks of the running app. Only afterwards is it known whether that changed anything. */
   async function whileVisited(app: Branch, process: AppProcess, person: Visitor, work: Work): Promise<void> {
-    const all = asked.get(process) ?? new Set();
-    asked.set(process, all);
-    const others = [...all].filter(({ id }) => id !== person.id);
+    const use = useOf(process);
+    const others = [...use.asked].filter(({ id }) => id !== person.id);
     for (const other of others) other.isBesideOthers = true;
     const own = { id: person.id, isBesideOthers: others.length > 0 };
-    all.add(own);
+    use.asked.add(own);
     try {
-      const state = await copyFirst(app, process, person, work, () => own.isBesideOthers);
-      latest.set(process, { state, at: Date.now() });
+      const state = await copyFirst(app, use, person, own, work);
+      use.latest = { state, at: Date.now() };
     } finally {
-      all.delete(own);
+      use.asked.delete(own);
     }
   }
-  async function copyFirst(
-    app: Branch,
-    process: AppProcess,
-    person: Visitor,
-    work: Work,
-    isBesideOthers: () => boolean,
-  ): Promise<string> {
+  async function copyFirst(app: Branch, use: Use, person: Visitor, own: Asked, work: Work): Promise<string> {
     const place = `${app.workspaceId}/${app.brimloId}`;
-    const visit = changing.get(process);
+    const { visit, latest: seen } = use;
     const begun = Date.now();
-    const seen = latest.get(process);
     const state = seen && begun - seen.at < SEEN_MS ? seen.state : data.stateOf(app);
     if (visit?.id === person.id && begun < visit.until) return work(state);
     if (visit && begun < visit.rest) {
@@ -89,8 +89,8 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
       const rest = Date.now() + (Date.now() - begun) / COPYING;
       return await work(isCopied ? state : data.stateOf(app), () => {
         if (!copy.name) return;
-        const known = isBesideOthers() ? null : person;
-        changing.set(process, { id: known?.id ?? null, until: begun + TOGETHER_MS, rest });
+        const known = own.isBesideOthers ? null : person;
+        use.visit = { id: known?.id ?? null, until: begun + TOGETHER_MS, rest };
         try {
           if (!name) return;
           const isFirst = !data.maySetAside(app);
@@ -108,6 +108,8 @@ export function createVisits(data: AppData, kept: (app: Branch) => void) {
     }
   }
   /** Somebody else may change the app now. */
-  const endVisit = (process: AppProcess) => changing.delete(process);
+  const endVisit = (process: AppProcess) => {
+    useOf(process).visit = undefined;
+  };
   return { whileVisited, endVisit };
 }

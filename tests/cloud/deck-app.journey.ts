@@ -117,5 +117,20 @@ test("two people write in one text of a slide at once, and every word stays", as
   line.drop();
   answer();
   await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee and milk");
+
+  // Whoever turns to something else meanwhile sends the rest at once, and only once.
+  const late = line.hold("change");
+  await other.keyboard.type(", t");
+  await until(async () => expect(JSON.stringify(await read())).toContain("milk, t"));
+  await other.keyboard.type("ea");
+  await other.getByRole("button", { name: "Share workspace" }).focus();
+  await until(async () => expect(await textOf(page).inputValue()).toContain("milk, tea"));
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("s");
+  await until(async () => expect(JSON.stringify(await read())).toContain("milk, teas"));
+  late();
+  const slides = other.frameLocator('iframe[title="App UI"]');
+  await slides.getByRole("button", { name: /^bulletList: .*Coffee and milk, teas$/ }).waitFor();
+  await slides.getByText("Saved").waitFor();
   await other.close();
 });

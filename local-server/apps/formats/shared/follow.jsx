@@ -8,6 +8,13 @@ const MOST_STEPS = 200;
 /** Whether this page is for visitors of a website, who change nothing. */
 export const isReadOnly = document.documentElement.hasAttribute("data-read-only");
 
+/** Changed records, and each as it was when the person began to change it, for servers that bring together what several made of it. */
+const NOTHING = { records: {}, before: {} };
+const joined = (older, newer) => ({
+  records: { ...older.records, ...newer.records },
+  before: { ...newer.before, ...older.before },
+});
+const isAny = ({ records }) => Object.keys(records).length > 0;
 const same = (one, other) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 
 /**
@@ -20,10 +27,9 @@ function createFollower() {
   let revision = 0;
   let snapshot = { version: 0, isLoaded: false, status: "" };
   /** What isn't on its way to the server yet, and what is. */
-  let waiting = {};
-  let sending = null;
-  /** What was there when the person began to change it, for servers that bring together what several made of it. */
-  let before = {};
+  let waiting = NOTHING;
+  let sent = NOTHING;
+  let calls = 0;
   const page = crypto.randomUUID();
   let timer;
   let done = [];
@@ -42,35 +48,38 @@ function createFollower() {
   function takeIn(news) {
     if (!news) return;
     revision = news.revision;
-    if (news.isWhole) for (const name of now.keys()) if (!(name in waiting)) now.delete(name);
-    const others = Object.entries(news.records).filter(([name, value]) => !(name in waiting) && !same(now.get(name), value));
+    if (news.isWhole) for (const name of now.keys()) if (!(name in waiting.records)) now.delete(name);
+    const others = Object.entries(news.records).filter(
+      ([name, value]) => !(name in waiting.records) && !same(now.get(name), value),
+    );
     put(Object.fromEntries(others));
     if (others.length || !snapshot.isLoaded) tell({ isLoaded: true });
   }
   async function exchange() {
-    if (sending) return;
-    if (!Object.keys(waiting).length) return takeIn(await brimlo.look(revision));
-    const begun = before;
-    sending = waiting;
-    waiting = {};
-    before = {};
+    const call = ++calls;
+    const { records, before } = waiting;
+    sent = joined(sent, waiting);
+    waiting = NOTHING;
     try {
-      const news = await brimlo.change(sending, revision, begun, page);
-      sending = null;
+      const news = await (isAny(sent) ? brimlo.change(records, revision, before, page) : brimlo.look(revision));
+      // Where more was sent since, the answer to that has all of this.
+      if (call !== calls) return;
+      const isSaved = isAny(sent) && !isAny(waiting);
+      sent = NOTHING;
       takeIn(news);
-      if (!Object.keys(waiting).length) tell({ status: "Saved" });
+      if (isSaved) tell({ status: "Saved" });
     } catch (error) {
-      waiting = { ...sending, ...waiting };
-      before = { ...before, ...begun };
-      sending = null;
-      throw new Error(`Not saved yet: ${error.message}`);
+      waiting = joined(sent, waiting);
+      sent = NOTHING;
+      throw isAny(waiting) ? new Error(`Not saved yet: ${error.message}`) : error;
     }
   }
   async function follow() {
     clearTimeout(timer);
     let pause = LOOK_MS;
     try {
-      if (Object.keys(waiting).length || document.visibilityState === "visible" || !snapshot.isLoaded) await exchange();
+      const isDue = isAny(waiting) || document.visibilityState === "visible" || !snapshot.isLoaded;
+      if (isDue && !isAny(sent)) await exchange();
       if (snapshot.status && snapshot.status !== "Saved") tell({ status: "" });
     } catch (error) {
       if (snapshot.status !== error.message) tell({ status: error.message });
@@ -80,9 +89,9 @@ function createFollower() {
     timer = setTimeout(follow, pause);
   }
   function write(records) {
-    before = { ...Object.fromEntries(Object.keys(records).map((name) => [name, now.get(name) ?? null])), ...before };
+    const before = Object.fromEntries(Object.keys(records).map((name) => [name, now.get(name) ?? null]));
+    waiting = joined(waiting, { records, before });
     put(records);
-    waiting = { ...waiting, ...records };
     tell({ status: "" });
     clearTimeout(timer);
     timer = setTimeout(follow, LOOK_MS / 2);
@@ -97,12 +106,11 @@ function createFollower() {
     if (names.length) write(back);
   }
   const unfinished = new Set();
-  // The last words go out at once, also those that are still being typed.
+  // The last words go out at once, also those that are still being typed, and while others are on their way.
   function leave() {
     for (const keep of unfinished) keep();
-    // After these, no answer to the ones on their way may come.
-    const last = sending && Object.keys(waiting).length ? brimlo.change(waiting, revision, before, page) : exchange();
-    last.catch(() => {});
+    // Where the page stays after all, it tries again.
+    if (isAny(waiting)) exchange().catch(() => {});
   }
   for (const event of ["blur", "pagehide"]) addEventListener(event, leave);
   void follow();

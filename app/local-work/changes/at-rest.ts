@@ -66,7 +66,7 @@ function thereIn(changes: ChangesByPath, found: Found): ChangesByPath {
 
 /** The change that takes this one back. `from`: the new path of the file, if the change moved it. */
 export const wayBack = (
-  { before, after, mode, newMode, savedBetween, doubtful, moreInTrash, torn, others }: Change,
+  { before, after, mode, newMode, savedBetween, doubtful, moreInTrash, others }: Change,
   from: string | undefined,
 ): Change => ({
   before: after,
@@ -76,7 +76,6 @@ export const wayBack = (
   ...(savedBetween && { savedBetween }),
   ...(doubtful && { doubtful }),
   ...(moreInTrash && { moreInTrash }),
-  ...(torn && { torn }),
   ...(others && { others }),
   ...(from !== undefined && { from }),
 });

@@ -1,6 +1,6 @@
 /** What happened in a folder in which tasks work, and whose work it was. */
 import { sameFolder } from "../../common/folders.ts";
-import { type GitStand, withoutBrought } from "./brought-by-git.ts";
+import { broughtBetween, leaveBrought } from "./brought-by-git.ts";
 import { type Content, contentsIn, movedPath, sameContent } from "./change.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
 import { keepReplaced, withoutLoss } from "./decisions.ts";
@@ -113,22 +113,15 @@ function markSaves(
 
 export function createAttribution({ records, keep }: Collaborators) {
   /** Notes how the folder looks now, and keeps what changed until it is known whose work it was. */
-  async function note(watch: Watch, now: FolderSnapshot, stand: GitStand | null) {
+  async function note(watch: Watch, now: FolderSnapshot) {
     const { dir, seen } = watch;
     if (!seen) watch.seen = now;
     else if (!now.unknown.has("")) {
       const found = compareSnapshots(seen, now, knownFolders(records.changesIn(dir)));
       const { moved, steps } = found;
-      const textBefore = (path: string, content: Content | null) => {
-        const entries = records.changesIn(dir).flatMap((changes) => changes.entries.get(path) ?? []);
-        return entries.find(({ after, shared }) => !shared && sameContent(after, content))?.before;
-      };
-      const stands = seen.git && stand && { before: seen.git, now: stand, textBefore };
-      const differences = stands ? await withoutBrought(dir, found.differences, stands) : found.differences;
-      // A folder goes with its files.
-      const own = new Set(differences.map(({ path }) => path));
-      const brought = found.differences.flatMap(({ path }) => (own.has(path) ? [] : [path]));
+      const { own, brought } = await broughtBetween(dir, found.differences, seen, now);
       for (const changes of records.changesIn(dir)) markBrought(changes, brought);
+      // A folder goes with its files.
       const broughtFolders = foldersAbove(brought);
       const folders = found.folders.filter(({ path }) => !broughtFolders.has(path));
       for (const step of steps) follow(watch, step);
@@ -140,7 +133,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       for (const folder of folders) {
         watch.open.push({ kind: "folder", isNewFolder: isMade(folder), ...looks, ...nothing, ...folder });
       }
-      for (const difference of differences) watch.open.push({ kind: "file", ...looks, ...difference });
+      for (const difference of own) watch.open.push({ kind: "file", ...looks, ...difference });
       // Whatever could not be looked at this time counts as unchanged.
       for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);
       watch.seen = now;
@@ -216,7 +209,7 @@ export function createAttribution({ records, keep }: Collaborators) {
         const [other] = [...tasks].filter((one) => one !== task && one !== null);
         claimed.set(task, [
           ...(claimed.get(task) ?? []),
-          { ...change, shared: tasks.size > 1 || change.brought === true, ...(other && { by: other }) },
+          { ...change, shared: tasks.size > 1 || change.shared === true, ...(other && { by: other }) },
         ]);
       }
     }
@@ -243,14 +236,16 @@ export function createAttribution({ records, keep }: Collaborators) {
         return item !== undefined && sameContent(contentOf(item), content);
       };
       const isMeanwhile = (path: string) => isChangedAgain(watch, path);
+      const wasLeft = await leaveBrought(changes, true);
       if (own.length > 0) await withoutLoss(changes, () => addHappenings(changes, own, seen!), { isThere, isMeanwhile });
+      const isLeft = (await leaveBrought(changes)) || wasLeft;
       const isGone = (path: string) => !changes.entries.has(path) && !seen!.items.has(path);
       if (afterwards.has(task) && !watch.tasks.has(task)) await records.trashSaved(task, changes, isGone);
       markDoubtful(watch, task, changes);
       noteFiles(changes, seen!);
       const isOver = ({ end }: Writing) => end <= lookedAt;
       const hasSaves = markSaves(watch, task, changes, isOver);
-      if (own.length > 0 || afterwards.has(task) || hasSaves || changes.truncated !== wasTruncated) {
+      if (own.length > 0 || isLeft || afterwards.has(task) || hasSaves || changes.truncated !== wasTruncated) {
         // If Velmo is cut off here, the next start finds marked what may be somebody's save.
         const known = { ...changes, entries: new Map(changes.entries) };
         markSaves(watch, task, known, () => true);

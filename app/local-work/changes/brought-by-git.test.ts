@@ -1,15 +1,16 @@
-import { execFileSync } from "node:child_process";
-import { existsSync, writeFileSync } from "node:fs";
+import { execFile, execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { beforeEach, expect, test } from "vitest";
-import { gitCommit } from "../../git/commit.ts";
 import { base, dir, listed, put, restart, text, tool, tracker } from "./fixture.ts";
 
 const LOGO = Buffer.from("logo\0");
-const run = (command: string, cwd = dir) => {
-  const who = { GIT_AUTHOR_NAME: "a", GIT_AUTHOR_EMAIL: "a@b.c", GIT_COMMITTER_NAME: "a", GIT_COMMITTER_EMAIL: "a@b.c" };
-  return execFileSync("bash", ["-c", command], { cwd, encoding: "utf8", env: { ...process.env, ...who } });
-};
+const who = { GIT_AUTHOR_NAME: "a", GIT_AUTHOR_EMAIL: "a@b.c", GIT_COMMITTER_NAME: "a", GIT_COMMITTER_EMAIL: "a@b.c" };
+const env = { ...process.env, ...who };
+const run = (command: string, cwd = dir) => execFileSync("bash", ["-c", command], { cwd, encoding: "utf8", env });
+/** The same, while the tracker goes on looking at the folder. */
+const work = (command: string) => promisify(execFile)("bash", ["-c", command], { cwd: dir, env });
 const status = () => run("git status --porcelain");
 const numbered = (words: Record<number, string> = {}) =>
   Array.from({ length: 9 }, (_, line) => `${words[line] ?? `line ${line}`}\n`).join("");
@@ -21,11 +22,11 @@ beforeEach(() => {
   put("old/page.html", "old");
   put("logo.png", LOGO);
   run(`git init -qb main && git add . && git commit -qm begun && git clone -q . ../theirs && git clone -q --bare . ../hub.git
-    git remote add origin ../hub.git && git fetch -q && git branch -qu origin/main && git config merge.conflictStyle merge`);
+    git remote add origin "$PWD/../hub.git" && git fetch -q && git branch -qu origin/main && git config merge.conflictStyle merge`);
   // As Git LFS does it: the repository holds a few lines in place of a large file.
   writeFileSync(join(base, "pointer"), "version https://git-lfs.github.com/spec/v1\noid sha256:0\nsize 1000\n");
   run(`git config filter.lfs.smudge 'cat > /dev/null; head -c 1000 /dev/zero'
-    git config filter.lfs.clean 'cat > /dev/null; cat ../pointer'`);
+    git config filter.lfs.clean 'cat > /dev/null; cat "${base}/pointer"'`);
   const theirs = join(base, "theirs");
   writeFileSync(join(theirs, "site.css"), numbered({ 1: "theirs" }));
   writeFileSync(join(theirs, "logo.png"), Buffer.from("another logo\0"));
@@ -39,7 +40,7 @@ beforeEach(() => {
 
 async function undoAfter(...commands: string[]) {
   await tracker.begin("ses_1", dir);
-  for (const command of commands) await tool(() => run(command), { command });
+  for (const command of commands) await tool(() => work(command), { command });
   await tracker.finish("ses_1");
   const { changes } = await tracker.list("ses_1", dir);
   await tracker.reject("ses_1", dir, null);
@@ -47,7 +48,7 @@ async function undoAfter(...commands: string[]) {
 }
 const EDIT = "sed -i s/Old/New/ index.html";
 
-test.each<[string, string[], string[]]>([
+const PULLS: [string, string[], string[]][] = [
   ["a pull, then an edit", ["git pull -q --ff-only", EDIT], ["index.html"]],
   ["both in one command", [`git pull -q --ff-only && ${EDIT}`], ["index.html"]],
   ["an edit of what was pulled", ["git pull -q --ff-only && sed -i s/theirs/mine/ site.css"], ["site.css"]],
@@ -56,25 +57,62 @@ test.each<[string, string[], string[]]>([
   ["a rebase", ["git commit -q --allow-empty -m mine && git pull -q --rebase", EDIT], ["index.html"]],
   ["an edit that was given up for the pull", ["echo x > site.css", "git checkout -q . && git pull -q"], []],
   ["work set aside for the pull", ["sed -i '8s/.*/mine/' site.css", "git stash -q; git pull -q; git stash pop -q"], ["site.css"]],
-])("an undo leaves what Git brought from others: %s", async (_, commands, own) => {
+];
+function expectTheirs(at = "") {
+  const old = existsSync(join(dir, at, "old"));
+  expect([text(`${at}new/team.html`), text(`${at}logo.png`), old]).toEqual(["team\n", "another logo\0", false]);
+  expect(text(`${at}film.mp4`)).toHaveLength(1_000);
+  expect([text(`${at}site.css`), run("git status --porcelain", join(dir, at))]).toEqual([numbered({ 1: "theirs" }), ""]);
+}
+
+test.each(PULLS)("an undo leaves what Git brought from others: %s", async (_, commands, own) => {
   expect(await undoAfter(...commands)).toEqual(own);
-  expect([text("new/team.html"), text("logo.png"), existsSync(join(dir, "old"))]).toEqual(["team\n", "another logo\0", false]);
-  expect(text("film.mp4")).toHaveLength(1_000);
-  expect([text("site.css"), status()]).toEqual([numbered({ 1: "theirs" }), ""]);
+  expectTheirs();
 });
 
-test("an undo leaves an open merge as Git left it, and nothing of the other side is lost by a commit", async () => {
+test.each(PULLS)("the same in a folder below, while Git tidies its old log: %s", async (_, commands, own) => {
+  renameSync(dir, join(base, "shop"));
+  mkdirSync(dir);
+  renameSync(join(base, "shop"), join(dir, "shop"));
+  run("sed -i 's/> [0-9]* +0000/> 1600000000 +0000/' shop/.git/logs/HEAD");
+  const tidied = commands.map((command) => `cd shop; ${command}; git gc -q`);
+  expect(await undoAfter(...tidied)).toEqual(own.map((path) => `shop/${path}`));
+  expectTheirs("shop/");
+});
+
+test.each(["", "other/"])("what a clone brought stays, and only later work is undone: ./%s", async (at) => {
+  if (at === "") run("rm -rf * .git*");
+  const clone = `git clone -q ../hub.git ./${at} -c filter.lfs.smudge='cat > /dev/null; head -c 1000 /dev/zero' -c filter.lfs.clean='cat > /dev/null; cat "${base}/pointer"'`;
+  expect(await undoAfter(clone, `cd ./${at}; ${EDIT}`)).toEqual([`${at}index.html`]);
+  expectTheirs(at);
+});
+
+test("files that Git wrote long before it says so are no task's", async () => {
+  run("git commit -q --allow-empty -m mine; printf '#!/bin/sh\nsleep 3' > .git/hooks/pre-merge-commit; chmod +x .git/hooks/*");
+  expect(await undoAfter(`git pull -q --no-rebase --no-edit && ${EDIT}`)).toEqual(["index.html"]);
+  expectTheirs();
+});
+
+test("what a command moved or removed of what it pulled stays in the project", async () => {
+  await undoAfter("git pull -q && mv new fresh && rm site.css && mv film.mp4 movie.mp4");
+  expect([text("new/team.html"), text("site.css")]).toEqual(["team\n", numbered({ 1: "theirs" })]);
+  // Of a film there is only this one, under either name.
+  expect([run("cat *.mp4 | wc -c").trim(), existsSync(join(dir, "fresh"))]).toEqual(["1000", false]);
+});
+
+test("an undo leaves a merge that the task settles, and says so, and nothing of the other side is lost by a commit", async () => {
   run("sed -i '2s/.*/ours/' site.css && git commit -qam ours");
   const merge = "git pull -q --no-rebase || true";
   const settle = "sed -i '/^[<=>]\\{7\\}/d' site.css && git add site.css";
   expect(await undoAfter(merge, EDIT, settle)).toEqual(["index.html", "site.css"]);
   expect([text("new/team.html"), text("index.html"), existsSync(join(dir, "old"))]).toEqual(["team\n", "<h1>Old</h1>\n", false]);
-  expect(text("site.css")).toMatch(/<{7} HEAD\nours\n={7}\ntheirs\n>{7}/);
-  expect(await gitCommit(dir, "Merged")).toMatchObject({ ok: false, message: "Resolve the merge conflicts first." });
+  expect(text("site.css")).toBe(numbered({ 1: "ours\ntheirs" }));
+  const { changes } = await tracker.list("ses_1", dir);
+  expect(changes).toMatchObject([{ path: "site.css", kept: true, brought: true, additions: 1, deletions: 0 }]);
 
-  // Once it is over, an undo goes back to no torn file, and only what was done since is undone.
+  // Once it is over, only what was done since is undone.
   const later = "sed -i '9s/.*/mine/' site.css";
-  expect(await undoAfter(settle, "git commit -qm merged", later)).toEqual(["site.css"]);
+  expect(await undoAfter("git commit -qm merged", later)).toEqual(["site.css"]);
   expect([text("site.css"), status()]).toEqual([numbered({ 1: "ours\ntheirs" }), ""]);
 });
 
@@ -83,7 +121,7 @@ test("what a pull brought is known after a run that was cut off, too", async () 
   void tool(() => new Promise(() => {}), { command: "git pull -q" });
   await new Promise((resolve) => setTimeout(resolve, 100));
   await tracker.settled();
-  run(`git pull -q; ${EDIT}`);
+  await work(`git pull -q; ${EDIT}`);
   restart();
   expect(await listed()).toEqual(["modified index.html"]);
 });

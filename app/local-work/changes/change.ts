@@ -27,10 +27,10 @@ export type Change = {
   readonly moreInTrash?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
   readonly savedBetween?: boolean;
-  /** `before` is a file as an open merge of Git left it, with the marks of a conflict: once that is over, nobody wants it back. */
-  readonly torn?: boolean;
   /** Git brought changes of others into it, too: an undo would take them out. */
   readonly brought?: boolean;
+  /** How Git stood in the folder before it. */
+  readonly stand?: string;
   /** Other texts that the task had written here before, and that went away again: Git may bring them back with another branch. */
   readonly others?: readonly (Content | null)[];
   /** Of what was put back: when that was, the same for all that was put back at once. */
@@ -64,6 +64,9 @@ export const fileIn = ({ mark }: Mark) => mark.split(" ", 3).join(" ");
 export const sizeIn = ({ mark }: Mark) => Number(mark.split(" ")[3]);
 export const sameContent = (a: Content | null, b: Content | null): boolean =>
   a === b || (isMark(a) && isMark(b) && a.mark === b.mark);
+/** Whether a text has the marks of a conflict, as an open merge of Git leaves it. */
+export const isTorn = (content: Content | null): boolean =>
+  typeof content === "string" && /^<{7} .*^={7}$.*^>{7} /ms.test(content);
 /** The file is as it was before, under its own name. */
 export const isNone = (change: Change): boolean =>
   sameContent(change.before, change.after) && change.from === undefined && !hasNewMode(change);

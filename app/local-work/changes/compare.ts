@@ -16,9 +16,11 @@ export type Difference = Moment & {
   mode?: number;
   newMode?: number;
   from?: string;
-  torn?: boolean;
-  /** Git joined changes of others with what was done here. */
+  /** How Git stood there before. */
+  stand?: string;
+  /** It holds what Git brought from others. */
   brought?: boolean;
+  shared?: boolean;
 };
 export type MovedFolder = Moment & { from: string; to: string; mark: Content };
 /** What became of a folder itself: its permissions before and after, none while it is not there. */

@@ -3,7 +3,7 @@ import { looksSecret } from "../../common/looks-secret.ts";
 import { isText, versionOf } from "../files/content.ts";
 import { lookAtMany, type Seen } from "../files/read-many.ts";
 import { walkFolder } from "../files/walk.ts";
-import type { GitStand } from "./brought-by-git.ts";
+import type { Stands } from "./brought-by-git.ts";
 import type { Content } from "./change.ts";
 
 /** The content of a larger file is not kept. */
@@ -39,7 +39,7 @@ export type FolderSnapshot = {
   /** When it was begun. */
   at: number;
   /** How Git stood there just before: what that brings later is nobody's work. */
-  git: GitStand | null;
+  git: Stands;
 };
 
 export type Limits = typeof LIMITS;
@@ -58,7 +58,7 @@ export const emptySnapshot = (): FolderSnapshot => ({
   missing: new Set(),
   vanished: new Set(),
   at: 0,
-  git: null,
+  git: {},
 });
 
 /** Everything in a folder as it is now, with the texts of its text files. What looks like a secret is never read. */

@@ -9,6 +9,7 @@ import {
   isFolderMark,
   isNone,
   isTakenAfter,
+  isTorn,
   movedPath,
   sameContent,
 } from "./change.ts";
@@ -104,14 +105,14 @@ export function addDifferences(
     ]),
   );
   const movedOn = new Set(differences.map(({ from }) => from));
-  for (const { path, before, after, mode, newMode, from, shared, by, doubtful, whileRunning, torn, brought } of differences) {
+  for (const { path, before, after, mode, newMode, from, shared, by, doubtful, whileRunning, brought, stand } of differences) {
     const entry = entries.get(path);
     // A run that was cut off had found it already.
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
     if (isSame && from === entry.from && newMode === entry.newMode) continue;
     // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
-    const known =
-      entry && (!entry.shared || (entry.whileRunning && whileRunning)) && sameContent(entry.after, before) ? entry : null;
+    const isOwn = entry && (!entry.shared || (entry.whileRunning && whileRunning) || isTorn(entry.after));
+    const known = isOwn && sameContent(entry.after, before) ? entry : null;
     const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);
     // A moved file does not take along what the task did to others under its earlier name.
     const last = movedOn.has(path) || from !== undefined ? null : known;
@@ -122,12 +123,12 @@ export function addDifferences(
       mode: known ? known.mode : mode,
       newMode,
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
-      ...(shared && { shared: true }),
+      ...((shared || known?.shared) && { shared: true }),
       ...(by && { by }),
       ...(doubtful && { doubtful }),
       ...(whileRunning && { whileRunning }),
-      ...((known ? known.torn : torn) && { torn: true }),
       ...((brought || known?.brought) && { brought: true }),
+      ...((known?.stand ?? stand) !== undefined && { stand: known?.stand ?? stand }),
       ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
       ...(last?.others && { others: last.others }),
     };
@@ -163,11 +164,6 @@ export function markBrought(changes: TaskChanges, paths: readonly string[]) {
     return change && !change.brought ? [[path, { ...change, brought: true }]] : [];
   });
   if (marked.length > 0) changes.entries = new Map([...changes.entries, ...marked]);
-}
-
-/** Once a merge is over, nobody wants a file back as the merge had left it. */
-export function forgetTorn({ entries, undone }: TaskChanges) {
-  for (const list of [entries, undone]) for (const [path, { torn }] of list) if (torn) list.delete(path);
 }
 
 /** Whatever stands in a task's changes goes along with its files. */

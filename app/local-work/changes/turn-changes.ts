@@ -6,7 +6,7 @@ import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { presentOf, takeUp } from "./at-rest.ts";
 import { createAttribution, type Watch } from "./attribution.ts";
 import { isMeant, pathIn, pathsNamedBy, withoutCopy } from "./before-writing.ts";
-import { gitStandOf } from "./brought-by-git.ts";
+import { leaveBrought, standsIn } from "./brought-by-git.ts";
 import { holds, isCopied, isFolderMark, sameContent } from "./change.ts";
 import { type Step, withMovedFolder } from "./compare.ts";
 import type { Endangered, Sealing } from "./copies.ts";
@@ -18,7 +18,7 @@ import { putBack, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
 import { areAllThere, contentOf, isKnown, type Limits, statesAt } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
-import { forgetTorn, isAside, isFolderRow, lastUndone, lostFiles, rowsOf, type TaskChanges } from "./task-changes.ts";
+import { isAside, isFolderRow, lastUndone, lostFiles, rowsOf, type TaskChanges } from "./task-changes.ts";
 import { createTaskRecords } from "./task-records.ts";
 import { isNamed, type Writing } from "./whose.ts";
 
@@ -331,6 +331,7 @@ export class ChangeTracker {
   /** Keeps these files as the task left them (null: all). What they were is known until the task is deleted. */
   accept(task: string, dir: string, paths: string[] | null): Promise<{ ok: true }> {
     return this.#decide(task, dir, async (changes) => {
+      await leaveBrought(changes);
       await takeUp(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
       accept(changes, paths);
     });
@@ -522,17 +523,12 @@ export class ChangeTracker {
     const { dir, seen } = watch;
     const began = Date.now();
     const options = { first: watch.named, limits: this.#limits, isAtWork: this.#hasCommands(watch) };
-    const git = await gitStandOf(dir);
+    // From before a command until its end: what Git brings meanwhile is known as such, whenever somebody looks.
+    const stands = seen && (await standsIn(dir, seen.items.keys()));
     const { now, unsettled } = await lookSteadily(dir, seen, options);
-    const stand = await gitStandOf(dir);
-    // Git says where it led the folder only once it has written all files.
-    if (seen && stand?.isWriting && this.#hasCommands(watch)) {
-      this.#lookAgain(watch, true, Date.now() - began);
-      return false;
-    }
-    // What is done after the merge is measured from its end.
-    if (!stand?.merge) this.#records.changesIn(dir).forEach(forgetTorn);
-    await this.#attribution.note(watch, { ...now, git }, stand);
+    const isMidway = unsettled || this.#hasCommands(watch, { inFront: true });
+    const git = seen && isMidway ? seen.git : (stands ?? (await standsIn(dir, now.items.keys())));
+    await this.#attribution.note(watch, { ...now, git });
     await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
     const changed = await this.#attribution.settle(watch, this.#writings, began);
     if (changed && watch.tasks.size > 0) this.#workedAfter.set(folderKey(dir), seen?.at ?? began);
@@ -542,8 +538,10 @@ export class ChangeTracker {
     return changed;
   }
 
-  #hasCommands = ({ tasks }: Watch) =>
-    [...this.#calls.values()].some(({ task, paths, isLeft }) => paths === null && !isLeft && tasks.has(task!));
+  #hasCommands = ({ tasks }: Watch, { inFront = false } = {}) =>
+    [...this.#calls.values()].some(
+      ({ task, paths, isLeft, inBackground }) => paths === null && !isLeft && !(inFront && inBackground) && tasks.has(task!),
+    );
 
   /** Whether something works there that a task's turn left running. */
   #hasLeft = (watch: Watch) => [...this.#calls.values()].some(({ isLeft, dir }) => isLeft && sameFolder(dir, watch.dir));
@@ -561,7 +559,7 @@ export class ChangeTracker {
     await this.#recover(dir);
     const changes = await this.#records.of(task, dir);
     await this.#followRenamed(changes);
-    if (!(await gitStandOf(dir))?.merge) forgetTorn(changes);
+    await leaveBrought(changes);
     return changes;
   }
 

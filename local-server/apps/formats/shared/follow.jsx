@@ -30,7 +30,8 @@ function createFollower() {
   let waiting = NOTHING;
   let sent = NOTHING;
   let calls = 0;
-  const page = crypto.randomUUID();
+  // The page that becomes a PDF has no secure address, and so no `randomUUID`.
+  const page = crypto.getRandomValues(new Uint32Array(2)).join("-");
   let timer;
   let done = [];
   let undone = [];

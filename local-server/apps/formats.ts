@@ -1,6 +1,7 @@
 import CALCULATE from "../../app/common/cells/calculate.ts?raw";
 import FORMULA from "../../app/common/cells/formula.ts?raw";
 import FUNCTIONS from "../../app/common/cells/functions.ts?raw";
+import LINES_IN from "../../app/common/cells/lines-in.ts?raw";
 import SHOW_NUMBER from "../../app/common/cells/show-number.ts?raw";
 import SHOWN_FORMAT from "../../app/common/cells/shown-format.ts?raw";
 import TYPED_VALUE from "../../app/common/cells/typed-value.ts?raw";
@@ -31,6 +32,7 @@ import TOOLS from "./formats/shared/tools.jsx?raw";
 import BOOK from "./formats/sheet/book.js?raw";
 import SHEET_PAGE from "./formats/sheet/client.jsx?raw";
 import GRID from "./formats/sheet/grid.jsx?raw";
+import MEASURE from "./formats/sheet/measure.js?raw";
 import PAPER from "./formats/sheet/paper.jsx?raw";
 import REFERENCES from "./formats/sheet/references.js?raw";
 import SHEET_SERVER from "./formats/sheet/server.js?raw";
@@ -86,6 +88,8 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "grid.jsx": GRID,
     "paper.jsx": PAPER,
     "book.js": BOOK,
+    "measure.js": MEASURE,
+    "lines-in.ts": LINES_IN,
     "references.js": REFERENCES,
     "workbook.js": WORKBOOK,
     "calculate.ts": CALCULATE,

@@ -110,6 +110,36 @@ test("people calculate in a sheet, change its rows and sheets, and take it back"
   await until(async () => expect(await shown()).toEqual([...rows, "From Ben"]));
 });
 
+test("no number is cut to another one, a row shows all of its text, and cells are a table elsewhere", async () => {
+  await kept.writeSheet!({
+    sheet: "Fits",
+    rows: [
+      ["12345", "=10/3"],
+      ["A sentence of several lines", "one\ntwo"],
+      ["3,0", "=A3*2"],
+    ],
+    formats: { A2: { wrap: true } },
+    colWidths: { 0: 40, 1: 60 },
+  });
+  await sheet.getByRole("tab", { name: "Fits" }).click();
+  await until(async () =>
+    expect(await shown()).toEqual([expect.stringMatching(/^### 3\.3+$/), "A sentence of several lines one\ntwo", "3,0 6,00"]),
+  );
+  await look(page, "sheet-fits");
+  for (const name of [/^A sentence/, /^one/]) {
+    const cell = sheet.getByRole("cell", { name });
+    expect(await cell.evaluate(({ scrollHeight, clientHeight }) => scrollHeight <= clientHeight)).toBe(true);
+  }
+  await go("A1");
+  await page.keyboard.press("Control+a");
+  const copied = await sheet.getByRole("textbox", { name: /^A1/ }).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    field.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+    return clipboardData.getData("text/html");
+  });
+  expect(copied).toContain("<tr><td>3,0</td><td>6,00</td></tr>");
+});
+
 test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {
   const cells = async () => (await typed()).Notes;
   const agentWrites = (from: string, text: string) => kept.writeSheet!({ sheet: "Notes", from, rows: [[text]] });

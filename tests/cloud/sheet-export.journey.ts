@@ -128,6 +128,17 @@ test("columns that nobody sized are wide enough for their numbers and dates", as
   expect((await file.lines()).sort()).toEqual(rows.map(([, shown]) => shown).sort());
 });
 
+test("a row is as high as the texts in it", async () => {
+  const long = "This sentence has several lines";
+  const cells = {
+    A1: { value: long, fmt: { wrap: true } },
+    A2: { value: `=A1&"."`, fmt: { wrap: true } },
+    A3: { value: "one\ntwo" },
+  };
+  const file = await excel([["Notes", { ...cells, A4: { value: "end" } }, { colWidths: { 0: 92 }, rowHeights: { 1: 24 } }]]);
+  expect((await file.lines()).join(" ")).toBe(`${long} ${long}. one two end`);
+});
+
 test("names, sizes, panes and looks are as a spreadsheet program takes them", async () => {
   const long = `${"Long name ".repeat(3)}'s end`;
   const look = { b: true, c: "white", bg: "navy", a: "c" };

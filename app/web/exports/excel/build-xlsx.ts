@@ -9,6 +9,7 @@ import { createPauses } from "../zip.ts";
 import { createColumns, USUAL_WIDTH } from "./columns.ts";
 import { formulaText } from "./formulas.ts";
 import { type CellLook, createStyles, SHEET_NAMESPACE } from "./styles.ts";
+import { textHeight } from "./text-height.ts";
 
 /** What a sheet app stores. Its parts come from the app's own code, so each is looked at before it is used. */
 export type SheetsWorkbook = {
@@ -35,6 +36,7 @@ const LONGEST_NAME = 31;
 const LONGEST_TEXT = 32_767;
 const MOST_ROWS = 1_048_576;
 const MOST_COLUMNS = 16_384;
+const USUAL_HEIGHT = 18;
 const HIGHEST_ROW = 409;
 const MOST_FROZEN = 50;
 
@@ -141,14 +143,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   });
 
   type Columns = ReturnType<typeof createColumns>;
-  function cellXml(
-    sheet: Sheet,
-    reference: string,
-    { value, fmt }: Record<string, unknown>,
-    column: number,
-    columns: Columns,
-  ): string {
-    const look: CellLook = isRecord(fmt) ? fmt : {};
+  function cellXml(sheet: Sheet, reference: string, value: unknown, look: CellLook, column: number, columns: Columns): string {
     const typed = readCell(value, look);
     const own = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode(look);
     const code = typed.kind === "formula" ? formatOf(sheet, reference) : own;
@@ -169,31 +164,46 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
     return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXml(cut(text, LONGEST_TEXT))}</t></is></c>`;
   }
 
+  /** What a cell shows where it may take several lines. */
+  function textIn(sheet: Sheet, reference: string, { wrap }: CellLook): string {
+    const shown = wrap && calculate(String(sheets.indexOf(sheet)), reference);
+    return typeof shown === "string" ? shown : "";
+  }
+
   /** The sheet's text in pieces. */
   async function piecesOf(sheet: Sheet): Promise<string[]> {
-    const rows = new Map<number, { column: number; xml: string }[]>();
+    const rows = new Map<number, { column: number; xml: string; text: string; look: CellLook }[]>();
     const columns = createColumns(sizesIn(sheet.record.colWidths, MOST_COLUMNS));
     for (const reference in sheet.cells) {
       const rest = pause();
       // Waiting for nothing takes time, too.
       if (rest) await rest;
       const [place, cell] = [placeOf(reference), sheet.cells[reference]];
-      const xml = place && isRecord(cell) ? cellXml(sheet, reference, cell, place.column, columns) : "";
-      if (!place || !xml) continue;
+      if (!place || !isRecord(cell)) continue;
+      const fmt: CellLook = isRecord(cell.fmt) ? cell.fmt : {};
+      // Programs show a break only where text may take several lines.
+      const look = String(cell.value).includes("\n") ? { ...fmt, wrap: true } : fmt;
+      const xml = cellXml(sheet, reference, cell.value, look, place.column, columns);
+      if (!xml) continue;
+      const written = { column: place.column, xml, text: textIn(sheet, reference, look), look };
       const row = rows.get(place.row);
-      if (row) row.push({ column: place.column, xml });
-      else rows.set(place.row, [{ column: place.column, xml }]);
+      if (row) row.push(written);
+      else rows.set(place.row, [written]);
     }
     const heights = new Map(sizesIn(sheet.record.rowHeights, MOST_ROWS));
     for (const row of heights.keys()) if (!rows.has(row)) rows.set(row, []);
     const pieces: string[] = [];
-    let piece = `${XML_DECLARATION}<worksheet xmlns="${SHEET_NAMESPACE}"><sheetViews>${viewXml(sheet.record)}</sheetViews><sheetFormatPr defaultColWidth="${USUAL_WIDTH}" defaultRowHeight="18"/>${columns.toXml()}<sheetData>`;
+    let piece = `${XML_DECLARATION}<worksheet xmlns="${SHEET_NAMESPACE}"><sheetViews>${viewXml(sheet.record)}</sheetViews><sheetFormatPr defaultColWidth="${USUAL_WIDTH}" defaultRowHeight="${USUAL_HEIGHT}"/>${columns.toXml()}<sheetData>`;
     for (const number of [...rows.keys()].sort((one, other) => one - other)) {
       await pause();
       const height = heights.get(number);
-      const points = height === undefined ? 0 : Math.min(HIGHEST_ROW, Math.max(0, rounded(height * 0.75)));
       const cells = rows.get(number)!.sort((one, other) => one.column - other.column);
-      piece += `<row r="${number}"${height === undefined ? "" : ` ht="${points}" customHeight="1"`}>${cells.map(({ xml }) => xml).join("")}</row>`;
+      const needed = cells.map(({ column, text, look }) =>
+        text ? Math.max(USUAL_HEIGHT, textHeight(text, look, columns.widthOf(column))) : 0,
+      );
+      const points = Math.min(HIGHEST_ROW, Math.max(rounded((height ?? 0) * 0.75), ...needed));
+      const size = points || height !== undefined ? ` ht="${points}"${height === undefined ? "" : ' customHeight="1"'}` : "";
+      piece += `<row r="${number}"${size}>${cells.map(({ xml }) => xml).join("")}</row>`;
       if (piece.length < PIECE) continue;
       pieces.push(piece);
       piece = "";

@@ -15,6 +15,7 @@ export function createColumns(given: readonly [column: number, pixels: number][]
   const largest = new Map<string, number>();
   return {
     isGiven: (column: number) => isGiven.has(column),
+    widthOf: (column: number) => widths.get(column) ?? USUAL_WIDTH,
     /** Makes room for a number in this format. */
     fit(column: number, value: number, code: string, { b, fs }: CellLook) {
       if (isGiven.has(column)) return;

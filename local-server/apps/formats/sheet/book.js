@@ -19,7 +19,7 @@ export function readBook() {
   const formatOf = createShownFormats(cellAt, sheetOf);
   return {
     sheets,
-    /** What a cell shows, and how. */
+    /** What a cell shows, and how; with the `value` of a number that has no format. */
     shown(sheet, column, row) {
       const reference = `${lettersOf(column)}${row}`;
       const cell = byId.get(sheet).cells.get(reference);
@@ -28,7 +28,10 @@ export function readBook() {
       const look = cell.fmt ?? {};
       if (value === null) return { text: "", look };
       if (value instanceof Error) return { text: value.message, look, side: "center", isWrong: true };
-      if (typeof value === "number") return { text: showNumber(value, formatOf(sheet, reference)), look, side: "right" };
+      if (typeof value === "number") {
+        const code = formatOf(sheet, reference);
+        return { text: showNumber(value, code), look, side: "right", value: code ? undefined : value };
+      }
       return typeof value === "boolean" ? { text: String(value).toUpperCase(), look, side: "center" } : { text: value, look };
     },
   };

@@ -54,6 +54,15 @@ function rowsIn(text) {
   return rows.at(-1).join("") ? rows : rows.slice(0, -1);
 }
 
+function tableOf(rows) {
+  const table = document.createElement("table");
+  for (const texts of rows) {
+    const row = table.insertRow();
+    for (const text of texts) row.insertCell().append(text);
+  }
+  return table.outerHTML;
+}
+
 const START = { column: 1, row: 1, toColumn: 1, toRow: 1 };
 /** A selection with its columns and rows changed, each along its own line. */
 const along = ({ lines }, { column, row, toColumn, toRow }, change) => ({
@@ -194,6 +203,8 @@ function App() {
     }
     const quoted = (text) => (/[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
     event.clipboardData.setData("text/plain", rows.map((row) => row.map(quoted).join("\t")).join("\n"));
+    // Elsewhere, several cells arrive as a table.
+    if (rows.length > 1 || rows[0].length > 1) event.clipboardData.setData("text/html", tableOf(rows));
     event.clipboardData.setData(CELLS, JSON.stringify({ left: area.left, top: area.top, cells }));
     if (event.type === "cut") clear();
   }

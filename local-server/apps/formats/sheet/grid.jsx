@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { isReadOnly, records } from "../shared/follow.jsx";
 import { changeSheet } from "./book.js";
+import { COLUMN, fittingNumber, heightsIn, ROW } from "./measure.js";
 import { lettersOf } from "./references.js";
 
 const [HEAD, SIDE] = [24, 46];
-export const [ROW, COLUMN] = [24, 92];
 const MOST_FROZEN = 50;
 /** What is drawn beyond the edges, in pixels. */
 const BEYOND = 200;
@@ -26,7 +26,7 @@ export const areaOf = ({ column, row, toColumn, toRow }) => ({
 });
 
 /** Where each row or column begins, in pixels. */
-function createAxis(sizes = {}, usual) {
+function createAxis(sizes, usual) {
   const own = Object.entries(sizes).map(([key, size]) => [Number(key) + 1, size - usual]);
   const start = (place) => own.reduce((sum, [at, more]) => (at < place ? sum + more : sum), (place - 1) * usual);
   return {
@@ -45,6 +45,12 @@ function createAxis(sizes = {}, usual) {
   };
 }
 
+/** The same one until a size changes: then the chosen cell comes into view. */
+function useAxis(sizes, usual) {
+  const text = JSON.stringify(sizes ?? {});
+  return useMemo(() => createAxis(JSON.parse(text), usual), [text, usual]);
+}
+
 const SIDES = { l: "left", c: "center", r: "right" };
 /** How a cell looks, as styles. */
 export function styleOf({ look, side }) {
@@ -58,7 +64,7 @@ export function styleOf({ look, side }) {
     background: bg ?? (c ? "#ffffff" : undefined),
     fontSize: fs ? `${fs}px` : undefined,
     textAlign: SIDES[a] ?? side,
-    whiteSpace: wrap ? "pre-wrap" : undefined,
+    whiteSpace: side ? "pre" : wrap ? "pre-wrap" : undefined,
   };
 }
 
@@ -68,8 +74,9 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
   const [scroll, setScroll] = useState({ left: 0, top: 0, width: 1200, height: 800 });
   const [resizing, setResizing] = useState(null);
   const widths = resizing ? { ...sheet.record.colWidths, [resizing.column - 1]: resizing.width } : sheet.record.colWidths;
-  const across = useMemo(() => createAxis(widths, COLUMN), [widths]);
-  const down = useMemo(() => createAxis(sheet.record.rowHeights, ROW), [sheet.record.rowHeights]);
+  const heights = useMemo(() => heightsIn(book, sheet, widths), [book, sheet, widths]);
+  const across = useAxis(widths, COLUMN);
+  const down = useAxis(heights, ROW);
   const [frozenRows, frozenColumns] = [sheet.record.frozenRows, sheet.record.frozenCols].map((count) =>
     between(Number(count) || 0, 0, MOST_FROZEN),
   );
@@ -202,6 +209,7 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
       const isActive = column === selection.column && row === selection.row;
       const isChosen = column >= area.left && column <= area.right && row >= area.top && row <= area.bottom;
       const room = roomFor(shown, column, row);
+      const text = shown.side === "right" ? (fittingNumber(shown, across.size(column)) ?? "###") : shown.text;
       return (
         <td
           key={column}
@@ -216,8 +224,9 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
           )}
           dir="auto"
           style={{ ...styleOf(shown), ...boxOf(column) }}
+          title={text === shown.text ? undefined : shown.text}
         >
-          {room ? <span style={{ maxWidth: room }}>{shown.text}</span> : shown.text}
+          {room ? <span style={{ maxWidth: room }}>{text}</span> : text}
         </td>
       );
     };

@@ -1,4 +1,5 @@
-import { COLUMN, ROW, styleOf } from "./grid.jsx";
+import { styleOf } from "./grid.jsx";
+import { COLUMN, fittingNumber, ROW } from "./measure.js";
 
 /** How wide a page can be in pixels and still be read: a browser makes wider ones smaller, and cuts off what is wider still. */
 const WIDEST_PAGE = 1_400;
@@ -27,9 +28,10 @@ const Part = ({ book, sheet, columns, place = "" }) => (
         <tr key={row} style={{ height: sheet.record.rowHeights?.[row] ?? ROW }}>
           {columns.map((column) => {
             const shown = book.shown(sheet.id, column + 1, row + 1);
+            const minWidth = sheet.record.colWidths?.[column] ?? COLUMN;
             return (
-              <td key={column} dir="auto" style={{ ...styleOf(shown), minWidth: sheet.record.colWidths?.[column] ?? COLUMN }}>
-                {shown.text}
+              <td key={column} dir="auto" style={{ ...styleOf(shown), minWidth }}>
+                {(shown.side === "right" && fittingNumber(shown, minWidth)) || shown.text}
               </td>
             );
           })}

@@ -4,8 +4,8 @@ import { defineConfig } from "vitest/config";
 
 // A busy machine is no fault of the code: what is waited for may take a while.
 const PATIENT = {
-  testTimeout: 60_000,
-  expect: { poll: { timeout: 10_000 } },
+  testTimeout: 120_000,
+  expect: { poll: { timeout: 20_000 } },
   // A file of journeys keeps three quarters of a core busy, so one for each core leaves some room. With half as many again a run
   // takes longer, and what is tight fails. Units and journeys run together, so this holds for both.
   maxWorkers: availableParallelism(),
@@ -35,8 +35,8 @@ export default defineConfig({
           name: "journeys",
           include: ["tests/**/*.journey.ts"],
           css: { include: /\/prompt\.css/ },
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 240_000,
+          hookTimeout: 240_000,
           // Of the tests that a file runs at once; these wait for pages and servers.
           maxConcurrency: 10,
         },

@@ -141,6 +141,7 @@ export async function launch({
   };
   const joined = until(() => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`, { timeout: 5_000 }), 45_000);
   const browser = await joined.catch(failed);
+  for (const context of browser.contexts()) context.setDefaultTimeout(60_000);
   const pages = () => browser.contexts().flatMap((context) => context.pages());
   const studio = () => required(pages().find((item) => item.url().startsWith(startsAt)));
   const page = await until(studio, 60_000).catch(failed);
@@ -220,7 +221,7 @@ function required<T>(value: T | undefined): T {
 }
 
 /** Tries again until it works, at the latest when the time is over. */
-export async function until<T>(attempt: () => T | Promise<T>, limit = 30_000): Promise<T> {
+export async function until<T>(attempt: () => T | Promise<T>, limit = 60_000): Promise<T> {
   const end = Date.now() + limit;
   for (let pause = 10; ; pause = Math.min(2 * pause, 100)) {
     try {

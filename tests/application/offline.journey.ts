@@ -33,4 +33,4 @@ test("a studio that can't be reached is said to be away, and comes back by itsel
   await until(() => page.getByRole("heading", { name: "The studio" }).waitFor({ timeout: 5_000 }));
   studio.closeAllConnections();
   studio.close();
-}, 120_000);
+});

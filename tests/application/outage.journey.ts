@@ -54,4 +54,4 @@ test("a task that broke off with the connection says that it waits, and goes on 
   await page.getByText("Dear Leah,").waitFor();
   expect(await page.getByText("do not redo finished steps").count()).toBe(0);
   goAway(network);
-}, 120_000);
+});

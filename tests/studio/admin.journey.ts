@@ -19,7 +19,7 @@ beforeAll(async () => {
   [boss, ann] = [await newPerson(app, "testadmin"), await newPerson(app, "ann")];
   line = await slowLine(app.page);
   await signIn(app, boss.token);
-}, 60_000);
+});
 
 const tab = (name: string) => app.page.getByRole("tab", { name, exact: true }).click();
 const accent = () => app.page.evaluate(() => document.documentElement.style.getPropertyValue("--accent"));

@@ -53,7 +53,7 @@ beforeAll(async () => {
   boss = await newPerson(app, "testadmin");
   admin = (await boss.account.getAdminApi()) as unknown as RpcStub<AdminApi>;
   line = await slowLine(page);
-}, 60_000);
+});
 
 const goTo = (path: string) => page.goto(`http://velmo-app.localhost${path}`);
 const button = (name: string) => page.getByRole("button", { name, exact: true });

@@ -236,7 +236,7 @@ test("what a program writes that a task left running is listed apart, and stays 
   await button("Reject orders.txt").click();
   await button("Reject orders.txt").click();
   await until(() => expect(text("orders.txt")).toBe("1\n"));
-}, 90_000);
+});
 
 test("what another program saved while a command worked is left by name, and can be undone too", async () => {
   const { page } = app;

@@ -113,7 +113,7 @@ catch_up() {
 # there again once its turn comes. Its name goes last and comes first, so that what was killed on the way is finished by the next step.
 apart() { printf %s "$root/of-$(printf %s "$1" | sha256sum | head -c 16)"; }
 place() { ! exists "$1" || mv -T -- "$1" "$2" || exit 5; }
-parts=(site sums looks folders copied taken uploads)
+parts=(site sums looks folders copied taken meant uploads)
 other=$(cat "$root/live" 2> /dev/null)
 if [ "$other" ] && [ "$other" != "$live" ]; then
   stop_server

@@ -114,7 +114,7 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
   await kept.writeSheet!({
     sheet: "Fits",
     rows: [
-      ["12345", "=10/3"],
+      ["12345", "=10/3", "2026-03-05 14:30"],
       ["A sentence of several lines", "one\ntwo"],
       ["3,0", "=A3*2"],
     ],
@@ -123,7 +123,11 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
   });
   await sheet.getByRole("tab", { name: "Fits" }).click();
   await until(async () =>
-    expect(await shown()).toEqual([expect.stringMatching(/^### 3\.3+$/), "A sentence of several lines one\ntwo", "3,0 6,00"]),
+    expect(await shown()).toEqual([
+      expect.stringMatching(/^### 3\.3+ 2026-03-05 14:30$/),
+      "A sentence of several lines one\ntwo",
+      "3,0 6,00",
+    ]),
   );
   await look(page, "sheet-fits");
   for (const name of [/^A sentence/, /^one/]) {
@@ -137,7 +141,7 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
     field.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
     return clipboardData.getData("text/html");
   });
-  expect(copied).toContain("<tr><td>3,0</td><td>6,00</td></tr>");
+  expect(copied).toContain("<tr><td>3,0</td><td>6,00</td>");
 });
 
 test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { isReadOnly, records } from "../shared/follow.jsx";
 import { changeSheet } from "./book.js";
-import { COLUMN, fittingNumber, heightsIn, ROW } from "./measure.js";
+import { COLUMN, fittingNumber, heightsIn, ROW, widthsIn } from "./measure.js";
 import { lettersOf } from "./references.js";
 
 const [HEAD, SIDE] = [24, 46];
@@ -47,7 +47,7 @@ function createAxis(sizes, usual) {
 
 /** The same one until a size changes: then the chosen cell comes into view. */
 function useAxis(sizes, usual) {
-  const text = JSON.stringify(sizes ?? {});
+  const text = JSON.stringify(sizes);
   return useMemo(() => createAxis(JSON.parse(text), usual), [text, usual]);
 }
 
@@ -73,7 +73,8 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
   const view = useRef(null);
   const [scroll, setScroll] = useState({ left: 0, top: 0, width: 1200, height: 800 });
   const [resizing, setResizing] = useState(null);
-  const widths = resizing ? { ...sheet.record.colWidths, [resizing.column - 1]: resizing.width } : sheet.record.colWidths;
+  const settled = useMemo(() => widthsIn(book, sheet), [book, sheet]);
+  const widths = resizing ? { ...settled, [resizing.column - 1]: resizing.width } : settled;
   const heights = useMemo(() => heightsIn(book, sheet, widths), [book, sheet, widths]);
   const across = useAxis(widths, COLUMN);
   const down = useAxis(heights, ROW);

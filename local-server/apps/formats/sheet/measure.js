@@ -9,6 +9,9 @@ const LINE_HEIGHT = 1.3;
 /** Beside a cell's text, and above and below it, with the cell's line. */
 const [BESIDE, AROUND] = [11, 7];
 
+/** A number of fewer letters fits into any column of the usual width. */
+const SHORT = 9;
+
 const pen = document.createElement("canvas").getContext("2d");
 function rulerFor({ b, i, fs }) {
   pen.font = `${i ? "italic " : ""}${b ? "bold " : ""}${fs || USUAL_SIZE}px Arial, "Liberation Sans", sans-serif`;
@@ -28,6 +31,21 @@ export function fittingNumber({ text, look, value }, width) {
   return shorter.find((shown) => fits(shown) && Number(shown) !== 0) ?? null;
 }
 
+/** The widths of a sheet's columns by their places from 0: those that nobody sized are wide enough for numbers with a format. */
+export function widthsIn(book, sheet) {
+  const sized = sheet.record.colWidths ?? {};
+  const widths = { ...sized };
+  for (const [reference, { value: typed, fmt }] of sheet.cells) {
+    const { column, row } = cellIn(reference);
+    const isShort = !fmt && String(typed).length < SHORT && !String(typed).startsWith("=");
+    if (isShort || column - 1 in sized) continue;
+    const { text, look, side, value } = book.shown(sheet.id, column, row);
+    if (side !== "right" || value !== undefined) continue;
+    widths[column - 1] = Math.max(widths[column - 1] ?? COLUMN, Math.ceil(rulerFor(look)(text)) + BESIDE);
+  }
+  return widths;
+}
+
 /** The heights of a sheet's rows by their places from 0: a row is as high as its texts need. */
 export function heightsIn(book, sheet, widths) {
   const heights = { ...sheet.record.rowHeights };
@@ -35,7 +53,7 @@ export function heightsIn(book, sheet, widths) {
     if (!fmt?.wrap && !fmt?.fs && !String(value).includes("\n")) continue;
     const { column, row } = cellIn(reference);
     const { text, look, side } = book.shown(sheet.id, column, row);
-    const width = look.wrap && !side ? (widths?.[column - 1] ?? COLUMN) - BESIDE : Number.POSITIVE_INFINITY;
+    const width = look.wrap && !side ? (widths[column - 1] ?? COLUMN) - BESIDE : Number.MAX_SAFE_INTEGER;
     const lines = linesIn(text, Math.max(1, width), rulerFor(look));
     const height = Math.ceil(lines * (look.fs || USUAL_SIZE) * LINE_HEIGHT) + AROUND;
     heights[row - 1] = Math.max(heights[row - 1] ?? ROW, height);

@@ -201,7 +201,8 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
       const needed = cells.map(({ column, text, look }) =>
         text ? Math.max(USUAL_HEIGHT, textHeight(text, look, columns.widthOf(column))) : 0,
       );
-      const points = Math.min(HIGHEST_ROW, Math.max(rounded((height ?? 0) * 0.75), ...needed));
+      // A height that somebody chose holds.
+      const points = Math.min(HIGHEST_ROW, Math.max(0, ...(height === undefined ? needed : [rounded(height * 0.75)])));
       const size = points || height !== undefined ? ` ht="${points}"${height === undefined ? "" : ' customHeight="1"'}` : "";
       piece += `<row r="${number}"${size}>${cells.map(({ xml }) => xml).join("")}</row>`;
       if (piece.length < PIECE) continue;

@@ -176,6 +176,18 @@ test.each<[string, string[], string?]>([
   },
 );
 
+test("a file that the task or a colleague renamed is there once after an undo, with the work of both", async () => {
+  run(
+    "git pull -q && git mv index.html start.html && git commit -qm renamed && git push -q ../hub.git HEAD:main",
+    join(base, "theirs"),
+  );
+  const rename = "git mv site.css main.css && git commit -qm renamed && git pull -q --rebase && git push -q";
+  expect(await undoAfter(EDIT, COMMIT, rename)).toEqual(["index.html", "main.css"]);
+  expect([text("start.html"), existsSync(join(dir, "index.html"))]).toEqual(["<h1>New</h1>\n", false]);
+  // Under its first name where that could be told from the pull.
+  expect(run("cat site.css main.css 2> /dev/null || true")).toBe(numbered({ 1: "theirs" }));
+});
+
 test("work that wasn't committed, and that Git wrote over, comes back", async () => {
   put("site.css", "mine");
   expect(await undoAfter("git fetch -q && git reset -q --hard origin/main")).toEqual(["site.css"]);

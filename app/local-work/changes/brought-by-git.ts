@@ -47,6 +47,7 @@ const EMPTY_TREES = new Map([
 ]);
 /** Of so many files that Git brought and a command removed, the texts are fetched from it. */
 const MOST_FETCHED = 200;
+const MOST_KNOWN = 100;
 
 async function stateOf(folder: string): Promise<State | null> {
   const place = await stateFolderOf(folder);
@@ -90,18 +91,32 @@ function standAt(path: string, seen: FolderSnapshot, now: FolderSnapshot): strin
   return seen.git[folder] ?? (folder === "" || now.items.has(`${folder}/.git`) ? NOWHERE : standAt(folder, seen, now));
 }
 
-/** From where a reset brought something. It may also take commits away, whose files an undo brings back. */
-const sharedBy = async (folder: string, { from, to }: Step) =>
-  (await readGit(folder, ["merge-base", from, to])).stdout.trim() || from;
-
-/** What Git makes of the two sides of a merge, before anybody settles its conflicts. */
-async function joinedBy(folder: string, { from, to }: Step): Promise<string> {
-  const joined = await readGit(folder, ["merge-tree", "--write-tree", from, `${to}^2`]);
-  return joined.code === 0 || joined.code === 1 ? joined.stdout.split("\n")[0]! : to;
+/** What lies between two commits never changes, and matters at each look. */
+function askOnce<T>(ask: (folder: string, step: Step) => Promise<T>) {
+  const known = new Map<string, Promise<T>>();
+  return (folder: string, step: Step): Promise<T> => {
+    const key = [step.from, step.to, folder].join(" ");
+    const answer = known.get(key) ?? ask(folder, step);
+    known.delete(key);
+    known.set(key, answer);
+    if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
+    // Git may have been too busy.
+    void answer.then((told) => told === null && known.delete(key));
+    return answer;
+  };
 }
 
+/** From where a reset brought something. It may also take commits away, whose files an undo brings back. */
+const sharedBy = askOnce(async (folder, { from, to }) => (await readGit(folder, ["merge-base", from, to])).stdout.trim() || from);
+
+/** What Git makes of the two sides of a merge, before anybody settles its conflicts. */
+const joinedBy = askOnce(async (folder, { from, to }) => {
+  const joined = await readGit(folder, ["merge-tree", "--write-tree", from, `${to}^2`]);
+  return joined.code === 0 || joined.code === 1 ? joined.stdout.split("\n")[0]! : to;
+});
+
 /** What differs between two commits or trees, by path from the folder on. */
-async function waysOf(folder: string, { from, to }: Step): Promise<Ways | null> {
+const waysOf = askOnce(async (folder, { from, to }): Promise<Ways | null> => {
   const trees = [from, to].map((id) => (/^0*$/.test(id) ? EMPTY_TREES.get(Math.max(from.length, to.length))! : id));
   const found = await readGit(folder, ["diff-tree", "-r", "-z", "--no-renames", "--relative", ...trees]);
   if (found.code !== 0) return null;
@@ -113,7 +128,7 @@ async function waysOf(folder: string, { from, to }: Step): Promise<Ways | null> 
       { old: keptAs(mode, id), next: keptAs(newMode, newId) },
     ]),
   );
-}
+});
 
 /** Where Git led a repository since it stood so. Null when it brought nothing. */
 async function historySince(dir: string, home: string, stand: string): Promise<History | null> {
@@ -246,6 +261,17 @@ async function withoutBrought<T extends Work>(path: string, change: T, history: 
   return { ...changed, before: text, mode: Boolean(newMode & 0o100) === isProgram ? change.newMode : change.mode } as T;
 }
 
+/** Where a file that was committed here came from, if the same commit only gave it another name. */
+function firstNameOf(path: string, history: History): string | undefined {
+  const inside = insideOf(history, path);
+  for (const ways of history.ways?.made ?? []) {
+    const { old, next } = ways.get(inside) ?? {};
+    const first = next && !old && [...ways].find(([, way]) => way.old?.id === next.id && !way.next);
+    if (first) return path.slice(0, path.length - inside.length) + first[0];
+  }
+  return undefined;
+}
+
 /** What happened between two looks, without what Git alone did, and the paths of that. */
 export async function broughtBetween(dir: string, differences: readonly Difference[], seen: FolderSnapshot, now: FolderSnapshot) {
   const historyOf = createHistories(dir);
@@ -313,7 +339,10 @@ export async function leaveBrought({ dir, entries, folders }: TaskChanges, whole
     const left = history ? await withoutBrought(path, change, history) : change;
     if (left === change || (left && wholeOnly)) continue;
     isChanged = true;
-    if (left) entries.set(path, left);
+    const first = left?.brought && left.before === null && left.from === undefined ? firstNameOf(path, history!) : undefined;
+    // Both names are one file, which stays or goes back as a whole.
+    const isRenamed = first !== undefined && entries.get(first)?.after === null;
+    if (left) entries.set(path, isRenamed ? { ...left, from: first } : left);
     else gone.push(path);
   }
   for (const path of gone) entries.delete(path);

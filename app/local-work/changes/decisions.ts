@@ -139,7 +139,7 @@ export function keepReplaced(changes: TaskChanges, { path, before, after }: { pa
 export async function takeAsSaved({ dir, entries }: TaskChanges, paths: readonly string[]) {
   for (const [path, { content, mode }] of await statesAt(dir, paths)) {
     const change = entries.get(path);
-    if (change && content !== null) entries.set(path, { ...change, after: content, newMode: mode });
+    if (change && (content !== null || change.brought)) entries.set(path, { ...change, after: content, newMode: mode });
   }
 }
 

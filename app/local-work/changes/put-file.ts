@@ -18,19 +18,19 @@ export const NO_COPY: Failure = {
   conflict: false,
 };
 
-type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode"> & {
+type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode" | "brought"> & {
   remove: (abs: string, content: Content) => Promise<void>;
   copies: Copies;
 };
 
 /**
- * Makes a path hold what it held before, while it is as the task left it, or nothing is there. Gives the permissions that it had
- * until then: where nothing is there, only the change still knows them.
+ * Makes a path hold what it held before, while it is as the task left it, or nothing is there and Git didn't take it away. Gives the
+ * permissions that it had until then: where nothing is there, only the change still knows them.
  */
 export async function setContent(
   dir: string,
   path: string,
-  { before, after, mode = 0o644, newMode, remove, copies }: Wanted,
+  { before, after, mode = 0o644, newMode, brought, remove, copies }: Wanted,
 ): Promise<{ failed: Failure; mode?: number }> {
   const [now] = await copies.statesOf(dir, [[path, { before, after }]]);
   const { content } = now!;
@@ -38,7 +38,7 @@ export async function setContent(
     const isAsLeft = newMode !== undefined && now!.mode === newMode && newMode !== mode;
     return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: newMode ?? now!.mode };
   }
-  if (content !== null && !holds(content, after, before)) return { failed: CHANGED };
+  if ((content !== null || brought) && !holds(content, after, before)) return { failed: CHANGED };
   const lastMode = content === null ? newMode : now!.mode;
   const link = linkTarget(before);
   const copy = await copies.read(before);

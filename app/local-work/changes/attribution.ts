@@ -119,8 +119,8 @@ export function createAttribution({ records, keep }: Collaborators) {
     else if (!now.unknown.has("")) {
       const found = compareSnapshots(seen, now, knownFolders(records.changesIn(dir)));
       const { moved, steps } = found;
-      const { own, brought } = await broughtBetween(dir, found.differences, seen, now);
-      for (const changes of records.changesIn(dir)) markBrought(changes, brought);
+      const { own, brought, isMidway } = await broughtBetween(dir, found.differences, seen, now);
+      for (const changes of isMidway ? [] : records.changesIn(dir)) markBrought(changes, brought);
       // A folder goes with its files.
       const broughtFolders = foldersAbove(brought);
       const folders = found.folders.filter(({ path }) => !broughtFolders.has(path));

@@ -58,11 +58,11 @@ const PULLS: [string, string[], string[]][] = [
   ["an edit that was given up for the pull", ["echo x > site.css", "git checkout -q . && git pull -q"], []],
   ["work set aside for the pull", ["sed -i '8s/.*/mine/' site.css", "git stash -q; git pull -q; git stash pop -q"], ["site.css"]],
 ];
-function expectTheirs(at = "") {
+function expectTheirs(at = "", css = numbered({ 1: "theirs" })) {
   const old = existsSync(join(dir, at, "old"));
   expect([text(`${at}new/team.html`), text(`${at}logo.png`), old]).toEqual(["team\n", "another logo\0", false]);
   expect(text(`${at}film.mp4`)).toHaveLength(1_000);
-  expect([text(`${at}site.css`), run("git status --porcelain", join(dir, at))]).toEqual([numbered({ 1: "theirs" }), ""]);
+  expect([text(`${at}site.css`), run("git status --porcelain", join(dir, at))]).toEqual([css, ""]);
 }
 
 test.each(PULLS)("an undo leaves what Git brought from others: %s", async (_, commands, own) => {
@@ -87,11 +87,15 @@ test.each(["", "other/"])("what a clone brought stays, and only later work is un
   expectTheirs(at);
 });
 
-test("files that Git wrote long before it says so are no task's", async () => {
-  run("git commit -q --allow-empty -m mine; printf '#!/bin/sh\nsleep 3' > .git/hooks/pre-merge-commit; chmod +x .git/hooks/*");
-  expect(await undoAfter(`git pull -q --no-rebase --no-edit && ${EDIT}`)).toEqual(["index.html"]);
-  expectTheirs();
-});
+test.each(["git pull -q --no-rebase --no-edit", "git fetch -q && git rebase -q --exec 'sleep 1.5' origin/main"])(
+  "what Git does slowly to the person's own commits is no task's work either: %s",
+  async (slowly) => {
+    run("printf '#!/bin/sh\\nsleep 3' > .git/hooks/pre-merge-commit; chmod +x .git/hooks/*");
+    run("sed -i '8s/.*/ours/' site.css && git commit -qam ours && echo ours > ours.txt && git add . && git commit -qm more");
+    expect(await undoAfter(`${slowly} && ${EDIT}`)).toEqual(["index.html"]);
+    expectTheirs("", numbered({ 1: "theirs", 7: "ours" }));
+  },
+);
 
 test("what a command moved or removed of what it pulled stays in the project", async () => {
   await undoAfter("git pull -q && mv new fresh && rm site.css && mv film.mp4 movie.mp4");

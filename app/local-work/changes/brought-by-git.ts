@@ -45,8 +45,7 @@ const EMPTY_TREES = new Map([
   [40, "4b825dc642cb6eb9a060e54bf8d69288fbee4904"],
   [64, "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321"],
 ]);
-/** Of so many files that Git brought and a command removed, the texts are fetched from it. */
-const MOST_FETCHED = 200;
+/** So many answers of Git are kept. Of as many files that it brought and a command removed, the texts are fetched from it. */
 const MOST_KNOWN = 100;
 
 async function stateOf(folder: string): Promise<State | null> {
@@ -91,12 +90,12 @@ function standAt(path: string, seen: FolderSnapshot, now: FolderSnapshot): strin
   return seen.git[folder] ?? (folder === "" || now.items.has(`${folder}/.git`) ? NOWHERE : standAt(folder, seen, now));
 }
 
-/** What lies between two commits never changes, and matters at each look. */
-function askOnce<T>(ask: (folder: string, step: Step) => Promise<T>) {
+/** What Git keeps under an id never changes, and matters at each look. */
+function askOnce<T>(ask: (folder: string, from: string, to: string) => Promise<T>) {
   const known = new Map<string, Promise<T>>();
-  return (folder: string, step: Step): Promise<T> => {
-    const key = [step.from, step.to, folder].join(" ");
-    const answer = known.get(key) ?? ask(folder, step);
+  return (folder: string, from: string, to = ""): Promise<T> => {
+    const key = [from, to, folder].join(" ");
+    const answer = known.get(key) ?? ask(folder, from, to);
     known.delete(key);
     known.set(key, answer);
     if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
@@ -107,16 +106,16 @@ function askOnce<T>(ask: (folder: string, step: Step) => Promise<T>) {
 }
 
 /** From where a reset brought something. It may also take commits away, whose files an undo brings back. */
-const sharedBy = askOnce(async (folder, { from, to }) => (await readGit(folder, ["merge-base", from, to])).stdout.trim() || from);
+const sharedBy = askOnce(async (folder, from, to) => (await readGit(folder, ["merge-base", from, to])).stdout.trim() || from);
 
 /** What Git makes of the two sides of a merge, before anybody settles its conflicts. */
-const joinedBy = askOnce(async (folder, { from, to }) => {
+const joinedBy = askOnce(async (folder, from, to) => {
   const joined = await readGit(folder, ["merge-tree", "--write-tree", from, `${to}^2`]);
   return joined.code === 0 || joined.code === 1 ? joined.stdout.split("\n")[0]! : to;
 });
 
 /** What differs between two commits or trees, by path from the folder on. */
-const waysOf = askOnce(async (folder, { from, to }): Promise<Ways | null> => {
+const waysOf = askOnce(async (folder, from, to): Promise<Ways | null> => {
   const trees = [from, to].map((id) => (/^0*$/.test(id) ? EMPTY_TREES.get(Math.max(from.length, to.length))! : id));
   const found = await readGit(folder, ["diff-tree", "-r", "-z", "--no-renames", "--relative", ...trees]);
   if (found.code !== 0) return null;
@@ -147,10 +146,10 @@ async function historySince(dir: string, home: string, stand: string): Promise<H
     const { from, to } = line;
     if (COMMITS.test(what)) commits.push(line);
     else if (SETTLES.test(what)) {
-      const joined = merge || (await joinedBy(folder, line));
+      const joined = merge || (await joinedBy(folder, from, to));
       if (!merge) steps.push({ from, to: joined });
       commits.push({ from: joined, to });
-    } else if (what.startsWith("reset:")) steps.push({ from: merge || (await sharedBy(folder, line)), to });
+    } else if (what.startsWith("reset:")) steps.push({ from: merge || (await sharedBy(folder, from, to)), to });
     else if (GOES_ON.test(what) && steps.at(-1)?.to === from && !merge) steps.at(-1)!.to = to;
     else steps.push({ from: merge || from, to });
     merge = "";
@@ -160,7 +159,7 @@ async function historySince(dir: string, home: string, stand: string): Promise<H
   const isStep = ({ from, to }: Step) => from !== to;
   if (!steps.some(isStep)) return null;
   const [brought, made] = await Promise.all(
-    [steps, commits].map((all) => Promise.all(all.filter(isStep).map((step) => waysOf(folder, step)))),
+    [steps, commits].map((all) => Promise.all(all.filter(isStep).map(({ from, to }) => waysOf(folder, from, to)))),
   );
   const isTold = (ways: (Ways | null)[]): ways is Ways[] => !ways.includes(null);
   const ways = isTold(brought!) && isTold(made!) ? { brought, made } : null;
@@ -186,12 +185,12 @@ function createHistories(dir: string) {
 }
 
 const insideOf = ({ home }: History, path: string) => (home ? path.slice(home.length + 1) : path);
-const textOf = async ({ folder }: History, { id }: Kept) => (await readGit(folder, ["cat-file", "blob", id])).stdout;
+const textOf = askOnce(async (folder, id) => (await readGit(folder, ["cat-file", "blob", id])).stdout);
 const isSame = (a: Kept | undefined, b: Kept | undefined) => a?.id === b?.id && a?.mode === b?.mode;
 
 async function sizeOf(history: History, kept: Kept): Promise<number> {
   const size = Number((await readGit(history.folder, ["cat-file", "-s", kept.id])).stdout || Number.NaN);
-  const real = size <= LONGEST_POINTER && POINTER.exec(await textOf(history, kept))?.[1];
+  const real = size <= LONGEST_POINTER && POINTER.exec(await textOf(history.folder, kept.id))?.[1];
   return real ? Number(real) : size;
 }
 
@@ -213,7 +212,7 @@ async function isFrom(history: History, content: Content | null, kept: Kept | un
 
 /** A text of Git's, where that is all it takes to have the file again. */
 async function plainTextOf(history: History, path: string, kept: Kept): Promise<string | null> {
-  const text = await textOf(history, kept);
+  const text = await textOf(history.folder, kept.id);
   const isPlain = kept.mode.startsWith("100") && !POINTER.test(text) && !looksSecret(path, text);
   return isPlain && (await isFrom(history, text, kept)) ? text : null;
 }
@@ -272,21 +271,35 @@ function firstNameOf(path: string, history: History): string | undefined {
   return undefined;
 }
 
-/** What happened between two looks, without what Git alone did, and the paths of that. */
+/**
+ * What happened between two looks, without what Git alone did, and the paths of that. While a command is at work, Git may not be done
+ * with what it touches: that counts as it was before until then.
+ */
 export async function broughtBetween(dir: string, differences: readonly Difference[], seen: FolderSnapshot, now: FolderSnapshot) {
   const historyOf = createHistories(dir);
+  const isMidway = now.git === seen.git;
   const left: Difference[] = [];
   const brought: string[] = [];
   for (const difference of differences) {
     const { path, before } = difference;
     const stand = standAt(path, seen, now);
     const history = isTorn(before) ? null : await historyOf(path, stand);
-    if (history && !(await withoutBrought(path, difference, history))) brought.push(path);
+    const isTouched = history?.ways?.brought.some((ways) => ways.has(insideOf(history, path)));
+    if (isTouched && (isMidway || !(await withoutBrought(path, difference, history!)))) brought.push(path);
     else left.push({ ...difference, stand });
+  }
+  const held = isMidway ? [...brought, ...foldersAbove(brought)] : [];
+  // It may have changed since then.
+  if (held.length > 0) now.at = seen.at;
+  for (const path of held) {
+    const item = seen.items.get(path);
+    if (item && !(item.kind === "folder" && now.items.has(path))) now.items.set(path, item);
+    else if (!item) now.items.delete(path);
+    now.missing.delete(path);
   }
   const paths = new Set(left.map(({ path }) => path));
   const own = left.map(({ from, ...rest }) => (from !== undefined && paths.has(from) ? { ...rest, from } : rest));
-  return { own: await withRemoved(dir, own, { seen, now, historyOf }), brought };
+  return { own: await withRemoved(dir, own, { seen, now, historyOf }), brought, isMidway };
 }
 
 /** Adds what Git brought and the same command moved or removed: no look ever met it. */
@@ -311,7 +324,7 @@ async function withRemoved(
     const isLeftOut = new Set(left.filter((line) => line.startsWith("S ")).map((line) => line.slice(2)));
     for (const [at, { path, inside, next }] of missing.entries()) {
       if (isLeftOut.has(inside) || next.mode === "160000") continue;
-      const before = at < MOST_FETCHED ? await plainTextOf(history, path, next) : null;
+      const before = at < MOST_KNOWN ? await plainTextOf(history, path, next) : null;
       const mode = next.mode === "100755" ? 0o755 : 0o644;
       if (before !== null) {
         if (!seen.items.has(path)) removed.push({ path, before, after: null, mode, since: seen.at, at: now.at, stand });

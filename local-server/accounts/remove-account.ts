@@ -58,6 +58,7 @@ export function createAccountRemoval(collaborators: Collaborators) {
       endWork(id);
       for (const workspace of workspaces.ownedBy(id)) await removeWorkspace(workspace);
       accounts.remove(id);
+      workspaces.sharing.standInForTheGone();
       // What the person proved to other people’s workspaces ended with the account.
       observers.review();
     },

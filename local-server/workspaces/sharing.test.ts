@@ -113,6 +113,29 @@ test("what somebody may do is changed whichever way they came in, and whom they 
   expect(await roles()).toMatchObject({ Ida: "build" });
 });
 
+test("whoever was let in by somebody whose account is gone stays, and the owner can see and remove them", async () => {
+  const { join, workspace, open } = await begin();
+  const [bob, eve, ida] = [await join("Bob"), await join("Eve"), await join("Ida")];
+  await workspace.addCollaborator("bob", "build");
+  const bobs = await open(bob);
+  await bobs.addCollaborator("eve", "build");
+  const { key } = await bobs.createShareLink("use");
+  await open(ida, key);
+  await bob.api.deleteAccount("bob");
+
+  const byAnn = [{ type: "user", sharer: "Ann" }];
+  const people = [
+    { profile: { name: "Eve" }, role: "build", addedBy: byAnn },
+    { profile: { name: "Ida" }, role: "use", addedBy: byAnn },
+  ];
+  expect(await workspace.listCollaborators()).toMatchObject(people);
+  expect(await workspace.listShareLinks()).toEqual([]);
+  // What else changes there puts nobody out.
+  await workspace.setCollaboratorRole(ida.id, "build");
+  await (await open(eve)).listChats();
+  expect(names(await workspace.removeCollaborator(eve.id, []))).toEqual(["Eve"]);
+});
+
 test("another role, or none, ends what somebody follows; a workspace with private data lets nobody else in", async () => {
   const { join, workspace, open, ann } = await begin({ privateAddresses: ["https://drive.example/folders/:folder"] });
   const bob = await join("Bob");

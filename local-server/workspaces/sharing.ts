@@ -200,9 +200,29 @@ export function createSharing(store: Store, told: Told) {
     return lost.filter((id) => !kept.includes(id));
   }
 
+  /** Lets in anew whoever can do less with these roles than before. */
+  function keepIn(workspaceId: string, before: Roles, after: Roles, giver: string) {
+    for (const [id, had] of before) if (after.get(id) !== had) grant(workspaceId, id, had, { giver });
+  }
+
+  /** Where people let others in whose account is gone, the workspace's owner does so in their place. Their links end. */
+  function standInForTheGone() {
+    const left = store.all<{ id: string }>(
+      `select workspace_id as id from share_links where created_by not in (select id from accounts)
+       union select workspace_id from access_grants where giver not in (select id from accounts)`,
+    );
+    for (const { id } of left) {
+      const owner = ownerOf(id);
+      change(id, () => keepIn(id, membersOf(id), rolesFrom(owner, grantsOf(id)), owner));
+    }
+  }
+  // Earlier servers didn't do so when an account went.
+  standInForTheGone();
+
   return {
     ownerOf,
     isPrivate,
+    standInForTheGone,
     /** The workspace holds what only its owner may see: nobody else comes in from now on. */
     makePrivate(workspaceId: string) {
       if (!store.run("insert or ignore into private_workspaces (workspace_id) values (?)", workspaceId)) return;
@@ -251,8 +271,7 @@ export function createSharing(store: Store, told: Told) {
         const giver = after.get(by) === "build" ? by : owner;
         store.run("update access_grants set role = ? where workspace_id = ? and account_id = ?", role, workspaceId, id);
         // Whom they let in has done nothing, and is let in by somebody else.
-        for (const [other, had] of before)
-          if (other !== id && after.get(other) !== had) grant(workspaceId, other, had, { giver });
+        keepIn(workspaceId, new Map([...before].filter(([other]) => other !== id)), after, giver);
         if (role === "use") shut(id, linksOf(workspaceId));
       });
     },

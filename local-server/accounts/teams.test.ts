@@ -173,4 +173,15 @@ test("seats that are added cost what is left of the paid time, and the rest of t
     "2027-06-01",
   ]);
   expect((await buy(9)).slice(1)).toEqual(["₹2,962", "2027-06-01"]);
+
+  // A payment may take until the next month has begun.
+  await press(await ann.api.createOrgBillingPortalSession(orgId));
+  vi.setSystemTime("2027-06-01T08:59:00Z");
+  const late = await ann.api.createOrgCheckoutSession(orgId, 4);
+  vi.setSystemTime("2027-06-01T09:01:00Z");
+  expect(await press(late)).toContain("renews with 4 seats");
+  expect(await ann.api.getOrg(orgId)).toMatchObject({
+    seatLimit: 4,
+    renewal: { renews: true, until: "2027-07-01T09:01:00.000Z" },
+  });
 });

@@ -93,8 +93,6 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   // Where nobody was noted down, the owner pays.
   store.run(`update teams set payer = (select account_id from team_members where team_id = id and role = 'owner')
     where payer is null and renews = 1`);
-  /** When a team last stopped renewing. A payment that was on its way then renews nothing either. */
-  const stopped = new Map<string, number>();
   /** The pages on which teams are paid for: whose it is, until when it opens, and where the person came from. */
   const billingPages = new Map<string, { teamId: string; accountId: string; expires: number; back?: string }>();
 
@@ -130,7 +128,6 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   const takenSeats = (teamId: string) => membersOf(teamId).length + invitationsOf(teamId).length;
   const endRenewal = (teamId: string) => {
     const team = find(teamId);
-    stopped.set(teamId, Date.now());
     if (!team.renews) return;
     store.run("update teams set renews = 0, paid_until = ? where id = ?", paidUntil(team), teamId);
   };
@@ -377,15 +374,19 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         ...priceOf(ordered, seats),
         description: `${howManySeats(seats)} for ${name}${ordered.renews ? ` in place of ${present}` : ""}, each month`,
         recurring: true,
-        deliver(paidAt) {
+        deliver() {
           const team = store.get<Team>("select * from teams where id = ?", id);
+          // The month may have turned since. Only what people do changes these.
+          const isAsOrdered = (["seats", "renews", "paid_until", "next_seats", "next_from"] as const).every(
+            (column) => team?.[column] === ordered[column],
+          );
           const problem = !team
             ? `${name} was deleted meanwhile.`
             : !decides(account.id, id)
               ? `You no longer decide about ${name}.`
               : seats < takenSeats(id)
                 ? `${name} has more people than that by now.`
-                : seatsOf(team) !== present || paidUntil(team) !== paid
+                : !isAsOrdered
                   ? `The seats of ${name} have changed meanwhile.`
                   : "";
           if (!team || problem) {
@@ -400,7 +401,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
             isFewer ? present : seats,
             seats,
             isFewer ? paid : 0,
-            paidAt > (stopped.get(id) ?? 0) ? 1 : 0,
+            1,
             ordered.renews ? paid : monthAfter(Math.max(Date.now(), paid)),
             account.id,
             id,

@@ -11,21 +11,24 @@ import { draftAfterSending } from "./task-composer.tsx";
 
 afterEach(() => vi.unstubAllGlobals());
 
-test("permissions are asked first, then the shell's questions, then the agent's", () => {
+test("permissions are asked first, then the shell's questions, then the agent's, then those of other tasks", () => {
   const permission = { id: "p" } as PermissionRequest;
   const card = { id: "c" } as QuestionCard;
   const question = { id: "q" } as QuestionRequest;
-  const kinds = [
-    pickFirstRequest([permission], [card], [question]),
-    pickFirstRequest([], [card], [question]),
-    pickFirstRequest([], [], [question]),
-    pickFirstRequest([], [], []),
+  const others = { id: "o", task: "other" } as QuestionCard;
+  const asked = [
+    pickFirstRequest("own", [permission], [others, card], [question]),
+    pickFirstRequest("own", [], [others, card], [question]),
+    pickFirstRequest("own", [], [others], [question]),
+    pickFirstRequest("own", [], [others], []),
+    pickFirstRequest("own", [], [], []),
   ];
-  expect(kinds.map(({ first, more }) => [first?.kind, more])).toEqual([
-    ["permission", 2],
-    ["server", 1],
-    ["question", 0],
-    [undefined, 0],
+  expect(asked.map(({ first, more }) => [first && (first.kind === "server" ? first.card.id : first.request.id), more])).toEqual([
+    ["p", 3],
+    ["c", 2],
+    ["q", 1],
+    ["o", 0],
+    [null, 0],
   ]);
 });
 

@@ -16,19 +16,23 @@ export type OpenRequest =
 /** Whether it is another task that waits for the answer. */
 export const isForOther = ({ task }: QuestionCard, id: string) => task !== undefined && task !== id;
 
-/** The one request that is asked now, and how many come after it. */
+/** The one request that is asked now, and how many come after it. What other tasks wait for comes last. */
 export function pickFirstRequest(
+  taskId: string,
   permissions: readonly PermissionRequest[],
   cards: readonly QuestionCard[],
   questions: readonly QuestionRequest[],
 ): { first: OpenRequest | null; more: number } {
+  const own = cards.find((card) => !isForOther(card, taskId));
   const first: OpenRequest | null = permissions[0]
     ? { kind: "permission", request: permissions[0] }
-    : cards[0]
-      ? { kind: "server", card: cards[0] }
+    : own
+      ? { kind: "server", card: own }
       : questions[0]
         ? { kind: "question", request: questions[0] }
-        : null;
+        : cards[0]
+          ? { kind: "server", card: cards[0] }
+          : null;
   return { first, more: Math.max(0, permissions.length + cards.length + questions.length - 1) };
 }
 

@@ -352,7 +352,7 @@ function useRequests(
     return <PermissionCard key={asked.id} request={asked} run={run} onReply={(answer) => reply(asked, answer)} />;
   }
   const isOthers = (request: OpenRequest) => request.kind === "server" && isForOther(request.card, taskId);
-  const { first, more } = pickFirstRequest(chat.permissions, server.cards, chat.questions);
+  const { first, more } = pickFirstRequest(taskId, chat.permissions, server.cards, chat.questions);
   const id = first && (first.kind === "server" ? first.card.id : first.request.id);
   const own = first && !isOthers(first) ? first : null;
   return { first, own, more, id, card: first && cardFor(first), notice: notice?.turn === turn ? notice?.text : null };

@@ -90,7 +90,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect([modes(), await staging.changed(host)]).toMatchObject([[0o600, 0o755], { files: [], deleted: [] }]);
 
   site.live("edited.php", "edited since");
-  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["edited.php"], left: [], apart: true });
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["edited.php"], entries: [], left: [] });
   const undone = await staging.undoDeploy(host);
   if (!undone.ok) throw new Error(undone.error);
   expect([now(), modes()]).toEqual([column(4), [0o600, 0o644]]);
@@ -303,7 +303,15 @@ test("a file that the copy closed to others is listed until it is closed, and a 
 });
 
 test("what a site writes by itself holds nothing back, and stays as it is where it is written", async () => {
-  const site = liveSite("writes", { "hits.log": "1", "orders.db": "1", "old.php": "page", "index.php": "i" });
+  const site = liveSite("writes", {
+    "hits.log": "1",
+    "orders.db": "1",
+    "old.php": "page",
+    "index.php": "i",
+    ".htaccess": "old",
+    "lib.php": "old()",
+    "data/orders.csv": "",
+  });
   const { staging, host } = site;
   await staging.start(host, { liveDir: site.root });
   // A page of the copy writes in place; whoever means another one puts that there.
@@ -330,21 +338,31 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   // What visitors wrote into a file that a deploy brought is theirs.
   expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["orders.db"] });
   site.live("orders.db", "a visitor's");
-  expect(await staging.changedSince(host)).toEqual({ ok: true, files: [], left: ["orders.db"], apart: false });
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: [], entries: [], left: ["orders.db"] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: ["orders.db"] });
   expect(site.read("orders.db")).toBe("a visitor's");
 
-  // So is what they wrote into any other, unless the person takes back all of it.
-  site.staged("orders.csv", "anna, roses\n");
-  site.staged("index.php", "we close at 19");
+  // So is what they wrote into any other, with what closes it to others, unless the person takes back all of it. The site's own files,
+  // which need each other, go back together, whoever corrected one of them.
+  const deployed = {
+    ".htaccess": "new",
+    "index.php": "calls new()",
+    "lib.php": "new()",
+    "data/.htaccess": "Require all denied",
+    "data/orders.csv": "anna, roses\n",
+  };
+  const now = () => Object.keys(deployed).map(site.read);
+  for (const [name, text] of Object.entries(deployed)) site.staged(name, text);
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
-  site.live("orders.csv", "anna, roses\nbert, tulips\n");
-  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["orders.csv"], left: [], apart: true });
-  expect(await staging.undoDeploy(host, { sparing: true })).toMatchObject({ ok: true, left: ["orders.csv"] });
-  expect([site.read("orders.csv"), site.read("index.php")]).toEqual(["anna, roses\nbert, tulips\n", "i"]);
+  site.live("lib.php", "new() corrected");
+  site.live("data/orders.csv", "anna, roses\nbert, tulips\n");
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["lib.php"], entries: ["data/orders.csv"], left: [] });
+  const left = ["data/.htaccess", "data/orders.csv"];
+  expect(await staging.undoDeploy(host, { sparing: true })).toMatchObject({ ok: true, left });
+  expect(now()).toEqual(["old", "i", "old()", "Require all denied", "anna, roses\nbert, tulips\n"]);
   // The copy goes on with them.
   await staging.catchUp(host);
-  expect(await staging.changed(host)).toMatchObject({ files: expect.not.arrayContaining(["orders.csv"]), left: [] });
+  expect(await staging.changed(host)).toMatchObject({ files: [".htaccess", "index.php", "lib.php"], left: [] });
 });
 
 test("looking at the copy changes nothing live, and folders that were made anew there keep who may write in them", async () => {
@@ -465,7 +483,7 @@ test("a text that names other files comes and goes with them, whatever its kind"
   site.live("manifest.json", one);
   expect((await site.deployAll()).done).toMatchObject({ ok: true, deleted: ["app.1.js"] });
   site.live("manifest.json", `${two}\n`);
-  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["manifest.json"], left: [], apart: true });
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: [], entries: ["manifest.json"], left: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: [] });
   expect([site.read("manifest.json"), site.read("app.1.js"), site.read("app.2.js")]).toEqual([one, "app", null]);
 });

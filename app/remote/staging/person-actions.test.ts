@@ -39,18 +39,13 @@ test("orders that somebody tried in the copy go live only where nothing else doe
 });
 
 test("whoever undoes a deploy reads what came in since", () => {
-  expect(undoingOf({ ok: true, files: [], left: [], apart: true }, "/shop")).toMatch(
+  expect(undoingOf({ ok: true, files: [], entries: [], left: [] }, "/shop")).toMatch(
     /^The live files it replaced.* in \/shop\.$/,
   );
-  const since = { ok: true as const, files: ["orders.json", "book.txt"], left: ["hits.log"] };
-  for (const [apart, what] of [
-    [false, "taken back as well"],
-    [true, "left as they are there"],
-  ] as const) {
-    expect(undoingOf({ ...since, apart }, "/shop")).toMatch(
-      new RegExp(`^Changed .* ${what}: orders\\.json, book\\.txt\\.[^]*\n\nWritten .* left as they are there: hits\\.log\\.`),
-    );
-  }
+  const since = { ok: true as const, files: ["index.php"], entries: ["orders.json", "book.txt"], left: ["hits.log"] };
+  expect(undoingOf(since, "/shop")).toMatch(
+    /^Changed .* taken back as well: index\.php\.[\s\S]*\n\nChanged .* left as they are there: orders\.json, book\.txt\.[\s\S]*\n\nWritten .* left as they are there: hits\.log\./,
+  );
   expect(undoingOf({ ok: false, error: "Could not reach shop." }, "/shop")).toContain("Could not reach shop.");
 });
 

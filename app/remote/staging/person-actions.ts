@@ -142,14 +142,15 @@ export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Re
 }
 
 /** What goes with a deploy that is undone, and what stays. */
-export const undoingOf = (since: Result<{ files: string[]; left: string[]; apart: boolean }>, liveDir: string): string =>
+export const undoingOf = (since: Result<{ files: string[]; entries: string[]; left: string[] }>, liveDir: string): string =>
   [
     !since.ok && `Whether its files were changed on the live site since then could not be found out. ${since.error}`,
     since.ok &&
       since.files.length > 0 &&
-      (since.apart
-        ? `Changed on the live site since then, maybe by visitors, and left as they are there: ${namesOf(since.files)}.\n“${UNDO_ALL}” takes them back as well. What they hold now is saved on the server first.`
-        : `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now is saved on the server first.`),
+      `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now is saved on the server first.`,
+    since.ok &&
+      since.entries.length > 0 &&
+      `Changed on the live site since then, maybe by visitors, and left as they are there: ${namesOf(since.entries)}.\n“${UNDO_ALL}” takes them back as well. What they hold now is saved on the server first.`,
     since.ok &&
       since.left.length > 0 &&
       `Written by the live site since then, and left as they are there: ${namesOf(since.left)}.`,
@@ -273,16 +274,15 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const since = await staging.changedSince(host);
     const detail = undoingOf(since, staging.last(host.id)?.lastDeploy?.site.liveDir ?? "");
     // Orders that came in since are nobody's mistake.
-    const sparing = since.ok && (since.apart || !since.files.length);
-    const answers = sparing && since.files.length ? ["Undo deploy", UNDO_ALL] : ["Undo deploy"];
+    const answers = since.ok && since.entries.length ? ["Undo deploy", UNDO_ALL] : ["Undo deploy"];
     const answer = await choose(answers, `Undo the last deploy on ${host.name}?`, detail);
     if (answer < 0 || answer >= answers.length) return;
-    const undone = await staging.undoDeploy(host, { sparing: sparing && answer === 0 });
+    const undone = await staging.undoDeploy(host, { sparing: answer === 0 });
     record(host, "deploy-undo", undone.ok ? {} : { error: undone.error });
     if (!undone.ok) return warn("It could not be undone", undone.error);
     pages.filesChanged(host);
     const saved = `What was live until now is saved in ${undone.saved} on the server.`;
-    const left = `Written on the live site since, so left as they are there: ${namesOf(undone.left)}.`;
+    const left = `Left as they are there, since the live site wrote in them or they protect what it wrote: ${namesOf(undone.left)}.`;
     const words = [WAITS, undone.left.length && left].filter(Boolean).join("\n\n");
     return note("The last deploy was undone", `${words}\n\n${saved}`, "info", {
       about: "deploy",

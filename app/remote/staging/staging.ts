@@ -490,22 +490,22 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
       }),
 
     /**
-     * What the live site's own work would lose if the last deploy were undone, and what of it would stay (`left`). Whether the first may
-     * stay as well (`apart`), and the rest be undone without it.
+     * What was changed on the live site since the last deploy: what would be lost if that were undone (`files`), what visitors may have
+     * left, which the person can take back as well (`entries`), and what stays in any case (`left`).
      */
     changedSince: (host: ServerRecord) =>
-      step<{ files: string[]; left: string[]; apart: boolean }>(host, async () => {
+      step<{ files: string[]; entries: string[]; left: string[] }>(host, async () => {
         const entry = store.last(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { backup, unfinished = [] } = entry.lastDeploy;
         const ran = await run(host, SINCE, placeOf(entry, entry.lastDeploy), { args: [backup, ...unfinished] });
         if (ran.code !== 0 || !ran.whole) return refuse(wordsOf(ran));
         const said = recordsOf(ran.bytes);
-        const [files = [], left = []] = ["goes", "stays"].map((word) => plainNames(after(said, word)));
-        return { ok: true, files, left, apart: said.includes("apart") };
+        const [files = [], entries = [], left = []] = ["goes", "entry", "stays"].map((word) => plainNames(after(said, word)));
+        return { ok: true, files, entries, left };
       }),
 
-    /** Undoes the last deploy; with `sparing`, but for the files that were changed on the live site since then. */
+    /** Undoes the last deploy; with `sparing`, but for what visitors may have left on the live site since then. */
     undoDeploy: (host: ServerRecord, { sparing = false } = {}) =>
       step<{ saved: string; left: string[] }>(host, async () => {
         const entry = store.last(host.id);

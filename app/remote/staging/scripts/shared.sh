@@ -69,6 +69,8 @@ count() { grep -zc '' "$1"; }
 is_data() { [[ ${1,,} =~ \.(log|(db|sqlite3?)(-wal|-shm|-journal)?)$ ]]; }
 # Whether a file is part of the site itself, and not what its pages write down, such as orders and the number of visits.
 is_page() { [[ ${1,,} =~ \.(php[0-9]?|phtml|inc|html?|css|scss|less|m?[jt]s|[jt]sx|vue|twig|tpl|py|rb|pl|sh)$ ]]; }
+# Whether a file may hold what visitors left, such as orders: it is neither a part of the site nor of its settings, such as .htaccess.
+is_entry() { ! is_page "$1" && [[ ${1##*/} != .* ]]; }
 # What is of no use to anybody unless everybody may read it.
 is_shown() { [[ ${1,,} =~ \.(css|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$ ]]; }
 # Finds a live file that lies where the file $1 of the site does, or will, and is as `find` is told in $2 (`neighbour`): the nearest one,

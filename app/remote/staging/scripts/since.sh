@@ -1,5 +1,5 @@
 # Names what was changed on the live site since the deploys of the stems $3 and following, the latest first: what would go with them
-# ("goes"), and what would stay as it is ("stays"). "apart" says that the first may stay as well, and the rest be undone without it.
+# ("goes"), what visitors may have left there, which goes only if the person says so ("entry"), and what stays in any case ("stays").
 workplace
 shift 2
 unfinished=
@@ -11,6 +11,8 @@ for stem; do [ ! -f "$stem.made" ] || sed -z '/\/$/d' "$stem.made"; done | sort 
 { sed -z -n "/^$GONE /p" "$work/made" | names | sort -z | comm -z -23 - "$work/there"; same_text "$work/made" "$work/now"; } | sort -z > "$work/same"
 names < "$work/made" | sort -z | comm -z -23 - "$work/same" | while IFS= read -r -d '' name; do
   # What the site writes by itself stays, unless a deploy ended half-way.
-  if [ ! "$unfinished" ] && exists "$name" && is_data "$name"; then say "stays $name"; else say "goes $name"; fi
+  if [ "$unfinished" ] || ! exists "$name" || ! is_entry "$name"; then say "goes $name"
+  elif is_data "$name"; then say "stays $name"
+  else say "entry $name"
+  fi
 done
-[ "$unfinished" ] || [ ! -s "$work/same" ] || say apart

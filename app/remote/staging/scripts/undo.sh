@@ -1,7 +1,8 @@
 # Puts back what the deploy of the stem $3 replaced and deleted, and removes what it added, as far as it came. What the live site has
-# there now is saved first. With $4, whatever it has changed there since the deploy stays as it is.
+# there now is saved first. With $4, what visitors may have left there since the deploy stays, as logs and databases always do.
 [ -f "$3.tar" ] || stop 3 "Its saved files are not on the server any more."
 workplace
+[ ! "$4" ] || is_data() { is_entry "$1"; }
 # It was done already, and the connection lost before that was told.
 if [ -f "$3.undo" ]; then cat "$3.undo"; exit 0; fi
 cd -- "$live" || exit 5
@@ -10,13 +11,22 @@ cd -- "$live" || exit 5
 touch -- "$3.made" && names < "$3.made" | sort -z > "$work/made" && comm -z -12 "$3.old" "$work/made" > "$work/back" &&
   comm -z -12 "$3.new" "$work/made" > "$work/away" && sort -z "$work/back" "$work/away" | standing > "$work/now" &&
   sums < "$work/now" > "$work/was" || no_room
+# The .htaccess files of the folder of each file and those above, up to the one that closes it to others.
+guards() {
+  local name
+  while IFS= read -r -d '' name; do
+    while name=${name%/*}; say "$name/.htaccess"; [ "$name" != . ] && ! grep -qsiE "denied|deny from" -- "$name/.htaccess"; do :; done
+  done | sort -z -u
+}
 # What the site has written in its own files since, such as orders, stays. A file half written by a step that was killed doesn't count.
+# What came with the deploy to close them to others stays as well. But a file from before it is as safe behind an older .htaccess as it was.
 [ -f "$3.stay" ] || {
   if [ -f "$3.done" ]; then
     sort -z "$work/now" | comm -z -23 - <(same_text "$3.made" "$work/was" | sort -z) | while IFS= read -r -d '' name; do
-      [ ! "$4" ] && ! is_data "$name" || say "$name"
+      ! is_data "$name" || say "$name"
     done
-  fi > "$work/stay" && mv -- "$work/stay" "$3.stay"
+  fi > "$work/written" && { guards < "$work/written" | comm -z -12 - "$work/away"; comm -z -12 "$work/written" "$work/away" | guards; } |
+    sort -z | comm -z -12 - "$work/now" | sort -z -u - "$work/written" > "$work/stay" && mv -- "$work/stay" "$3.stay"
 } || no_room
 for list in back away now; do comm -z -23 <(sort -z "$work/$list") "$3.stay" > "$work/list" && mv -- "$work/list" "$work/$list" || no_room; done
 saved=$3.undone
@@ -40,7 +50,7 @@ put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" "" "$3" > "$wo
 [ ! -f "$3.made.folders" ] || sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
 { cat -- "$work/away" "$3.made.folders" 2>/dev/null || :; } | sed -z -n '/\/$/s/^/0000 /p' >> "$work/folders" && settle_folders "$work/folders"
 while IFS= read -r -d '' name; do
-  [ "$4" ] || is_data "$name" || stop 5 "${name#./} was changed on the live site at this very moment, and stayed. Try again."
+  is_data "$name" || stop 5 "${name#./} was changed on the live site at this very moment, and stayed. Try again."
 done < <(sed -z -n 's/^left //p' "$work/late")
 sed -z 's/^/left /' "$3.stay" >> "$work/late"
 # What waits in the copy again is told from what was never live.

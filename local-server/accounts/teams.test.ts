@@ -184,4 +184,20 @@ test("seats that are added cost what is left of the paid time, and the rest of t
     seatLimit: 4,
     renewal: { renews: true, until: "2027-07-01T09:01:00.000Z" },
   });
+
+  // Renewed with fewer, the team has paid for no more than those from then on.
+  await press(await ann.api.createOrgBillingPortalSession(orgId));
+  expect((await buy(2)).slice(1)).toEqual(["₹998", "2027-08-01"]);
+  const next = async () => (await ann.api.getOrg(orgId)).renewal!.next;
+  await ann.api.keepOrgSeats(orgId, 2);
+  expect(await next()).toEqual({ seats: 2, from: "2027-07-01T09:01:00.000Z" });
+  await expect(ann.api.keepOrgSeats(orgId, 4)).rejects.toThrow("have to be paid first");
+  expect(await buy(3)).toEqual([
+    "You pay ₹499 for 1 more seat from July 1, 2027 until August 1, 2027. From then on you pay ₹1,497 each month for 3 seats.",
+    "₹499",
+    "2027-08-01",
+  ]);
+  expect(await next()).toEqual({ seats: 3, from: "2027-07-01T09:01:00.000Z" });
+  expect((await buy(5)).slice(1)).toEqual(["₹1,497", "2027-08-01"]);
+  expect([await next(), (await ann.api.getOrg(orgId)).seatLimit]).toEqual([undefined, 5]);
 });

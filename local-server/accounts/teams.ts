@@ -59,9 +59,9 @@ const nextOf = ({ next_seats, next_from, renews, paid_until }: Team) =>
 const planOf = (team: Team) => (isPaid(team) ? "team" : "free");
 const howManySeats = (seats: number) => howMany(seats, "seat");
 
-/** How many months are left, of which the last may have begun. */
-function monthsUntil(end: number): number {
-  let [months, start] = [0, Date.now()];
+/** How many months there are between the two, of which the first may have begun. */
+function monthsBetween(from: number, end: number): number {
+  let [months, start] = [0, from];
   for (; monthAfter(start) <= end; start = monthAfter(start)) months++;
   return months + Math.max(0, end - start) / (monthAfter(start) - start);
 }
@@ -145,6 +145,12 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     while (renews && until <= Date.now()) until = monthAfter(until);
     return until;
   }
+  /** Until when all of the present seats are paid for, and how many are from then on: fewer where the team was renewed with fewer. */
+  function paidAhead(team: Team) {
+    const until = paidUntil(team);
+    const isFewer = team.next_from > Date.now() && team.next_from < until;
+    return isFewer ? { turn: team.next_from, until, lowest: team.next_seats } : { turn: until, until, lowest: seatsOf(team) };
+  }
 
   /**
    * What so many seats cost now, and the sentence that says so. Those that are added are paid until the others end; a month of all of
@@ -152,13 +158,20 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
    */
   function priceOf(team: Team, seats: number) {
     const { pricePaise, dailyCredits } = settings().teamSeat;
-    const until = inWords(paidUntil(team));
+    const { turn, until: end, lowest } = paidAhead(team);
+    const until = inWords(end);
     const added = isPaid(team) ? Math.max(0, seats - seatsOf(team)) : 0;
+    const addedLater = turn < end ? Math.max(0, seats - lowest) : 0;
     // In whole rupees, as all prices are.
-    const rest = Math.ceil((added * monthsUntil(paidUntil(team)) * pricePaise) / 100) * 100;
+    const priceFor = (many: number, months: number) => Math.ceil((many * months * pricePaise) / 100) * 100;
+    const now = priceFor(added, monthsBetween(Date.now(), turn));
+    const later = priceFor(addedLater, monthsBetween(turn, end));
+    const rest = now + later;
     const monthly = seats * pricePaise;
     const words = [
-      added && `You pay ${formatRupees(rest)} for ${howMany(added, "more seat")} until ${until}.`,
+      added && `You pay ${formatRupees(now)} for ${howMany(added, "more seat")} until ${inWords(turn)}.`,
+      addedLater &&
+        `You pay ${formatRupees(later)} for ${howMany(addedLater, "more seat")} from ${inWords(turn)} until ${until}.`,
       team.renews
         ? `From then on you pay ${formatRupees(monthly)} each month for ${howManySeats(seats)}.`
         : `You pay ${formatRupees(monthly)} for ${howManySeats(seats)}${isPaid(team) ? ` for the month from ${until} on` : ""}, and again each month until you stop renewing.`,
@@ -174,6 +187,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const taken = takenSeats(team.id);
     if (!Number.isInteger(seats) || seats < 1 || seats > MOST_SEATS) throw new Refusal(`Choose 1 to ${MOST_SEATS} seats.`);
     if (seats < taken) throw new Refusal(`${howManySeats(taken)} of this team are taken. Choose at least as many.`);
+    const { turn, until, lowest } = paidAhead(team);
+    if (turn < until && seats < lowest)
+      throw new Refusal(`${howManySeats(lowest)} are paid for until ${inWords(until)}. Choose at least as many.`);
     return { team, seats };
   }
 
@@ -367,12 +383,13 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     buySeats(account: Account, orgId: unknown, wanted: unknown) {
       const { team: ordered, seats } = wantedSeats(account.id, orgId, wanted);
       const { id, name } = ordered;
-      const [present, paid] = [seatsOf(ordered), paidUntil(ordered)];
-      if (ordered.renews && seats <= present)
-        throw new Refusal(`${name} has ${howManySeats(present)} already. They renew by themselves.`);
+      const present = seatsOf(ordered);
+      const { turn, until: paid, lowest } = paidAhead(ordered);
+      if (ordered.renews && seats <= lowest)
+        throw new Refusal(`${name} has ${howManySeats(lowest)} already. They renew by themselves.`);
       const { url, note } = till.start(account.id, account.email, {
         ...priceOf(ordered, seats),
-        description: `${howManySeats(seats)} for ${name}${ordered.renews ? ` in place of ${present}` : ""}, each month`,
+        description: `${howManySeats(seats)} for ${name}${ordered.renews ? ` in place of ${lowest}` : ""}, each month`,
         recurring: true,
         deliver() {
           const team = store.get<Team>("select * from teams where id = ?", id);
@@ -394,13 +411,13 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
             tellRefund(account.id, message);
             return { state: "failed", message };
           }
-          // Fewer seats than are paid for count once that time is over.
+          // Fewer seats than there are now count once those are no longer paid for.
           const isFewer = seats < present;
           store.run(
             "update teams set seats = ?, next_seats = ?, next_from = ?, renews = ?, paid_until = ?, payer = ? where id = ?",
             isFewer ? present : seats,
             seats,
-            isFewer ? paid : 0,
+            isFewer ? turn : 0,
             1,
             ordered.renews ? paid : monthAfter(Math.max(Date.now(), paid)),
             account.id,
@@ -415,8 +432,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     keepSeats(accountId: string, orgId: unknown, wanted: unknown) {
       const { team, seats } = wantedSeats(accountId, orgId, wanted);
       const present = seatsOf(team);
-      if (!team.renews || seats > present) throw new Refusal("These seats have to be paid first.");
-      const from = seats < present ? paidUntil(team) : 0;
+      const { turn, lowest } = paidAhead(team);
+      if (!team.renews || seats > lowest) throw new Refusal("These seats have to be paid first.");
+      const from = seats < present ? turn : 0;
       store.run("update teams set seats = ?, next_seats = ?, next_from = ? where id = ?", present, seats, from, team.id);
     },
     /** The provider's page on which the team's plan can be ended. */

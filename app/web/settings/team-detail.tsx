@@ -125,6 +125,8 @@ function Seats({ team, requests: { busy, run }, reload }: Props) {
   const present = renewal?.next?.seats ?? Math.max(members.length, seatLimit, renewal ? 1 : 2);
   const seats = typed === null ? present : Number(typed) || members.length;
   const renews = renewal?.renews === true;
+  /** More than these cost something. A team that was renewed with fewer has paid for fewer of the time ahead. */
+  const paidSeats = renewal?.next && renewal.next.from < renewal.until ? renewal.next.seats : seatLimit;
 
   /** The provider's page opens in this window, or beside the application. There the person comes back to what stands here. */
   const leaveTo = (key: string, failed: string, page: () => PromiseLike<{ url: string; note?: string }>) =>
@@ -139,7 +141,7 @@ function Seats({ team, requests: { busy, run }, reload }: Props) {
   function buy(event: SyntheticEvent) {
     event.preventDefault();
     if (busy) return;
-    if (!renews || seats > seatLimit)
+    if (!renews || seats > paidSeats)
       return void leaveTo("seats", "Checkout failed", () => api.createOrgCheckoutSession(orgId, seats));
     void run("seats", "Could not update the seats", async () => {
       await api.keepOrgSeats(orgId, seats);

@@ -33,6 +33,8 @@ export type OrgDetail = {
   name: string;
   plan: "team" | "free";
   seatLimit: number;
+  /** By members, and by those who are invited and aren't members yet. */
+  takenSeats: number;
   myRole: "owner" | OrgRole;
   canManageBilling: boolean;
   /** Of a paid team. */

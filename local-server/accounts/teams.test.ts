@@ -51,6 +51,11 @@ test("everybody invited holds a seat until that is revoked, and members decide n
   await ann.api.inviteToOrg(orgId, "eve@example.com", "admin");
   await expect(eve.api.acceptOrgInvite(first.inviteUrl.split("/invite/")[1]!)).rejects.toThrow("no longer valid");
   await expect(ann.api.inviteToOrg(orgId, "tom@example.com", "member")).rejects.toThrow("All seats of this team are taken.");
+  // Who is in the team may still become an admin, and takes no other seat by it.
+  await ann.api.inviteToOrg(orgId, "Bob@example.com", "admin");
+  const { invites: all, takenSeats } = await ann.api.getOrg(orgId);
+  expect([all.length, takenSeats]).toEqual([2, 3]);
+  await ann.api.revokeOrgInvite(orgId, all[1]!.tokenHash);
   await expect(ann.api.createOrgCheckoutSession(orgId, 2)).rejects.toThrow("3 seats of this team are taken.");
 
   const { invites, myRole, canManageBilling } = await bob.api.getOrg(orgId);

@@ -125,7 +125,15 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       teamId,
       Date.now(),
     );
-  const takenSeats = (teamId: string) => membersOf(teamId).length + invitationsOf(teamId).length;
+  const hasMember = (teamId: string, email: string) =>
+    store.get(
+      "select 1 from team_members join accounts on id = account_id where team_id = ? and email_key = ?",
+      teamId,
+      email,
+    ) !== undefined;
+  /** Whoever is invited to be an admin of the team that they are in has their seat. */
+  const takenSeats = (teamId: string) =>
+    membersOf(teamId).length + invitationsOf(teamId).filter(({ email }) => !hasMember(teamId, email)).length;
   const endRenewal = (teamId: string) => {
     const team = find(teamId);
     if (!team.renews) return;
@@ -270,6 +278,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         name: team.name,
         plan: planOf(team),
         seatLimit: seatsOf(team),
+        takenSeats: takenSeats(team.id),
         myRole,
         canManageBilling: myRole !== "member",
         members: membersOf(team.id).map(({ username, role }) => ({ username, role })),
@@ -328,7 +337,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         // Whoever is invited once more has the newer link in place of the old one.
         store.run("delete from team_invitations where team_id = ? and email = ?", team.id, address);
         const seats = Math.min(seatsOf(team), nextOf(team)?.seats ?? MOST_SEATS);
-        if (takenSeats(team.id) >= seats) throw new Refusal("All seats of this team are taken.");
+        if (!hasMember(team.id, address) && takenSeats(team.id) >= seats) throw new Refusal("All seats of this team are taken.");
         store.insert("team_invitations", {
           key: sha256(token),
           team_id: team.id,

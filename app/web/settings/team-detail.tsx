@@ -20,9 +20,9 @@ type Props = { team: OrgDetail; requests: Requests; reload: () => Promise<void> 
 /** Who is in a team and who may come. Everything here is about this team, whichever is chosen meanwhile. */
 export function TeamDetail({ team, requests, reload }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { orgId, name, seatLimit, myRole, members, invites } = team;
+  const { orgId, name, seatLimit, takenSeats: used, myRole, members, invites } = team;
   const decides = myRole !== "member";
-  const used = members.length + invites.length;
+  const invited = used - members.length;
   const open = Math.min(seatLimit, team.renewal?.next?.seats ?? seatLimit) - used;
   const takeAway = (failed: string, work: () => Promise<unknown>) => async () => {
     if (await requests.run("remove", failed, work)) await reload();
@@ -38,7 +38,7 @@ export function TeamDetail({ team, requests, reload }: Props) {
           </h3>
           <p className="text-small text-ink-soft">
             {used} of {count(seatLimit, "seat")} used
-            {invites.length > 0 && ` (${count(members.length, "member")}, ${count(invites.length, "pending invite")})`} ·{" "}
+            {invited > 0 && ` (${count(members.length, "member")}, ${count(invited, "pending invite")})`} ·{" "}
             {open > 0 ? `${open} open` : "no open seats"}.
           </p>
         </div>
@@ -217,9 +217,11 @@ function Invite({ team, open, requests: { busy, run }, reload }: Props & { open:
   const [role, setRole] = useState<OrgRole>("member");
   const [lastLink, setLastLink] = useState<string | null>(null);
   const isFull = open <= 0;
+  // Without an open seat, the form is still there to make members admins.
+  const isClosed = isFull && team.members.length === 1;
   async function invite(event: SyntheticEvent) {
     event.preventDefault();
-    if (busy || isFull || !email.trim()) return;
+    if (busy || isClosed || !email.trim()) return;
     const address = email.trim();
     const done = await run("invite", "Invite failed", async () => {
       setLastLink((await api.inviteToOrg(team.orgId, address, role)).inviteUrl);
@@ -236,21 +238,26 @@ function Invite({ team, open, requests: { busy, run }, reload }: Props & { open:
   return (
     <SettingsRow className="items-start" label={<h4 className="pt-1.5 font-medium">Invite by email</h4>}>
       <div className="grid min-w-0 flex-1 gap-2">
-        {isFull && <Notice>{noSeats(team)}</Notice>}
+        {isFull && (
+          <Notice>
+            {noSeats(team)}
+            {!isClosed && " To make a member an admin, invite them as one."}
+          </Notice>
+        )}
         <form onSubmit={invite} className="flex flex-wrap gap-2">
           <TextInput
             type="email"
             aria-label="Email to invite"
             className="h-8 flex-1 basis-40"
             placeholder="name@company.com"
-            disabled={isFull}
+            disabled={isClosed}
             value={email}
             onChange={(event) => setEmail(event.target.value)}
           />
           <Select
             aria-label="Team role"
             className="h-8 w-28 flex-none"
-            disabled={isFull}
+            disabled={isClosed}
             value={role}
             options={ROLES}
             onChange={setRole}
@@ -258,7 +265,7 @@ function Invite({ team, open, requests: { busy, run }, reload }: Props & { open:
           <Button
             type="submit"
             busy={busy === "invite"}
-            disabled={(busy !== null && busy !== "invite") || isFull || !email.trim()}
+            disabled={(busy !== null && busy !== "invite") || isClosed || !email.trim()}
           >
             Invite
           </Button>

@@ -75,7 +75,7 @@ test.each(PULLS)("the same in a folder below, while Git tidies its old log: %s",
   mkdirSync(dir);
   renameSync(join(base, "shop"), join(dir, "shop"));
   run("sed -i 's/> [0-9]* +0000/> 1600000000 +0000/' shop/.git/logs/HEAD");
-  const tidied = commands.map((command) => `cd shop; ${command}; git gc -q`);
+  const tidied = commands.map((command) => `cd shop; git gc -q; ${command}`);
   expect(await undoAfter(...tidied)).toEqual(own.map((path) => `shop/${path}`));
   expectTheirs("shop/");
 });

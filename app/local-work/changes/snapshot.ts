@@ -3,8 +3,8 @@ import { looksSecret } from "../../common/looks-secret.ts";
 import { isText, versionOf } from "../files/content.ts";
 import { lookAtMany, type Seen } from "../files/read-many.ts";
 import { walkFolder } from "../files/walk.ts";
-import type { Stands } from "./brought-by-git.ts";
 import type { Content } from "./change.ts";
+import type { Stands } from "./git-history.ts";
 
 /** The content of a larger file is not kept. */
 const MAX_TRACKED_BYTES = 512 * 1024;

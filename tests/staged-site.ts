@@ -68,10 +68,11 @@ export function liveSite(name: string, files: Record<string, string>, more: obje
     root,
     entry,
     live: (path: string, text: string | null, owner?: number) => put(root, path, text, owner),
-    /** As a program of the agent does it. */
+    /** As a program of the agent does it, whose work in logs and databases isn't noted. */
     staged(path: string, text: string | null) {
       const { dir, root } = entry().paths;
       put(dir, path, text);
+      if (/\.(?:log|db)$/.test(path)) return;
       appendFileSync(join(root, "meant"), `./${path}\0`);
       chownSync(join(root, "meant"), uid, gid);
     },

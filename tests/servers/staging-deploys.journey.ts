@@ -428,22 +428,43 @@ test("looking at the copy changes nothing live, and folders that were made anew 
 
 test("what somebody tries in the copy stays there, and what the agent's programs write in the same way goes live", async () => {
   const site = liveSite("tried", {
-    "index.php": '<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); echo "Thank you";',
+    "index.php":
+      '<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); file_put_contents("home.md", "We moved"); echo "Thank you";',
     "orders.csv": "anna\n",
+    "home.md": "Welcome",
     "robots.txt": "all",
+    "hours.json": "9 to 18",
+    "team.json": "anna, bert",
+    "theme.json": "red",
   });
   const { staging, host, root } = site;
+  for (const name of ["hours.json", "theme.json"]) chownSync(join(root, name), SOMEBODY_ELSE, SOMEBODY_ELSE);
   await site.edit("index.php", "Thank you", "Thanks");
+  // A second edit often gets the place on the disk that the first one left.
+  for (const [name, from, to] of [
+    ["hours.json", "9", "10"],
+    ["hours.json", "18", "19"],
+    ["team.json", "anna", "ada"],
+    ["team.json", "bert", "ben"],
+  ] as const)
+    await site.edit(name, from, to);
+  expect((await site.call("exec", { host: "tried", command: "echo blue > theme.json", cwd: root })).isError).toBe(false);
   expect((await site.call("exec", { host: "tried", command: "echo none > robots.txt", cwd: root })).isError).toBe(false);
   const shown = await staging.resume(host);
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("Thanks");
   const listed = await staging.changed(host);
   if (!listed.ok) throw new Error(listed.error);
-  expect(listed).toMatchObject({ files: ["index.php", "orders.csv", "robots.txt"], written: ["orders.csv"] });
-  // A visitor who orders meanwhile stops nothing, and staging ends.
+  const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json"];
+  expect(listed).toMatchObject({ files: [...meant, "home.md", "orders.csv"].sort(), written: ["home.md", "orders.csv"] });
+  // A visitor who orders meanwhile stops nothing.
   site.live("orders.csv", "anna\nbert\n");
-  expect(await staging.deploy(host, listed.files, [], listed.written)).toMatchObject({ files: ["index.php", "robots.txt"] });
-  expect([site.read("orders.csv"), site.read("robots.txt")]).toEqual(["anna\nbert\n", "none\n"]);
+  expect(await staging.deploy(host, listed.files, [], listed.written)).toMatchObject({ files: meant });
+  expect(["orders.csv", "robots.txt", "hours.json"].map(site.read)).toEqual(["anna\nbert\n", "none\n", "10 to 19"]);
+  // A text that somebody saved in the copy can still go live, until the live site has another one. Then it is kept.
+  expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: false });
+  site.live("home.md", "Come in");
+  await staging.catchUp(host);
+  expect(readFileSync(join(site.entry().paths.root, "replaced/home.md"), "utf8")).toBe("We moved");
   expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
   // The next copy begins with what visitors wrote.
   expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });

@@ -27,7 +27,7 @@ const STILL_LIVE =
   "This was undone in the staging copy only: the live site still has the change. To take it back there as well, press “Deploy…” again, or “Undo deploy” for the whole last deploy.";
 
 export function createUndo(access: StagedAccess) {
-  const { ask, store, connections, backups, preview, report, isStaged, livePath, takeUpAgain } = access;
+  const { ask, store, connections, backups, preview, report, isStaged, livePath, meant, takeUpAgain } = access;
   const putBack = createPutBack(backups);
 
   /**
@@ -100,6 +100,7 @@ export function createUndo(access: StagedAccess) {
       const session = await connections.get(host.id, { user: true });
       const inside = workspace ? await confirmInside(session, workspace, file) : null;
       if (inside?.ok === false) return inside;
+      if (isStaged(host, file)) await meant(host, [file]);
       let done = await putBack(session, backup);
       // Of a folder, whatever came in its place stays.
       if (!done.ok && done.conflict && !backup.folder) done = (await putBackAllTheSame(session, host, backup)) ?? done;

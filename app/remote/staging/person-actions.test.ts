@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { endingOf, meantOf, reviewOf, undoingOf } from "./person-actions.ts";
+import { endingOf, meantOf, reviewOf, undoingOf, writtenByPages } from "./person-actions.ts";
 
 const none = { files: [], deleted: [], left: [], kept: [], written: [], taken: [], closed: [], lost: [], stats: {} };
 
@@ -36,6 +36,8 @@ test("orders that somebody tried in the copy go live only where nothing else doe
   const changes = { ...none, files: ["index.php", "orders.csv"], left: ["visits.txt"], written: ["orders.csv", "visits.txt"] };
   expect(meantOf(changes)).toMatchObject({ changes: { files: ["index.php"], left: [] }, tried: ["orders.csv"] });
   expect(meantOf({ ...changes, files: ["orders.csv"] })).toMatchObject({ changes: { files: ["orders.csv"] }, tried: [] });
+  expect(writtenByPages(meantOf(changes).changes, changes.written)).toMatch(/so left out: orders\.csv, visits\.txt\.$/);
+  expect(writtenByPages({ ...changes, files: ["orders.csv"] }, changes.written)).toMatch(/and would go live: orders\.csv\.$/);
 });
 
 test("whoever undoes a deploy reads what came in since", () => {

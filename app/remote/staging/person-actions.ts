@@ -109,6 +109,21 @@ export function meantOf(listed: StagedChanges): { changes: StagedChanges; tried:
   return { changes: { ...listed, files, left }, tried: listed.files.filter((name) => !files.includes(name)) };
 }
 
+/** Names what the copy's own pages wrote, and whether it would go live; null for nothing. */
+export function writtenByPages(
+  { files, left }: Pick<StagedChanges, "files" | "left">,
+  written: readonly string[],
+): string | null {
+  const names = written.filter((name) => !left.includes(name));
+  const [goes, stays] = [names.filter((name) => files.includes(name)), names.filter((name) => !files.includes(name))];
+  const by = "Written by the copy’s own pages while they were tried, such as orders or visits";
+  const words = [
+    goes.length && `${by}, and would go live: ${namesOf(goes)}.`,
+    stays.length && `${by}, so left out: ${namesOf(stays)}.`,
+  ];
+  return words.filter(Boolean).join("\n") || null;
+}
+
 /** Tells the person something. Nobody waits for them to have read it. */
 export const createNote =
   (askOneAtATime: Collaborators["askOneAtATime"]) =>
@@ -214,11 +229,12 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const { files, deleted, left, kept } = changes;
     const place = staging.get(host.id) ?? { liveDir: "", siteUrl: null };
     const total = files.length + deleted.length;
+    const byPages = writtenByPages(changes, listed.written);
     if (!total) {
       // A copy that the person asked for stays until something of it went live.
       if (!staging.last(host.id)?.always) await endIfDone(host);
       const none = "No file in the staging copy has changed since it was made, or since the last deploy.";
-      return note("Nothing to deploy", left.length ? whatStays(changes) : none);
+      return note("Nothing to deploy", [left.length && whatStays(changes), byPages].filter(Boolean).join("\n\n") || none);
     }
     const read = await staging.lines(host, files);
     const working = staging.isWorkedOn(host.id) && STILL_WORKING;
@@ -228,12 +244,9 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const others = again.length ? total - again.length : 0;
     const back =
       again.length > 0 && `You took this back from the live site before, and it would go live again: ${namesOf(again)}.`;
-    const stayOut =
-      tried.length > 0 &&
-      `Written by the copy’s own pages while they were tried, such as orders or visits, so left out: ${namesOf(tried)}.`;
-    const warnings = [working, back, stayOut, stay, ...closedOf(changes)].filter((warning) => typeof warning === "string");
+    const warnings = [working, back, byPages, stay, ...closedOf(changes)].filter((warning) => typeof warning === "string");
     const view = deployView(changes, { place, lines: read.ok ? read.lines : new Map(), warnings });
-    const detail = [working, back, stayOut, reviewOf(changes, place.liveDir)].filter(Boolean).join("\n\n");
+    const detail = [working, back, byPages, reviewOf(changes, place.liveDir)].filter(Boolean).join("\n\n");
     const ways = [{ answer: `Deploy ${howMany(total, "file")}`, leftOut: tried }];
     if (others) {
       const answer = others === 1 ? "Deploy the other file" : `Deploy the other ${others} files`;

@@ -36,6 +36,8 @@ type Call = {
   /** What a command does beside printing: it stays in the copy ("own"), reads the live site, or may change it. */
   does?: "own" | "reads" | "changes";
   begun?: number;
+  /** What its text says that it writes. */
+  writes?: string[];
   /** What the agent has to know of the copy that this call made. */
   note?: string;
 };
@@ -134,6 +136,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const at = await access.target({ ...args, path: given(args.host, args.path) }, options);
     if (!at.ok) return at;
     const { path: file, site } = await locate(at.host, at.session, at.file);
+    // It is noted first, since the connection may break while the file is written.
+    if (site === "copy" && made) await staging.meant(at.host, [file]);
     const entry = staging.get(at.host.id);
     const isOther = !site && entry && made && (await siteOf(at)) === "other";
     return {
@@ -187,8 +191,10 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const reached = places && (await follow(session, places));
     const isRead = ({ use }: { use: string }) => use === "read" || use === "carried";
     const live = staging.get(host.id)?.realDir;
+    const written = reached?.filter((one) => !isRead(one)) ?? null;
     return {
-      site: await changedBy(host, session, reached?.filter((one) => !isRead(one)) ?? null),
+      site: await changedBy(host, session, written),
+      writes: written?.flatMap(({ use, real }) => (use === "write" ? real : [])) ?? [],
       takesOver: reached?.some((one) => isRead(one) && isInsideRemoteDir(one.real, live)) ?? false,
     };
   }
@@ -229,7 +235,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       reaches = await reachOf(at.cwd ?? home, host, command, session);
     }
     if (!reaches) return at;
-    const { site, takesOver } = reaches;
+    const { site, takesOver, writes } = reaches;
     const entry = staging.get(host.id);
     const call = calls.getStore() ?? {};
     if (isSite(site) && entry) {
@@ -238,7 +244,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         `Nothing was run. The command names the live site by its own path, and changes belong into its staging copy in ${entry.paths.dir}. Run it again with that path in place of ${entry.liveDir}, or with paths that are relative to \`cwd\`. ${note}`.trim(),
       );
     }
-    if (entry) Object.assign(call, { host, entry, begun: Date.now(), does: site ? "changes" : takesOver ? "reads" : "own" });
+    const does = site ? "changes" : takesOver ? "reads" : "own";
+    if (entry) Object.assign(call, { host, entry, begun: Date.now(), writes, does });
     if (site === "other" && entry) return { ...at, live: "It changes another live site.", instead: waitFor(entry) };
     return site ? { ...at, live: "Velmo can’t tell what it changes, or can’t keep that in a copy of the site." } : at;
   }
@@ -349,6 +356,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     },
     /** Whether a path lies in the copy that is in use. */
     isStaged: (host: ServerRecord, file: string) => isInsideRemoteDir(file, workspaceIn(host)),
+    meant: staging.meant,
     /** Goes on with the copy that a path lies in, if it is the server's last one. */
     async takeUpAgain(host: ServerRecord, file: string): Promise<boolean> {
       const last = staging.last(host.id);
@@ -407,7 +415,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         const answer = await work();
         const { host, site, entry, does, note } = call;
         if (!host || !entry) return answer;
-        if (call.begun) await staging.meant(host, call.begun);
+        if (call.begun) await staging.meant(host, call.writes ?? [], call.begun);
         if (site === "copy" && (FILE_TOOLS.has(name) || does)) await showToTask(host);
         if (site === "copy" && does) preview.changed(host);
         // It may have taken live files over into the copy: changes are measured by those from here on.

@@ -53,7 +53,10 @@ export type StagedChanges = {
   left: string[];
   /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
   kept: string[];
-  /** Those of all these that nobody but the copy's own pages changed, such as orders that somebody tried there. */
+  /**
+   * What nobody but the copy's own pages changed, such as orders that somebody tried there. Of these, `files` and `left` lack what stays
+   * the live site's own.
+   */
   written: string[];
   /** Those of all these that were live before, until a deploy was undone. */
   taken: string[];
@@ -374,12 +377,15 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
         return copied;
       }),
 
-    /** A program of the agent worked in the copy from that moment on: what it changed there was meant. */
-    meant: (host: ServerRecord, begun: number) =>
+    /**
+     * Somebody means to change these files of the copy, or whatever else changed there since a program of the agent `begun`. It goes live,
+     * unlike what the copy's own pages write.
+     */
+    meant: (host: ServerRecord, files: readonly string[], begun?: number) =>
       step<object>(host, async () => {
         const entry = store.get(host.id);
-        const seconds = Math.ceil((Date.now() - begun) / 1000) + 1;
-        if (entry) await run(host, MEANT, entry, { args: [seconds], timeoutMs: 60_000 });
+        const seconds = begun === undefined ? "" : Math.ceil((Date.now() - begun) / 1000) + 1;
+        if (entry) await run(host, MEANT, entry, { input: bytesOf(files), args: [seconds], timeoutMs: 60_000 });
         return { ok: true };
       }),
 
@@ -418,7 +424,9 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
         const listed = await listChanges(host, entry);
         if (!listed.ok) return listed;
         const { files, deleted, left, kept, written } = listed;
-        if ([files, deleted, left, kept].flat().some((name) => !written.includes(name))) return { ok: true, ended: false };
+        // What visitors write takes the place of what somebody tried.
+        const waiting = [files, deleted, kept, left.filter((name) => !written.includes(name))];
+        if (waiting.some((names) => names.length)) return { ok: true, ended: false };
         const running = calls.get(host.id);
         if (running?.size) return { ok: true, ended: false, later: Promise.all(running) };
         const { paths: _paths, ...now } = entry;

@@ -25,9 +25,8 @@ settle_unfinished() {
 
 # Gives those of the changed files in the list $1 that nobody meant to change.
 unmeant() {
-  local entry name here groups
+  local entry name here
   local -A may=()
-  groups=" $(id -G) "
   comm -z -12 <(inodes "$root/looks") <(inodes "$work/looks") | names | sort -z | comm -z -12 - "$1" > "$work/in-place" || no_room
   # What a program made anew lets fewer write it, and holds the same.
   same_text "$root/sums" "$work/touched" | sort -z | comm -z -12 - "$1" | comm -z -23 - "$work/in-place" > "$work/same" || no_room
@@ -38,23 +37,15 @@ unmeant() {
     name=${entry#* } entry=$((8#${entry%% *})) here=$((8#0${may[$name]}))
     [ "$here" = 0 ] || [ $((here & ~022)) != $((entry & ~022)) ] || [ $((entry & ~here)) != 0 ] || say "$name"
   done < "$work/modes"
-  # The copy's own pages write their data when somebody looks at them, in place. The live site's databases and logs stay its own, and so does
-  # other data that it could write no more.
-  [ "$EUID" = 0 ] || while IFS= read -r -d '' name; do
-    [ -f "$live/$name" ] || continue
-    if is_data "$name"; then say "$name"
-    elif [[ $name == *.json ]]; then [ -w "$live/$name" ] || [[ $groups == *" $(stat -c %g -- "$live/$name") "* ]] || say "$name"
-    fi
-  done < "$work/in-place"
+  # The copy's own pages write their data when somebody looks at them, in place. A new file may have got the place of the old one, so what
+  # was `meant` is noted.
+  for name in meant taken; do [ ! -f "$root/$name" ] || cat -- "$root/$name"; done | sort -z -u > "$work/meant" &&
+    comm -z -23 "$work/in-place" "$work/meant" > "$work/tried" || no_room
+  while IFS= read -r -d '' name; do ! stays_own "$name" || say "$name"; done < "$work/tried"
 }
 
-# Gives those of the changed files that the copy's own pages wrote while somebody looked at them. They write in place; so do some programs
-# of the agent, which are noted as `meant`.
-written() {
-  local name
-  for name in meant taken; do [ ! -f "$root/$name" ] || cat -- "$root/$name"; done | sort -z -u > "$work/meant" &&
-    comm -z -12 "$work/in-place" "$work/changed" | comm -z -23 - "$work/meant" | while IFS= read -r -d '' name; do is_page "$name" || say "$name"; done
-}
+# Gives what the copy's own pages wrote while somebody looked at them, also what a deploy can't bring.
+written() { local name; while IFS= read -r -d '' name; do is_page "$name" || say "$name"; done < "$work/tried"; }
 
 # What was changed in the copy (`changed`), also by its pages alone (`written`), and deleted from it (`gone`).
 compare() {

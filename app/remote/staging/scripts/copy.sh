@@ -72,6 +72,9 @@ catch_up() {
   sort -z "$work/changed" "$work/gone" > "$work/mine" && list -print0 | sums | sort -z > "$work/now" &&
     names < "$work/now" | sort -z | comm -z -13 - "$work/known" | comm -z -23 - "$work/mine" > "$work/drop" &&
     comm -z -23 "$work/now" "$root/sums" | names | sort -z | comm -z -23 - "$work/mine" > "$work/newer" || no_room
+  # What somebody saved by the copy's own pages is kept beside it where the live site's takes its place.
+  sort -z "$work/drop" "$work/newer" | comm -z -12 - "$work/written" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done > "$work/replaced" || no_room
+  [ ! -s "$work/replaced" ] || (cd -- "$copy" && mkdir -p -- "$root/replaced" && xargs -0 cp -P --parents --backup=numbered -t "$root/replaced" -- < "$work/replaced") || no_room
   # All of it is there before any of it takes its place.
   { tar -cf - --no-recursion --null --no-unquote -T "$work/newer" || :; } | tar -xpf - -C "$new" && cd -- "$new" &&
     find . -type l ! -lname '/*' -print0 | lead || stop 5 "An earlier copy could not be brought up to date."

@@ -67,6 +67,12 @@ aim() {
 count() { grep -zc '' "$1"; }
 # Whether a file is a log or a database, which sites write by themselves. Those need no other file; any other text may name some.
 is_data() { [[ ${1,,} =~ \.(log|(db|sqlite3?)(-wal|-shm|-journal)?)$ ]]; }
+# Whether a file of the live site stays its own, whatever pages and programs do in the copy: its databases and logs, and other data that it
+# could write no more.
+stays_own() {
+  [ "$EUID" != 0 ] && [ -f "$live/$1" ] || return
+  is_data "$1" || { [[ $1 == *.json ]] && [ ! -w "$live/$1" ] && [[ " $(id -G) " != *" $(stat -c %g -- "$live/$1") "* ]]; }
+}
 # Whether a file is part of the site itself, and not what its pages write down, such as orders and the number of visits.
 is_page() { [[ ${1,,} =~ \.(php[0-9]?|phtml|inc|html?|css|scss|less|m?[jt]s|[jt]sx|vue|twig|tpl|py|rb|pl|sh)$ ]]; }
 # Whether a file may hold what visitors left, such as orders: it is neither a part of the site nor of its settings, such as .htaccess.

@@ -187,6 +187,61 @@ test("cells pasted with a picture of them are a table that Tab goes through, and
 });
 
 let tries = 0;
+test("a mark stays the pupil's for whom it was entered, while a colleague puts rows in and takes that back", async () => {
+  const { workspace, url, defaultBrimloId } = await begin("spreadsheet");
+  const kept = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
+  const rows = [["Zoë", "1"], ["Émile", "4"], ["Clara", "3"], ["=B2"]];
+  await kept.writeSheet!({ rows });
+  const [adas, bens] = [await newPage(ada.token), await newPage(ada.token)];
+  const sheetOf = (page: Page) => page.frameLocator('iframe[title="App UI"]');
+  const marks = (page: Page) =>
+    sheetOf(page)
+      .locator("tbody tr")
+      .evaluateAll((all) =>
+        all.map((row) =>
+          [...row.querySelectorAll("td")]
+            .map((cell) => cell.textContent)
+            .join(" ")
+            .trim(),
+        ),
+      );
+  const bothShow = async (...lines: string[]) => {
+    for (const page of [adas, bens]) await until(async () => expect((await marks(page)).slice(0, lines.length)).toEqual(lines));
+  };
+  const insertAbove = async (name: string) => {
+    await sheetOf(adas).getByRole("cell", { name, exact: true }).click();
+    await sheetOf(adas).getByLabel("Rows and columns").click();
+    await sheetOf(adas).getByRole("button", { name: "Insert row above" }).click();
+  };
+  for (const page of [adas, bens]) await page.goto(url);
+  await sheetOf(bens).getByRole("cell", { name: "4", exact: true }).first().click();
+
+  // The cell is chosen, then open.
+  await insertAbove("Émile");
+  await bothShow("Zoë 1", "", "Émile 4", "Clara 3", "4");
+  await bens.keyboard.type("6");
+  await bothShow("Zoë 1", "", "Émile 6", "Clara 3", "6");
+  await insertAbove("Zoë");
+  await bothShow("", "Zoë 1", "", "Émile 6", "Clara 3", "6");
+  await bens.keyboard.type("-\n");
+  await bothShow("", "Zoë 1", "", "Émile 6-", "Clara 3", "6-");
+
+  const read = (await kept.getDocument!()) as { revision: number };
+  await bens.context().setOffline(true);
+  await bens.keyboard.type("2\n");
+  await insertAbove("Clara");
+  for (const key of ["M", "a", "x", "Tab", "5", "Enter"]) await adas.keyboard.press(key);
+  await until(async () => expect((await marks(adas))[4]).toBe("Max 5"));
+  await bens.context().setOffline(false);
+  await bothShow("", "Zoë 1", "", "Émile 6-", "Max 5", "Clara 2", "6-");
+  await expect(kept.writeSheet!({ from: "B5", rows: [["1"]], revision: read.revision })).rejects.toThrow("getDocument");
+
+  // What Ada takes back are her own words and rows.
+  for (let step = 0; step < 5; step++) await adas.keyboard.press("Control+z");
+  await bothShow("Zoë 1", "Émile 6-", "Clara 2", "6-");
+  expect(await kept.getDocument!()).toMatchObject({ cells: { 1: { B2: { value: "6-" }, A4: { value: "=B2" } } } });
+});
+
 test("people write in one document at once, lose their line and leave, and every word stays", async () => {
   const name = `ben${++tries}`;
   const ben = await newPerson(app, name);
@@ -325,59 +380,4 @@ test("people write in one document at once, lose their line and leave, and every
   line.drop();
   answer();
   await pagesShow(last.with(2, "Rolls 0.60 each, fresh, and warm"));
-});
-
-test("a mark stays the pupil's for whom it was entered, while a colleague puts rows in and takes that back", async () => {
-  const { workspace, url, defaultBrimloId } = await begin("spreadsheet");
-  const kept = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
-  const rows = [["Zoë", "1"], ["Émile", "4"], ["Clara", "3"], ["=B2"]];
-  await kept.writeSheet!({ rows });
-  const [adas, bens] = [await newPage(ada.token), await newPage(ada.token)];
-  const sheetOf = (page: Page) => page.frameLocator('iframe[title="App UI"]');
-  const marks = (page: Page) =>
-    sheetOf(page)
-      .locator("tbody tr")
-      .evaluateAll((all) =>
-        all.map((row) =>
-          [...row.querySelectorAll("td")]
-            .map((cell) => cell.textContent)
-            .join(" ")
-            .trim(),
-        ),
-      );
-  const bothShow = async (...lines: string[]) => {
-    for (const page of [adas, bens]) await until(async () => expect((await marks(page)).slice(0, lines.length)).toEqual(lines));
-  };
-  const insertAbove = async (name: string) => {
-    await sheetOf(adas).getByRole("cell", { name, exact: true }).click();
-    await sheetOf(adas).getByLabel("Rows and columns").click();
-    await sheetOf(adas).getByRole("button", { name: "Insert row above" }).click();
-  };
-  for (const page of [adas, bens]) await page.goto(url);
-  await sheetOf(bens).getByRole("cell", { name: "4", exact: true }).first().click();
-
-  // The cell is chosen, then open.
-  await insertAbove("Émile");
-  await bothShow("Zoë 1", "", "Émile 4", "Clara 3", "4");
-  await bens.keyboard.type("6");
-  await bothShow("Zoë 1", "", "Émile 6", "Clara 3", "6");
-  await insertAbove("Zoë");
-  await bothShow("", "Zoë 1", "", "Émile 6", "Clara 3", "6");
-  await bens.keyboard.type("-\n");
-  await bothShow("", "Zoë 1", "", "Émile 6-", "Clara 3", "6-");
-
-  const read = (await kept.getDocument!()) as { revision: number };
-  await bens.context().setOffline(true);
-  await bens.keyboard.type("2\n");
-  await insertAbove("Clara");
-  for (const key of ["M", "a", "x", "Tab", "5", "Enter"]) await adas.keyboard.press(key);
-  await until(async () => expect((await marks(adas))[4]).toBe("Max 5"));
-  await bens.context().setOffline(false);
-  await bothShow("", "Zoë 1", "", "Émile 6-", "Max 5", "Clara 2", "6-");
-  await expect(kept.writeSheet!({ from: "B5", rows: [["1"]], revision: read.revision })).rejects.toThrow("getDocument");
-
-  // What Ada takes back are her own words and rows.
-  for (let step = 0; step < 5; step++) await adas.keyboard.press("Control+z");
-  await bothShow("Zoë 1", "Émile 6-", "Clara 2", "6-");
-  expect(await kept.getDocument!()).toMatchObject({ cells: { 1: { B2: { value: "6-" }, A4: { value: "=B2" } } } });
 });

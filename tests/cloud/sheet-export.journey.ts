@@ -135,7 +135,7 @@ test("a row is as high as the texts in it", async () => {
     A2: { value: `=A1&"."`, fmt: { wrap: true } },
     A3: { value: "one\ntwo" },
   };
-  const file = await excel([["Notes", { ...cells, A4: { value: "end" } }, { colWidths: { 0: 92 }, rowHeights: { 1: 24 } }]]);
+  const file = await excel([["Notes", { ...cells, A4: { value: "end" } }, { colWidths: { 0: 92 } }]]);
   expect((await file.lines()).join(" ")).toBe(`${long} ${long}. one two end`);
 });
 

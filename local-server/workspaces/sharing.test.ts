@@ -128,7 +128,8 @@ test("whoever was let in by somebody whose account is gone stays, and the owner 
     { profile: { name: "Eve" }, role: "build", addedBy: byAnn },
     { profile: { name: "Ida" }, role: "use", addedBy: byAnn },
   ];
-  expect(await workspace.listCollaborators()).toMatchObject(people);
+  const listed = await workspace.listCollaborators();
+  expect(listed.sort((one, other) => one.profile.name.localeCompare(other.profile.name))).toMatchObject(people);
   expect(await workspace.listShareLinks()).toEqual([]);
   // What else changes there puts nobody out.
   await workspace.setCollaboratorRole(ida.id, "build");

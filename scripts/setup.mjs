@@ -52,6 +52,7 @@ const PROGRAMS = {
   "libreoffice-writer-nogui": ["/usr/lib/libreoffice/program/libswlo.so"],
   "libreoffice-calc-nogui": ["/usr/lib/libreoffice/program/libsclo.so"],
   "libreoffice-impress-nogui": ["/usr/lib/libreoffice/program/libsdlo.so"],
+  "fonts-liberation": ["/usr/share/fonts/truetype/liberation/LiberationSans-Regular.ttf"],
   "poppler-utils": ["pdftotext"],
   unzip: ["unzip"],
   python3: ["python3"],

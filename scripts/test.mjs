@@ -125,6 +125,8 @@ const PROGRAMS = {
     "libreoffice-writer-nogui",
     "libreoffice-calc-nogui",
     "libreoffice-impress-nogui",
+    // Of all texts, these are as wide as on most computers.
+    "fonts-liberation",
     "poppler-utils",
     "unzip",
     "python3",

@@ -14,7 +14,7 @@ const bin = (/** @type {string} */ name) => join(root, "node_modules/.bin", name
 const failures = [];
 
 /** More files than these don't fail for a busy machine. */
-const MOST_LATE = 12;
+const MOST_LATE = 24;
 
 const [only, ...names] = process.argv.slice(2);
 

@@ -77,7 +77,7 @@ export function monthAfter(time: number): number {
   return date.getTime();
 }
 
-export const inWords = (time: number) => new Date(time).toLocaleDateString("en", { dateStyle: "long", timeZone: "UTC" });
+export const dateInWords = (time: number) => new Date(time).toLocaleDateString("en", { dateStyle: "long", timeZone: "UTC" });
 
 /** Plans and AI tokens: what each account has, has used, and can buy. */
 export function createBilling({ store, settings, till }: Collaborators) {
@@ -224,10 +224,10 @@ export function createBilling({ store, settings, till }: Collaborators) {
   /** Warns somebody who has run out of tokens if buying this plan won't help them at once. */
   function whatItAdds(book: Book, { id, label, monthlyCredits }: PlanOffer): string {
     const until = hasUntil(book, id);
-    const later = until > Date.now() ? ` You have ${label} until ${inWords(until)}: what you pay for now begins then.` : "";
+    const later = until > Date.now() ? ` You have ${label} until ${dateInWords(until)}: what you pay for now begins then.` : "";
     const left = Math.max(0, monthlyCredits - book.month_used);
     if (!settings().hostedAiLimitsEnabled || left > grantLeft(book).month) return later;
-    return `${later} It adds no AI tokens this month. The next ones come on ${inWords(Date.parse(nextStart("month")))}.`;
+    return `${later} It adds no AI tokens this month. The next ones come on ${dateInWords(Date.parse(nextStart("month")))}.`;
   }
 
   /** Names the plans that another one ends at once, and what is left of them. */

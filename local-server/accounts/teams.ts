@@ -11,7 +11,7 @@ import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { createTill } from "../till.ts";
 import { type Account, isEmailAddress } from "./accounts.ts";
-import { dayOf, inWords, monthAfter, nextStart } from "./billing.ts";
+import { dateInWords, dayOf, monthAfter, nextStart } from "./billing.ts";
 
 type Team = {
   id: string;
@@ -167,7 +167,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   function priceOf(team: Team, seats: number) {
     const { pricePaise, dailyCredits } = settings().teamSeat;
     const { turn, until: end, lowest } = paidAhead(team);
-    const until = inWords(end);
+    const until = dateInWords(end);
     const added = isPaid(team) ? Math.max(0, seats - seatsOf(team)) : 0;
     const addedLater = turn < end ? Math.max(0, seats - lowest) : 0;
     // In whole rupees, as all prices are.
@@ -177,9 +177,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const rest = now + later;
     const monthly = seats * pricePaise;
     const words = [
-      added && `You pay ${formatRupees(now)} for ${howMany(added, "more seat")} until ${inWords(turn)}.`,
+      added && `You pay ${formatRupees(now)} for ${howMany(added, "more seat")} until ${dateInWords(turn)}.`,
       addedLater &&
-        `You pay ${formatRupees(later)} for ${howMany(addedLater, "more seat")} from ${inWords(turn)} until ${until}.`,
+        `You pay ${formatRupees(later)} for ${howMany(addedLater, "more seat")} from ${dateInWords(turn)} until ${until}.`,
       team.renews
         ? `From then on you pay ${formatRupees(monthly)} each month for ${howManySeats(seats)}.`
         : `You pay ${formatRupees(monthly)} for ${howManySeats(seats)}${isPaid(team) ? ` for the month from ${until} on` : ""}, and again each month until you stop renewing.`,
@@ -197,7 +197,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     if (seats < taken) throw new Refusal(`${howManySeats(taken)} of this team are taken. Choose at least as many.`);
     const { turn, until, lowest } = paidAhead(team);
     if (turn < until && seats < lowest)
-      throw new Refusal(`${howManySeats(lowest)} are paid for until ${inWords(until)}. Choose at least as many.`);
+      throw new Refusal(`${howManySeats(lowest)} are paid for until ${dateInWords(until)}. Choose at least as many.`);
     return { team, seats };
   }
 
@@ -465,7 +465,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const { name, renews } = now;
       const seats = howManySeats(seatsOf(now));
       const next = nextOf(now);
-      const until = inWords(paidUntil(now));
+      const until = dateInWords(paidUntil(now));
       sendPage(response, {
         title: name,
         body: renews

@@ -227,7 +227,7 @@ test("the Files tab of a task shows the same folder, with the edits that are ope
   await button("Show the panel").click();
   await page.getByRole("tab", { name: "Files" }).click();
   await until(async () => expect(await editor().innerText()).toMatch(/^draft theirs/));
-  expect(await row("notes.txt").getByRole("img", { name: "unsaved" }).count()).toBe(1);
+  await row("notes.txt").getByRole("img", { name: "unsaved" }).waitFor();
 });
 
 test("edits outlive the page, still unsaved and on the version they were made on; nothing on the disk can be read", async () => {

@@ -39,6 +39,10 @@ export class Listeners<Listener extends Stub> {
     return new Listening(end);
   }
 
+  get isEmpty() {
+    return !this.#kept.size;
+  }
+
   tell(each: (listener: Listener) => void) {
     for (const listener of this.#kept) each(listener);
   }

@@ -4,10 +4,12 @@ import type { Chats } from "../chats/chats.ts";
 
 /** A page's try takes 18 seconds at most, and its start a few. One that doesn't check apps never answers, and the agent waits. */
 const PATIENCE_MS = 30_000;
+/** So long a page may take to come, or to come back. */
+const COMING_MS = 5_000;
 
 export type AppChecks = ReturnType<typeof createAppChecks>;
 
-/** Asks a page that shows an app to try it out. */
+/** Asks a page that shows the app's workspace to try it out, whatever of it is on screen. */
 export function createAppChecks(chats: Chats) {
   const open = new Map<string, (report: VerificationReport | null) => void>();
   return {
@@ -17,14 +19,14 @@ export function createAppChecks(chats: Chats) {
       const key = `${workspaceId}/${chatId}/${requestId}`;
       const answer = new Promise<VerificationReport | null>((resolve) => open.set(key, resolve));
       const giveUp = () => open.get(key)?.(null);
-      const timer = setTimeout(giveUp, PATIENCE_MS);
+      const timers = [setTimeout(giveUp, PATIENCE_MS), setTimeout(() => chats.isFollowed(workspaceId) || giveUp(), COMING_MS)];
       signal.addEventListener("abort", giveUp, { once: true });
       chats.stream(workspaceId, chatId, { type: "verifyApp", requestId, brimloId });
       try {
         return await answer;
       } finally {
         open.delete(key);
-        clearTimeout(timer);
+        for (const timer of timers) clearTimeout(timer);
         signal.removeEventListener("abort", giveUp);
         chats.verified(workspaceId, chatId, requestId);
       }

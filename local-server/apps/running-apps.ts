@@ -208,12 +208,6 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
         rest(key);
       };
     },
-    /** Whether a page has the app open, or opens it within a moment. */
-    async isOpen(branch: Branch): Promise<boolean> {
-      const until = Date.now() + PATIENCE_MS;
-      while (!pages.get(keyOf(branch)) && Date.now() < until) await new Promise((resolve) => setTimeout(resolve, 100));
-      return pages.has(keyOf(branch));
-    },
     /** Ends the apps of a workspace, or every app. */
     async endAll(workspaceId = "") {
       await Promise.all([...running.keys()].filter((key) => key.startsWith(workspaceId)).map(end));

@@ -251,7 +251,7 @@ export function createAppTools({
     },
     verifyApp: {
       description:
-        "Checks that an app works: its code starts, and, where the person has it on screen, its page is opened and tried out. Do this before you say that something is finished.",
+        "Checks that an app works: its code starts, and, where somebody has this workspace open, its page is opened and tried out. Do this before you say that something is finished.",
       parameters: { brimlo: APP },
       required: [],
       async run(turn, { brimlo }) {
@@ -259,8 +259,7 @@ export function createAppTools({
         const branch = apps.branchOf(turn.workspaceId, app.id, turn.chatId);
         const problems = await stoppable(apps.check(branch), turn.signal);
         if (problems.length) throw new Refusal(problems.join("\n"));
-        const isOpen = await stoppable(apps.running.isOpen(branch), turn.signal);
-        return told(isOpen ? await appChecks.ask(turn.workspaceId, turn.chatId, app.id, turn.signal) : null);
+        return told(await appChecks.ask(turn.workspaceId, turn.chatId, app.id, turn.signal));
       },
     },
     setBrimloBinding: {
@@ -359,7 +358,7 @@ function stoppable<Result>(work: Promise<Result>, signal: AbortSignal): Promise<
 }
 
 function told(report: VerificationReport | null): string {
-  if (!report) return "Its code starts. Its page was not checked: nobody has this app on screen.";
+  if (!report) return "Its code starts. Its page was not checked: nobody has this workspace open.";
   const { ran, ok, skipped, reason, label, findings = [] } = report;
   if (!ran) return `Its code starts. Its page was not checked: ${reason ?? "it did not answer."}`;
   const tried = label ? `“${label}” was pressed.` : "Nothing was pressed.";

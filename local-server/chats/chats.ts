@@ -485,6 +485,8 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         }
       });
     },
+    /** Whether somebody has the workspace's chats on screen. */
+    isFollowed: (workspaceId: string) => !audiences.of(workspaceId).isEmpty,
 
     /** Keeps what a person writes in the chat's code, on that version of the accepted code. */
     draft(

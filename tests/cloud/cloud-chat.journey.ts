@@ -64,6 +64,8 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
         { name: "writeFile", args: { filename: "server.js", content: SERVER } },
         { name: "writeFile", args: { filename: "client.jsx", content: PAGE } },
       ],
+      // Real code takes its time, and is on screen meanwhile.
+      callsUntil: page.getByRole("tab", { name: "Code", selected: true }).waitFor(),
     },
     { calls: [{ name: "verifyApp", args: {} }] },
     (request) => {

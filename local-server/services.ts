@@ -16,6 +16,7 @@ import { createBrimlos } from "./apps/brimlos.ts";
 import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
 import { createEntries } from "./apps/entries.ts";
+import { bringNewestCode } from "./apps/newest-code.ts";
 import { createAppProcesses } from "./apps/process.ts";
 import { createProposedChanges } from "./apps/proposed-changes.ts";
 import { createAppRemoval } from "./apps/remove-app.ts";
@@ -122,6 +123,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     data.drop(id);
   }
   attachments.dropUnsent();
+  bringNewestCode({ store, apps, brimlos, code });
   entries.tellCutOff();
   const runs = createAgentRuns(store);
   const appChecks = createAppChecks(chats);

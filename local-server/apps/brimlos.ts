@@ -5,6 +5,7 @@ import { Audiences, say } from "../listeners.ts";
 import { Refusal, WorkspaceRefusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { keptKind } from "../workspaces/output-formats.ts";
+import type { Branch } from "./app-data.ts";
 
 type Row = {
   id: number;
@@ -77,6 +78,11 @@ export function createBrimlos(store: Store) {
     get: (workspaceId: string, id: unknown): Workpiece => workpiece(find(workspaceId, id)),
     exists: (workspaceId: string, id: number) => rows(workspaceId).some((row) => row.id === id),
     list: (workspaceId: string): Workpiece[] => rows(workspaceId).map(workpiece),
+    /** The apps of all workspaces, those that a chat proposes in its version. */
+    everywhere: (): Branch[] =>
+      store.all<Branch>(
+        "select workspace_id as workspaceId, id as brimloId, chat_id as chatId from brimlos order by workspace_id",
+      ),
     rename(workspaceId: string, id: unknown, title: unknown) {
       const row = find(workspaceId, id);
       const named = String(title).trim().slice(0, 200);

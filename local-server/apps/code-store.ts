@@ -196,6 +196,24 @@ export function createCodeStore(store: Store) {
         created: JSON.stringify(createdBrimlos),
       });
     },
+    /** Makes these files a part of the step that changed the app last, so that undoing it concerns them, too. */
+    extendStep(workspaceId: string, brimloId: number, files: string[]) {
+      const last = this.steps(workspaceId, 0).findLast((step) => appsOf(step.files).has(brimloId))!;
+      const all = JSON.stringify([...new Set([...last.files, ...files])]);
+      write("update code set files = ? where workspace_id = ? and version = ?", all, workspaceId, last.version);
+    },
+    /** The same for what the chat proposed last for the app, with the change itself. */
+    extendProposal(workspaceId: string, chatId: number, brimloId: number, files: Record<string, number>, update: Uint8Array) {
+      const last = proposals(workspaceId, chatId).findLast((proposal) => appsOf(Object.keys(proposal.files)).has(brimloId))!;
+      write(
+        "update proposals set files = ?, content = ? where workspace_id = ? and chat_id = ? and sequence = ?",
+        JSON.stringify({ ...files, ...last.files }),
+        Y.mergeUpdates([last.update, update]),
+        workspaceId,
+        chatId,
+        last.sequence,
+      );
+    },
     /** Keeps what was discarded beside the entry that says so. */
     keepDiscarded(workspaceId: string, chatId: number, proposal: Proposal) {
       this.propose(workspaceId, chatId, proposal);

@@ -8,6 +8,7 @@ import type { Chats } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
+import type { Branch } from "./app-data.ts";
 import type { Brimlos } from "./brimlos.ts";
 import { createClashes } from "./clashes.ts";
 import type { CodeStore, KnownFile, Proposal } from "./code-store.ts";
@@ -20,6 +21,7 @@ import {
   type Files,
   fileKey,
   filesOf,
+  filesOfApp,
   sizeOf,
   textsOf,
   unreadableIn,
@@ -290,6 +292,24 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         if (author.type === "agent") wasWritten(workspaceId, chatId, before, after, changed);
       });
       return true;
+    },
+    /** Gives an app these files in place of all that it has, as if whatever brought those had brought these. */
+    renew({ workspaceId, brimloId, chatId }: Branch, files: Record<string, string>) {
+      const branch = codeStore.branch(workspaceId, chatId);
+      const before = filesOf(branch);
+      const update = changeOf(branch, () => {
+        for (const name of new Set([...filesOfApp(before, brimloId).keys(), ...Object.keys(files)]))
+          writeText(branch, brimloId, name, files[name] ?? null);
+      });
+      if (!update) return;
+      const changed = changedFiles(before, filesOf(branch));
+      if (chatId !== null)
+        return codeStore.extendProposal(workspaceId, chatId, brimloId, standingHere(workspaceId, changed), update);
+      store.together(() => {
+        codeStore.extendStep(workspaceId, brimloId, changed);
+        accept(workspaceId, update, [], null);
+        brimlos.changed(workspaceId, new Set([brimloId]));
+      });
     },
     /** An app that exists only in the chat until its changes are accepted. */
     create(workspaceId: string, chatId: number, author: ChatAuthor, { title, output, files }: NewApp): Workpiece {

@@ -9,6 +9,7 @@ import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import { filesOf, filesOfApp } from "./document.ts";
 import { serverSide } from "./server-modules.ts";
+import { STARTERS } from "./starters.ts";
 
 type Collaborators = {
   store: Store;
@@ -32,6 +33,9 @@ type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; sign
 
 /** The most texts that a question names of those that would be set aside. */
 const MOST_TOLD = 4;
+
+/** What came with this server. An app has it by itself, where earlier code worked on what people entered. */
+const OWN_PROGRAMS = new Set(STARTERS.map(({ files }) => serverSide(new Map(Object.entries(files))).digest));
 
 const VELMO: ChatAuthor = { type: "agent", id: "", name: "Velmo" };
 
@@ -239,13 +243,13 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       });
     },
     /**
-     * Called before a program works on the entries of this version. If a chat changed the program, it may misread or delete what
-     * people entered, so that is copied. Accepting changes makes its own copy.
+     * Called before a program works on the entries of this version. If a chat or a newer server changed the program, it may misread
+     * or delete what people entered, so that is copied. Accepting changes makes its own copy.
      */
     async keepFrom(branch: Branch, program: string) {
       const last = data.programOf(branch, data.nameOf(branch));
-      if (branch.chatId !== null && last !== null && last !== program && data.holdsEntries(branch))
-        await keepNow(branch, VELMO, null);
+      const isCopied = branch.chatId === null && !OWN_PROGRAMS.has(program);
+      if (!isCopied && last !== null && last !== program && data.holdsEntries(branch)) await keepNow(branch, VELMO, null);
     },
     /** An answer is about to change the chat's version of an app, or what is entered there. */
     async keepStep({ workspaceId, chatId, signal, read }: Answering & { read: number }, brimloId: number) {

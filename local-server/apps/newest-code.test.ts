@@ -1,0 +1,131 @@
+import { join } from "node:path";
+import Database from "libsql";
+import { expect, test } from "vitest";
+import { accept, begin, call, undo, write } from "../../tests/scripted-workspace.ts";
+import { idle } from "../testing.ts";
+import { digestOfAll } from "./newest-code.ts";
+
+const records = (values: Record<string, object>) => `
+  create table records (name text primary key, value text not null, revision integer not null);
+  insert into records values ${Object.entries(values).map(([name, value], at) => `('${name}', '${JSON.stringify(value)}', ${at + 1})`)};`;
+/** What apps stored that began as these starters, in every form that their code ever wrote, and how people find it today. */
+const STORED: [starter: string, stored: string, method: string, found: object][] = [
+  [
+    "document",
+    `create table blocks (place integer primary key, html text not null);
+     create table about (title text not null, revision integer not null);
+     insert into blocks values (0, '<h1>Offer</h1>'), (1, '<p>Rolls</p>');
+     insert into about values ('Offer', 7);`,
+    "getDocument",
+    { title: "Offer", blocks: [{ html: "<h1>Offer</h1>" }, { html: "<p>Rolls</p>" }] },
+  ],
+  [
+    "spreadsheet",
+    records({
+      "sheet/1": { name: "Prices", place: 1, colWidths: { 1: 140 } },
+      "cell/1/A1": { value: "Rolls" },
+      "cell/1/B1": { value: "12", fmt: { bold: true } },
+      "cell/1/B30": { value: "=B1*2" },
+    }),
+    "getDocument",
+    {
+      sheets: { 1: { name: "Prices", colWidths: { 1: 140 } } },
+      cells: { 1: { A1: { value: "Rolls" }, B1: { value: "12", fmt: { bold: true } }, B30: { value: "=B1*2" } } },
+    },
+  ],
+  [
+    "presentation",
+    records({
+      theme: { accent: "#112233" },
+      "slide/b": { place: 2 },
+      "slide/a": { place: 1 },
+      "block/a/1": { type: "title", x: 10, props: { text: "Hello" }, place: 1 },
+    }),
+    "getDeck",
+    {
+      theme: { accent: "#112233" },
+      slides: [{ id: "a", blocks: [{ type: "title", x: 10, props: { text: "Hello" } }] }, { id: "b" }],
+    },
+  ],
+  [
+    "guests",
+    `create table entries (id integer primary key autoincrement, ticked integer not null default 0, held text not null);
+     insert into entries (held) values ('{"name":"Ann","people":2}');`,
+    "list",
+    [{ id: 1, ticked: false, name: "Ann", people: 2 }],
+  ],
+];
+const earlier = (starter: string) => ({
+  "server.js": `// The earlier ${starter}.
+import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  keep(statements) { this.ctx.storage.sql.exec(statements); }
+  isEarlier() { return true; }
+}`,
+  "gone.js": "",
+});
+
+test("apps that nobody changed get the newest code with everything that was entered, and others keep theirs", async () => {
+  const { model, server, workspace, reopen } = await begin();
+  const connect = async (from: typeof workspace, app: number, chat?: number) => (await from.getBrimlo(app)).connectToBrimlo(chat);
+  async function make(starter: string, stored: string, more = {}) {
+    const app = await (await workspace.createBrimlo(`App ${++count}`)).getId();
+    await write(workspace, app, { ...earlier(starter), ...more });
+    await (await connect(workspace, app)).keep!(stored);
+    return app;
+  }
+  /** A chat whose agent makes these steps. */
+  async function ask(...calls: ReturnType<typeof call>[]) {
+    model.say(...calls.map((one) => ({ calls: [one] })), { text: "Done." });
+    const chat = await workspace.newChat("Go", "velmo/pro");
+    await idle(workspace);
+    return chat;
+  }
+  let count = 0;
+  const [starter, stored, , document] = STORED[0]!;
+  async function askForApp() {
+    const brimlo = `App ${++count}`;
+    const files = Object.entries(earlier(starter));
+    const chat = await ask(
+      call("createBrimlo", { title: brimlo, format: "app" }),
+      ...files.map(([filename, content]) => call("writeFile", { brimlo, filename, content })),
+    );
+    await (await connect(workspace, count, chat)).keep!(stored);
+    return { app: count, chat };
+  }
+
+  const apps: number[] = [];
+  for (const [starter, stored] of STORED) apps.push(await make(starter, stored));
+  const style = { "style.css": "p { color: red }" };
+  const changed = await make(starter, stored, style);
+  const changing = await make(starter, stored);
+  const changes = await ask(call("writeFile", { brimlo: `App ${changing}`, filename: "style.css", content: style["style.css"] }));
+  const proposed = await askForApp();
+  const accepted = await askForApp();
+  await accept(workspace, accepted.chat);
+
+  await server.restart(() => {
+    // As if what these apps have were the code that an earlier server gave.
+    const database = new Database(join(server.dataDir, "server.db"));
+    database.exec("delete from starter_code");
+    for (const [starter] of STORED)
+      database.prepare("insert into starter_code values (?, ?)").run(digestOfAll(Object.entries(earlier(starter))), starter);
+    database.close();
+  });
+  const later = await reopen();
+  for (const [at, [, , method, found]] of STORED.entries()) {
+    expect(await (await connect(later, apps[at]!))[method]!()).toMatchObject(found);
+    expect(await later.getBrimlo(apps[at]!).listSetAside()).toEqual([]);
+  }
+  for (const [app, chat] of [[changed], [changing], [changing, changes]] as const)
+    expect(await (await connect(later, app, chat)).isEarlier!()).toBe(true);
+
+  // What was proposed is accepted with it, and what was accepted can still be undone.
+  const read = async (app: number, chat?: number) => (await connect(later, app, chat)).getDocument!();
+  expect(await read(proposed.app, proposed.chat)).toMatchObject(document);
+  await accept(later, proposed.chat);
+  expect(await read(proposed.app)).toMatchObject(document);
+  expect(await read(accepted.app)).toMatchObject(document);
+  await undo(later, accepted.chat);
+  expect(await read(accepted.app, accepted.chat)).toMatchObject(document);
+});

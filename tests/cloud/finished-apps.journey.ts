@@ -142,12 +142,37 @@ test("a document shows tasks, numbers and hidden text as they were written", asy
 
   // On paper it stands alone.
   await page.pdf();
-  await page.getByText("Printing from here ends after one page").waitFor();
+  await page.getByText("To print all of it, press Ctrl+P.").waitFor();
   await page.emulateMedia({ media: "print" });
   const corners = await page.evaluate(() =>
     [1, innerWidth - 1].map((x) => globalThis.document.elementFromPoint(x, innerHeight - 1)?.getAttribute("title")),
   );
   expect(corners).toEqual(["App UI", "App UI"]);
+});
+
+test("Ctrl+P prints all pages of a document, with the words that were just written, wherever the keyboard is", async () => {
+  const page = await newPage(ada.token);
+  const { workspace, url, defaultBrimloId } = await begin("document");
+  const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
+  await document.setDocument!({
+    blocks: ["Offer", "Prices", "Terms"].map((words) => `<h2 style="break-before: page">${words}</h2>`),
+  });
+  await page.goto(url);
+  const printed = async (words: string) => {
+    await page.keyboard.press("Control+p");
+    return until(async () => {
+      const copy = await page.locator("iframe[srcdoc]").getAttribute("srcdoc");
+      expect(copy).toContain(words);
+      return copy!;
+    });
+  };
+  await paper(page).getByText("Terms").waitFor();
+  await page.getByLabel("Message", { exact: true }).click();
+  await printed("Terms</h2>");
+  await put(page, "Terms", " of payment");
+  const sheet = await page.context().newPage();
+  await sheet.setContent(await printed("Terms of payment</h2>"));
+  expect((await sheet.pdf()).toString("latin1").match(/\/Type \/Page\b/g)).toHaveLength(3);
 });
 
 test("cells pasted with a picture of them are a table that Tab goes through, and whatever picture can't be had is told", async () => {

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "reac
 import type { Brimlo } from "../../../../server-api/index.ts";
 import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
-import { AppWindow, addToast, Button, EmptyState, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { AppWindow, addToast, Button, EmptyState, keyLabel, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { APP_SANDBOX, AppHost, type Remedy, type Told } from "./app-host.ts";
 import { keepKeyboard } from "./keyboard.ts";
 
@@ -41,11 +41,11 @@ async function loadNew(host: AppHost) {
   if (!host.isWrittenIn || (await askToConfirm(question))) host.renew();
 }
 
-/** A browser prints no more of a frame than fits on one page. */
+/** From its own menu, a browser prints no more of a frame than fits on one page. */
 const tellOfPrinting = () =>
   addToast({
-    title: "Printing from here ends after one page",
-    description: "To print all of it, choose “Export”, then “PDF”, and print that.",
+    title: "Printing from the browser’s menu ends after one page",
+    description: `To print all of it, press ${keyLabel("Mod+P")}.`,
     variant: "info",
   });
 
@@ -81,9 +81,18 @@ export function AppFrame(props: Props) {
   const isPrinted = isVisible && view.kind === "running";
   useEffect(() => {
     if (!isPrinted) return;
+    const press = (event: KeyboardEvent) => {
+      if (event.key !== "p" || !(event.ctrlKey || event.metaKey)) return;
+      event.preventDefault();
+      host.print();
+    };
+    window.addEventListener("keydown", press);
     window.addEventListener("afterprint", tellOfPrinting);
-    return () => window.removeEventListener("afterprint", tellOfPrinting);
-  }, [isPrinted]);
+    return () => {
+      window.removeEventListener("keydown", press);
+      window.removeEventListener("afterprint", tellOfPrinting);
+    };
+  }, [host, isPrinted]);
   switch (view.kind) {
     case "asleep":
       return <EmptyState icon={<AppWindow />} className="h-full" title="Switch to this tab to load the app UI" />;

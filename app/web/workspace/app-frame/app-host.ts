@@ -8,6 +8,7 @@ import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
 import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
 import type { Keyboard, keepKeyboard } from "./keyboard.ts";
+import { printPage } from "./print-page.ts";
 
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
@@ -127,6 +128,11 @@ export class AppHost {
     this.reload();
   }
 
+  /** Has the app hand over its page for that. */
+  print() {
+    this.#frame?.contentWindow?.postMessage("print", "*");
+  }
+
   /** What the app's object holds has changed under it. */
   reconnect() {
     if (this.#link) void this.#lead();
@@ -241,6 +247,8 @@ export class AppHost {
     if (!isRecord(data)) return;
     const { type, level, message } = data;
     if (type === "escape") this.told.onEscape?.();
+    // Only for whoever has just asked for it: the browser's window stops everything else.
+    else if (type === "print" && typeof data.html === "string" && navigator.userActivation.isActive) printPage(data.html);
     else if (type === "written") this.#noteWritten(data.isWrittenIn === true);
     else if (type === "console" && Array.isArray(message)) {
       this.told.onConsoleLog?.({ level: LEVELS.find((name) => name === level) ?? "log", message });

@@ -59,12 +59,35 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
   }
 
   // The browser leaves these out, and tells neither the person nor whoever mends the app.
-  for (const [name, answer] of Object.entries({ alert: undefined, confirm: false, prompt: null, print: undefined })) {
+  for (const [name, answer] of Object.entries({ alert: undefined, confirm: false, prompt: null })) {
     window[name] = () => {
       console.error(`${name}() does nothing in app UIs. Ask and tell within the page instead.`);
       return answer;
     };
   }
+  /** Of a frame, a browser prints no more than fits on one sheet. The studio prints a copy of the page as it stands. */
+  window.print = () => {
+    dispatchEvent(new Event("beforeprint"));
+    const copy = document.documentElement.cloneNode(true);
+    const [shown, copied] = [document, copy].map((root) => root.querySelectorAll("canvas,input,option,script,style,textarea"));
+    // What code has drawn, entered or styled isn't in the text of a page.
+    for (const [at, element] of copied.entries()) {
+      const { offsetWidth, offsetHeight, className, value, checked, selected, sheet } = shown[at];
+      if (element.localName === "canvas") {
+        const picture = new Image(offsetWidth, offsetHeight);
+        element.replaceWith(Object.assign(picture, { className, src: shown[at].toDataURL() }));
+      } else if (element.localName === "script") element.remove();
+      else if (sheet) element.textContent = [...sheet.cssRules].map(({ cssText }) => cssText).join("\n");
+      else if (element.localName === "textarea") element.textContent = value;
+      else if (element.localName === "option") element.toggleAttribute("selected", selected);
+      else {
+        element.setAttribute("value", value);
+        element.toggleAttribute("checked", checked);
+      }
+    }
+    tell({ type: "print", html: copy.outerHTML });
+    dispatchEvent(new Event("afterprint"));
+  };
 
   /** Addresses that were told of: a page may hold the same picture a hundred times. */
   const refused = new Set();
@@ -78,8 +101,10 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     "keydown",
     (event) => {
       if (event.key === "Escape") tell({ type: "escape" });
+      if (!event.ctrlKey && !event.metaKey) return;
       // The browser would save its page, without anything that was entered.
-      if (event.key === "s" && (event.ctrlKey || event.metaKey)) event.preventDefault();
+      if (event.key === "s" || event.key === "p") event.preventDefault();
+      if (event.key === "p") print();
     },
     true,
   );
@@ -105,7 +130,9 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
   addEventListener("input", look, true);
   setInterval(look, 500);
   addEventListener("message", ({ source, data }) => {
-    if (source !== window.parent || data !== "given") return;
+    if (source !== window.parent) return;
+    if (data === "print") print();
+    if (data !== "given") return;
     __velmoEntered.noteGiven();
     look();
   });

@@ -1,14 +1,16 @@
 import { useEffect, useState } from "react";
-
-const print = matchMedia("print");
+import { flushSync } from "react-dom";
 
 /** Whether the page is shown as it is printed: whole, and without anything to press. */
 export function usePaper() {
-  const [isPaper, setPaper] = useState(print.matches);
+  const [isPaper, setPaper] = useState(matchMedia("print").matches);
   useEffect(() => {
-    const follow = () => setPaper(print.matches);
-    print.addEventListener("change", follow);
-    return () => print.removeEventListener("change", follow);
+    // It is drawn at once: whoever prints the page reads it as soon as all have heard.
+    const follow = ({ type }) => flushSync(() => setPaper(type === "beforeprint"));
+    for (const name of ["beforeprint", "afterprint"]) addEventListener(name, follow);
+    return () => {
+      for (const name of ["beforeprint", "afterprint"]) removeEventListener(name, follow);
+    };
   }, []);
   return isPaper;
 }

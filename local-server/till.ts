@@ -19,6 +19,8 @@ export type Goods = {
   recurring?: boolean;
   /** The plan that it is, of which an account has one. */
   plan?: string;
+  /** When its price no longer holds: nobody can pay it from then on. */
+  until?: number;
 };
 type Order = Goods & {
   accountId: string;
@@ -112,7 +114,8 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
         if (order.expires <= Date.now() || (order.accountId === accountId && !order.paid)) orders.delete(old);
       const note = [...earlierPayments(accountId, goods), goods.note].filter(Boolean).join(" ");
       const orderId = randomBytes(24).toString("base64url");
-      orders.set(orderId, { ...goods, accountId, expires: Date.now() + LIFETIME });
+      const expires = Math.min(Date.now() + LIFETIME, goods.until ?? Number.POSITIVE_INFINITY);
+      orders.set(orderId, { ...goods, accountId, expires });
       const { amountPaise, description, recurring } = goods;
       return {
         ...(note && { note }),

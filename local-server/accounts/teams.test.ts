@@ -205,4 +205,12 @@ test("seats that are added cost what is left of the paid time, and the rest of t
   expect(await next()).toEqual({ seats: 3, from: "2027-07-01T09:01:00.000Z" });
   expect((await buy(5)).slice(1)).toEqual(["₹1,497", "2027-08-01"]);
   expect([await next(), (await ann.api.getOrg(orgId)).seatLimit]).toEqual([undefined, 5]);
+
+  // A minute's price buys no month, for whoever pays after the others were renewed.
+  vi.setSystemTime("2027-08-01T09:00:00Z");
+  const open = await ann.api.createOrgCheckoutSession(orgId, 9);
+  expect(open.note).toContain("You pay ₹1 for 4 more seats until August 1, 2027.");
+  vi.setSystemTime("2027-08-01T09:02:00Z");
+  expect(await press(open)).toContain("This order is closed.");
+  expect((await ann.api.getOrg(orgId)).seatLimit).toBe(5);
 });

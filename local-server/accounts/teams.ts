@@ -400,6 +400,8 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         ...priceOf(ordered, seats),
         description: `${howManySeats(seats)} for ${name}${ordered.renews ? ` in place of ${lowest}` : ""}, each month`,
         recurring: true,
+        // Until then the others are paid for. Afterwards, a whole month of the new ones is to be paid.
+        ...(ordered.renews && { until: paid }),
         deliver() {
           const team = store.get<Team>("select * from teams where id = ?", id);
           // The month may have turned since. Only what people do changes these.

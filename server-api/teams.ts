@@ -17,6 +17,8 @@ export type OrgList = {
   orgs: OrgSummary[];
   /** Null while the person uses their own allowance, as they do when their team pays for none. */
   activeOrgId: string | null;
+  /** Whose AI tokens aren't used up: teams by their id, and null for the person's own. */
+  withTokens: (string | null)[];
 };
 export type OrgRenewal = {
   renews: boolean;

@@ -141,6 +141,8 @@ export function createBilling({ store, settings, till }: Collaborators) {
     const month = Math.max(0, monthlyCredits - book.month_used);
     return { month, today: dailyCredits ? Math.min(month, Math.max(0, dailyCredits - book.day_used)) : month };
   }
+  const hasTokens = (book: Book, setAside = 0) =>
+    !settings().hostedAiLimitsEnabled || grantLeft(book).today + book.topup > setAside;
   function subscribed({ renews, paid_until }: Book): PlanRenewal {
     const until = new Date(paid_until).toISOString();
     return {
@@ -282,13 +284,13 @@ export function createBilling({ store, settings, till }: Collaborators) {
       return { plans: shown, topUp };
     },
 
+    hasTokens: (accountId: string) => hasTokens(bookOf(accountId)),
     purseOf: (accountId: string) => accountId,
     mayAsk(accountId: string, setAside: number) {
       const book = bookOf(accountId);
-      const { month, today } = grantLeft(book);
-      if (!settings().hostedAiLimitsEnabled || today + book.topup > setAside) return;
+      if (hasTokens(book, setAside)) return;
       // Everybody in a shared chat reads it.
-      throw new UsageLimit(month ? "Today’s AI tokens are used up." : "The AI tokens have run out.");
+      throw new UsageLimit(grantLeft(book).month ? "Today’s AI tokens are used up." : "The AI tokens have run out.");
     },
     /** The grant pays first. An answer may take more than was left. */
     spend(accountId: string, tokens: number) {

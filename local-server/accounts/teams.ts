@@ -35,7 +35,7 @@ type Collaborators = {
   ownUrl: string;
   till: Pick<ReturnType<typeof createTill>, "start">;
   /** What people have of their own. */
-  allowance: Allowance & { usageOf: (accountId: string) => AiTokenUsage };
+  allowance: Allowance & { usageOf: (accountId: string) => AiTokenUsage; hasTokens: (accountId: string) => boolean };
   tellRefund: (accountId: string, sentence: string) => void;
 };
 
@@ -229,15 +229,22 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     return found;
   }
 
-  /** The paid team whose allowance the account uses, with what is left of it today. */
+  /** What a paid team has for today, and what is used of it. */
+  const todayOf = (team: Team) => ({
+    limit: seatsOf(team) * settings().teamSeat.dailyCredits,
+    used: team.day === dayOf(Date.now()) ? team.day_used : 0,
+  });
+  const hasTokens = (team: Team, setAside = 0) => {
+    const { limit, used } = todayOf(team);
+    return !settings().hostedAiLimitsEnabled || used + setAside < limit;
+  };
+  /** The paid team whose allowance the account uses. */
   function payingTeam(accountId: string) {
     const team = store.get<Team>(
       "select teams.* from teams join team_members on team_id = id where account_id = ? and active = 1",
       accountId,
     );
-    if (!team || !isPaid(team)) return null;
-    const limit = seatsOf(team) * settings().teamSeat.dailyCredits;
-    return { team, limit, used: team.day === dayOf(Date.now()) ? team.day_used : 0 };
+    return team && isPaid(team) ? team : null;
   }
 
   return {
@@ -259,6 +266,10 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
           ...(isPaid(team) && { paidUntil: new Date(paidUntil(team)).toISOString() }),
         })),
         activeOrgId: rows.find((team) => team.active && isPaid(team))?.id ?? null,
+        withTokens: [
+          ...(allowance.hasTokens(accountId) ? [null] : []),
+          ...rows.filter((team) => isPaid(team) && hasTokens(team)).map(({ id }) => id),
+        ],
       };
     },
     detail(accountId: string, orgId: unknown): OrgDetail {
@@ -478,24 +489,23 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
 
     /** What models cost is paid by the team whose allowance somebody uses, else by their own. */
     allowance: {
-      purseOf: (accountId: string) => payingTeam(accountId)?.team.id ?? allowance.purseOf(accountId),
+      purseOf: (accountId: string) => payingTeam(accountId)?.id ?? allowance.purseOf(accountId),
       mayAsk(accountId: string, setAside: number) {
-        const paying = payingTeam(accountId);
-        if (!paying) return allowance.mayAsk(accountId, setAside);
-        if (settings().hostedAiLimitsEnabled && paying.used + setAside >= paying.limit)
-          throw new UsageLimit(`${paying.team.name} has used today’s AI tokens.`);
+        const team = payingTeam(accountId);
+        if (!team) return allowance.mayAsk(accountId, setAside);
+        if (!hasTokens(team, setAside)) throw new UsageLimit(`${team.name} has used today’s AI tokens.`);
       },
       spend(accountId: string, tokens: number) {
-        const paying = payingTeam(accountId);
-        if (!paying) return allowance.spend(accountId, tokens);
-        const { team, used } = paying;
-        store.run("update teams set day = ?, day_used = ? where id = ?", dayOf(Date.now()), used + tokens, team.id);
+        const team = payingTeam(accountId);
+        if (!team) return allowance.spend(accountId, tokens);
+        const used = todayOf(team).used + tokens;
+        store.run("update teams set day = ?, day_used = ? where id = ?", dayOf(Date.now()), used, team.id);
       },
     } satisfies Allowance,
     usageOf(accountId: string): AiTokenUsage {
-      const paying = payingTeam(accountId);
-      if (!paying || !settings().hostedAiLimitsEnabled) return allowance.usageOf(accountId);
-      const { limit: dailyLimit, used: dailyUsed } = paying;
+      const team = payingTeam(accountId);
+      if (!team || !settings().hostedAiLimitsEnabled) return allowance.usageOf(accountId);
+      const { limit: dailyLimit, used: dailyUsed } = todayOf(team);
       return { unlimited: false, hostedAiLimits: true, windowKind: "daily", resetAt: nextStart("day"), dailyLimit, dailyUsed };
     },
   };

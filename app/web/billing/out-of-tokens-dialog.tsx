@@ -4,7 +4,7 @@ import type { AiTokenUsage, BillingCatalog, BillingStatus, Purchase } from "../.
 import { formatRupees, formatTokenCount } from "../../common/amounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { activateTeam, useTeams } from "../foundation/teams.ts";
+import { activateTeam, teams, useTeams } from "../foundation/teams.ts";
 import { addToast, Button, Dialog, Spinner, TriangleAlert, Zap } from "../ui/index.ts";
 import { useFigures } from "./figures.ts";
 import { planName } from "./plan.ts";
@@ -24,21 +24,14 @@ function OutOfTokens({ onClose, onRetry }: Props) {
   const { isLimited, usage, status, catalog, reload } = figures;
   /** What was known before the agent stopped says nothing of whether it can go on. */
   const [fresh, setFresh] = useState(false);
-  useEffect(() => void reload().then(() => setFresh(true)), [reload]);
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  useEffect(() => void Promise.all([reload(), teams.load(api, [])]).then(() => setFresh(true)), [api, reload]);
   function goOn() {
     onClose();
     onRetry();
   }
   const { busy, buy } = usePurchases(figures, { label: "Go on", onClick: onRetry });
-  const { authenticatedApi: api } = useAuthenticatedApi();
-  const { orgs, activeOrgId } = useTeams(api);
-  /** Whoever else can pay: what the person has of their own, and the teams that have seats. */
-  const others = [
-    ...(activeOrgId === null ? [] : [{ orgId: null, label: "Use personal AI" }]),
-    ...orgs.flatMap(({ orgId, name, plan }) =>
-      plan === "team" && orgId !== activeOrgId ? { orgId, label: `Use ${name}’s AI` } : [],
-    ),
-  ];
+  const { orgs, activeOrgId, withTokens } = useTeams(api);
   const [switching, setSwitching] = useState<string | null>(null);
   /** The dialog then tells of what is left there. */
   async function switchTo({ orgId, label }: (typeof others)[number]) {
@@ -56,8 +49,16 @@ function OutOfTokens({ onClose, onRetry }: Props) {
   const isOver = isKnown && hasTokens(usage, status);
   // What is bought is the person's own, which a team's allowance never uses.
   const isTeamOut = isKnown && !isOver && isTeams(usage);
+  /** Whoever else can pay now. The person's own tokens can also be bought, which is offered once they are used. */
+  const others = [
+    ...withTokens.map((orgId) => {
+      const team = orgs.find((org) => org.orgId === orgId);
+      return { orgId, label: team ? `Use ${team.name}’s AI` : "Use personal AI" };
+    }),
+    ...(catalog && !withTokens.includes(null) ? [{ orgId: null, label: "Top up personal AI" }] : []),
+  ].filter(({ orgId }) => orgId !== activeOrgId);
   const offered = isKnown && !isOver ? others : [];
-  const mayAddSeats = orgs.some(({ orgId, role }) => orgId === activeOrgId && role !== "member");
+  const mayAddSeats = isTeamOut && orgs.some(({ orgId, role }) => orgId === activeOrgId && role !== "member");
   const sold = isKnown && !isOver && !isTeamOut && catalog && status ? offers(catalog, status, usage) : [];
   return (
     <Dialog
@@ -85,7 +86,7 @@ function OutOfTokens({ onClose, onRetry }: Props) {
         </>
       }
     >
-      {(offered.length > 0 || sold.length > 0) && (
+      {(offered.length > 0 || sold.length > 0 || mayAddSeats) && (
         <div className="grid gap-2">
           {offered.map((other, index) => (
             <Button
@@ -98,7 +99,7 @@ function OutOfTokens({ onClose, onRetry }: Props) {
               {other.label}
             </Button>
           ))}
-          {isTeamOut && mayAddSeats && (
+          {mayAddSeats && (
             <Link to="/profile" hash="billing" className="justify-self-center text-link hover:underline" onClick={onClose}>
               Add seats for a larger team allowance
             </Link>

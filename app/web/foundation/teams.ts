@@ -9,7 +9,7 @@ export function useTeams(api: AccountStub): OrgList {
   const { value, reload } = useAnswer(teams, api);
   // Others decide who is in a team, and what it pays for.
   useLookWhenBack(reload);
-  return value ?? { orgs: [], activeOrgId: null };
+  return value ?? { orgs: [], activeOrgId: null, withTokens: [] };
 }
 
 /** Uses a team's AI allowance from now on, or the person's own with null. */

@@ -72,7 +72,8 @@ export function createRoutes(services: Services, studioDir: string | null) {
     ],
     [
       /^\/api\/v1(?:\/(.*))?$/,
-      ({ request, response }, path = "") => services.modelApi({ kind: "account", admit }, path, request, response),
+      ({ request, response }, path = "") =>
+        services.modelApi({ kind: "account", admit, pays: services.billing }, path, request, response),
     ],
     [/^\/v1\/(.+)$/, ({ request, response }, path) => services.startupApi.answer(request, response, path)],
     [

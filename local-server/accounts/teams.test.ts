@@ -92,17 +92,21 @@ test("a team that is used pays for models, and its owner's deleted account leave
   });
   await bob.api.acceptOrgInvite(token);
   await bob.api.setActiveOrg(orgId);
-  const ask = async () => {
+  const ask = async (path = "/api/code/v1", token = bob.token) => {
     model.say({ text: "Hello" });
     const body = JSON.stringify({ model: "velmo/pro", messages: [{ role: "user", content: "Hi" }] });
-    const headers = { authorization: `Bearer ${bob.token}` };
-    const answer = await fetch(`${server.url}/api/code/v1/chat/completions`, { method: "POST", headers, body });
+    const headers = { authorization: `Bearer ${token}` };
+    const answer = await fetch(`${server.url}${path}/chat/completions`, { method: "POST", headers, body });
     return [answer.status, await answer.text()] as const;
   };
+  expect((await bob.api.listOrgs()).withTokens).toEqual([null, orgId]);
   expect((await ask())[0]).toBe(200);
   const { dailyLimit, dailyUsed } = await bob.api.getCloudflareUsage();
   expect([dailyLimit, dailyUsed! >= 30]).toEqual([30, true]);
   expect((await ask())[1]).toContain("Harbour Bakery has used today’s AI tokens.");
+  expect((await bob.api.listOrgs()).withTokens).toEqual([null]);
+  // The person's own programs are no work for the team.
+  expect((await ask("/api/v1", (await bob.api.createApiKey("Laptop")).secret))[0]).toBe(200);
   await bob.api.setActiveOrg(null);
   expect((await ask())[0]).toBe(200);
 

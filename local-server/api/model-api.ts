@@ -23,8 +23,8 @@ type Door = {
   kind: KeyKind;
   /** Throws for an account that may not call right now. */
   admit?: (accountId: string) => void;
-  /** The account's own tokens, where nothing else does. */
-  pays?: Allowance;
+  /** Never a team: it pays for what its people do in the studio. */
+  pays: Allowance;
   /** A further name of the first model. */
   alias?: string;
 };

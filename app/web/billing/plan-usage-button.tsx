@@ -4,7 +4,7 @@ import { formatTokenCount } from "../../common/amounts.ts";
 import { IconButton, Popover, Progress } from "../ui/index.ts";
 import { useFigures } from "./figures.ts";
 import { planName } from "./plan.ts";
-import { formatResetTime, percentTone, usagePercent, usageWindows } from "./usage-windows.ts";
+import { formatResetTime, isTeams, percentTone, usagePercent, usageWindows } from "./usage-windows.ts";
 
 const RADIUS = 6.5;
 const AROUND = 2 * Math.PI * RADIUS;
@@ -53,7 +53,8 @@ export function PlanUsageButton({ isAgentActive = false, spent = 0 }: ButtonProp
   const windows = usageWindows(usage, status, now);
   if (!windows.length) return null;
   const percent = Math.max(...windows.map(usagePercent));
-  const topup = status?.topupCredits ?? usage?.topupRemaining ?? 0;
+  // While a team pays, what the person bought stays as it is.
+  const topup = usage && isTeams(usage) ? 0 : (status?.topupCredits ?? usage?.topupRemaining ?? 0);
   return (
     <Popover
       label="Plan usage limits"

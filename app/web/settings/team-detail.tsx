@@ -203,11 +203,12 @@ function Seats({ team, requests: { busy, run }, reload }: Props) {
   );
 }
 
-function noSeats({ plan, seatLimit, renewal }: OrgDetail): string {
+function noSeats({ plan, seatLimit, renewal, myRole }: OrgDetail): string {
   if (renewal?.next)
     return `The team has ${count(renewal.next.seats, "seat")} from ${dateOf(renewal.next.from)}, all taken. Add seats above to invite someone else.`;
   if (plan === "team") return `All ${seatLimit} seats are taken. Add seats above to invite someone else.`;
-  const has = seatLimit === 1 ? "one seat, which is yours" : `${seatLimit} seats, all taken`;
+  const has =
+    seatLimit === 1 ? `one seat, which is ${myRole === "owner" ? "yours" : "its owner’s"}` : `${seatLimit} seats, all taken`;
   return `A free team has ${has}. Buy Team seats above to invite people: every member and pending invite takes a seat.`;
 }
 
@@ -224,11 +225,18 @@ function Invite({ team, open, requests: { busy, run }, reload }: Props & { open:
     if (busy || isClosed || !email.trim()) return;
     const address = email.trim();
     const done = await run("invite", "Invite failed", async () => {
-      setLastLink((await api.inviteToOrg(team.orgId, address, role)).inviteUrl);
+      const { inviteUrl } = await api.inviteToOrg(team.orgId, address, role);
+      setLastLink(inviteUrl);
+      addToast({
+        title: "Invite created",
+        description: `Copy its link and send it to ${address}.`,
+        variant: "success",
+        // Whoever invites several people needs each one's own.
+        action: { label: "Copy link", onClick: () => void copy(inviteUrl) },
+      });
     });
     if (!done) return;
     setEmail("");
-    addToast({ title: "Invite created", description: `Copy its link and send it to ${address}.`, variant: "success" });
     await reload();
   }
   async function copy(link: string) {

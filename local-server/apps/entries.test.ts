@@ -231,7 +231,8 @@ test("undoing accepted changes brings back a working app with its entries, and a
 test.each([
   [
     "spreadsheet",
-    (text: string) => `await brimlo.writeSheet({ sheet: "Prices", rows: [["${text}"]], formats: { A1: { bg: "#1f2937" } } })`,
+    (text: string) => `const { revision } = await brimlo.getDocument();
+      await brimlo.writeSheet({ sheet: "Prices", rows: [["${text}"]], formats: { A1: { bg: "#1f2937" } }, revision })`,
   ],
   [
     "document",

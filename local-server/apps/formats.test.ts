@@ -207,3 +207,41 @@ test("a document takes in what pages and agents made of an earlier state of it",
   await document.previewDraft!({ blocks: [] });
   expect(await document.look!(0, 1)).not.toHaveProperty("draft");
 });
+
+test("in a sheet, colours go beside what others type, and an agent writes over nothing that it hasn't read", {
+  timeout: 60_000,
+}, async () => {
+  const { api } = await (await serve()).signUp();
+  const workspace = api.newBrimloFromBlueprint("spreadsheet") as unknown as RpcStub<Workspace>;
+  const { defaultBrimloId } = await workspace.getMetadata();
+  const sheet = await workspace.getBrimlo(defaultBrimloId!).connectToBrimlo();
+  const read = async () => {
+    const { revision, cells } = (await sheet.getDocument!()) as { revision: number; cells: Record<string, object> };
+    return { revision, cells: cells["1"]! };
+  };
+  const write = (from: string, text: string, revision?: number) => sheet.writeSheet!({ from, rows: [[text]], revision });
+  await sheet.writeSheet!({ rows: [["Berg", "10"], ["Cole"]] });
+
+  // Both begin with the same cell. The one who colours it has not heard of the other yet.
+  const [first, before] = [await read(), { "cell/1/B1": { value: "10" } }];
+  await sheet.change!({ "cell/1/B1": { value: "25" } }, first.revision, before);
+  await sheet.change!({ "cell/1/B1": { value: "10", fmt: { b: true } } }, first.revision, before);
+  const both = { A1: { value: "Berg" }, A2: { value: "Cole" }, B1: { value: "25", fmt: { b: true } } };
+  expect((await read()).cells).toEqual(both);
+
+  // What is empty can be filled at once.
+  for (const revision of [undefined, first.revision]) await expect(write("B1", "12", revision)).rejects.toThrow("getDocument");
+  await write("B2", "20");
+  const { revision } = await read();
+  await write("B1", "26", revision);
+  await sheet.change!({ "row/1/2000001": { before: 1, turn: 1 } }, revision, {});
+  for (const since of [undefined, revision]) await expect(write("C2", "paid", since)).rejects.toThrow("getDocument");
+  await write("C2", "paid", (await read()).revision);
+  expect((await read()).cells).toEqual({
+    A2: { value: "Berg" },
+    A3: { value: "Cole" },
+    B2: { value: "26", fmt: { b: true } },
+    B3: { value: "20" },
+    C2: { value: "paid" },
+  });
+});

@@ -15,13 +15,13 @@ import type { Workpiece } from "../../server-api/index.ts";
 import DECK_BRUSH from "./formats/deck/brush.jsx?raw";
 import DECK_PAGE from "./formats/deck/client.jsx?raw";
 import DECK_DRAWING from "./formats/deck/drawing.jsx?raw";
-import DECK_JOIN from "./formats/deck/join.js?raw";
 import DECK_SERVER from "./formats/deck/server.js?raw";
 import DECK_STYLE from "./formats/deck/style.css?raw";
 import DOCUMENT_PAGE from "./formats/document/client.js?raw";
 import DOCUMENT_SERVER from "./formats/document/server.js?raw";
 import DOCUMENT_STYLE from "./formats/document/style.css?raw";
 import FOLLOW from "./formats/shared/follow.jsx?raw";
+import JOIN from "./formats/shared/join.js?raw";
 import LOOK from "./formats/shared/look.css?raw";
 import MENU_LOOK from "./formats/shared/menu.css?raw";
 import MERGE from "./formats/shared/merge.js?raw";
@@ -43,6 +43,8 @@ type Files = Record<string, string>;
 
 const SHARED: Files = {
   "records.js": RECORDS,
+  "join.js": JOIN,
+  "merge.js": MERGE,
   "follow.jsx": FOLLOW,
   "tools.jsx": TOOLS,
   "look.css": LOOK,
@@ -109,8 +111,6 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "client.jsx": DECK_PAGE,
     "drawing.jsx": DECK_DRAWING,
     "brush.jsx": DECK_BRUSH,
-    "join.js": DECK_JOIN,
-    "merge.js": MERGE,
     "pictures.js": PICTURES,
     "slide.ts": SLIDE,
     "blocks.ts": BLOCKS,

@@ -24,10 +24,16 @@ beforeAll(async () => {
 });
 
 type Workbook = {
+  revision: number;
   sheetOrder: string[];
   sheets: Record<string, { name: string }>;
   cells: Record<string, Record<string, { value: string }>>;
 };
+/** As an agent writes that has read the workbook. */
+async function writeAsAgent(asked: object) {
+  const { revision } = (await kept.getDocument!()) as Workbook;
+  await kept.writeSheet!({ ...asked, revision });
+}
 async function typed() {
   const { sheetOrder, sheets, cells } = (await kept.getDocument!()) as Workbook;
   return Object.fromEntries(
@@ -100,7 +106,7 @@ test("people calculate in a sheet, change its rows and sheets, and take it back"
   );
 
   // Others write meanwhile, and one's own steps can still be taken back.
-  await kept.writeSheet!({ sheet: "Q1/Q2", from: "A5", rows: [["From Ben"]] });
+  await writeAsAgent({ sheet: "Q1/Q2", from: "A5", rows: [["From Ben"]] });
   await until(async () => expect(await shown()).toEqual([...rows, "From Ben"]));
   await go("A1");
   await page.keyboard.press("Control+a");
@@ -146,7 +152,7 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
 
 test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {
   const cells = async () => (await typed()).Notes;
-  const agentWrites = (from: string, text: string) => kept.writeSheet!({ sheet: "Notes", from, rows: [[text]] });
+  const agentWrites = (from: string, text: string) => writeAsAgent({ sheet: "Notes", from, rows: [[text]] });
   await agentWrites("A1", "1000");
   await sheet.getByRole("tab", { name: "Notes" }).click();
   const field = sheet.getByRole("textbox", { name: /^A\d/ });
@@ -193,7 +199,7 @@ test("what is typed is kept without Enter, and never again over what others wrot
 });
 
 test("visitors of the published sheet see it without its tools, and what they press changes nothing", async () => {
-  await kept.writeSheet!({ rows: [["Rye loaf"]] });
+  await writeAsAgent({ rows: [["Rye loaf"]] });
   const { published } = await app.publishSite("prices");
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());

@@ -1,6 +1,6 @@
 import { DurableObject } from "cloudflare:workers";
+import { join } from "../shared/join.js";
 import { createRecords } from "../shared/records.js";
-import { join } from "./join.js";
 
 /** A deck of slides. The records are "theme", "slide/ID" and "block/SLIDE/ID"; each has its place among its like. */
 export class Brimlo extends DurableObject {
@@ -24,7 +24,7 @@ export class Brimlo extends DurableObject {
     const next = Object.entries(records).map(([name, mine]) => {
       // A page that never heard whether its words arrived sends them again, with more.
       const isOwn = !before || this.#isAsSentBy(page, name);
-      return [name, isOwn ? mine : join(before[name], mine, this.#records.all(name)[name] ?? null)];
+      return [name, isOwn ? mine : join(before[name], mine, this.#records.get(name))];
     });
     this.#records.change(Object.fromEntries(next));
     const latest = this.#records.latest();

@@ -16,6 +16,10 @@ export function createRecords(storage, first) {
       sql.exec("insert into records values (?, ?, 1)", name, JSON.stringify(value));
   return {
     latest,
+    get(name) {
+      const [row] = sql.exec("select value from records where name = ?", name).toArray();
+      return row ? JSON.parse(row.value) : null;
+    },
     /** All whose names begin so, in no order. What was taken away is null for those who may still have it. */
     all: (start = "") =>
       rowsOf(sql.exec("select * from records where substr(name, 1, ?) = ? and value <> 'null'", start.length, start)),

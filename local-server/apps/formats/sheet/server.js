@@ -1,4 +1,5 @@
 import { DurableObject } from "cloudflare:workers";
+import { join } from "../shared/join.js";
 import { createRecords } from "../shared/records.js";
 import { cellIn } from "./references.js";
 import { readWorkbook } from "./workbook.js";
@@ -29,9 +30,13 @@ export class Brimlo extends DurableObject {
   look(revision) {
     return this.#records.since(revision);
   }
-  /** Keeps what the person changed, and answers like `look`. */
-  change(records, revision) {
-    this.#records.change(records);
+  /** Keeps what the person made of the records `before`, beside what others did, and answers like `look`. */
+  change(records, revision, before) {
+    const next = Object.entries(records).map(([name, mine]) => [
+      name,
+      before ? join(before[name], mine, this.#records.get(name)) : mine,
+    ]);
+    this.#records.change(Object.fromEntries(next));
     return this.#records.since(revision);
   }
 
@@ -51,7 +56,8 @@ export class Brimlo extends DurableObject {
   }
   /**
    * Writes rows of values into a sheet, which is made where it isn't there. `formats` gives areas such as "A1:C1" their look. Cells
-   * that aren't named stay as they are. Whoever read the places before gives the `revision` along.
+   * that aren't named stay as they are. Only what was read is written over: all that was there at this `revision`, and nothing
+   * without one.
    */
   writeSheet({ sheet, title, from = "A1", rows = [], formats = {}, revision, ...sizes }) {
     const records = this.#records.all();
@@ -61,10 +67,14 @@ export class Brimlo extends DurableObject {
     const isUntouched = sheets.length === 1 && !sheets[0].cells.size;
     const known = sheets.find((one) => one.name === name) ?? (isUntouched ? sheets[0] : undefined);
     const id = known?.id ?? crypto.randomUUID();
-    if (revision !== undefined && ["row", "column"].some((axis) => this.#records.isChanged(`${axis}/${id}/`, revision)))
+    const unread = revision ? (this.#records.since(revision)?.records ?? {}) : records;
+    const fail = () => {
       throw new Error(
-        "Others put rows or columns in, or took some out. Read it again with getDocument, and give its revision along.",
+        `Nothing was written: you haven’t read “${name}” as it is now, and others may have changed it. Read it with getDocument, and give its revision along.`,
       );
+    };
+    // What is read at one place may stand at another one now.
+    if (Object.keys(unread).some((key) => /^(row|column)\//.test(key) && key.split("/")[1] === id)) fail();
     const key = `sheet/${id}`;
     records[key] ??= { place: (sheets.at(-1)?.record.place ?? 0) + 1 };
     records[key] = { ...records[key], name };
@@ -75,7 +85,7 @@ export class Brimlo extends DurableObject {
     const write = (column, row, news) => {
       const key = target.keyAt(column, row);
       const before = changed[key] ?? records[key] ?? { value: "" };
-      changed[key] = { ...before, ...news(before) };
+      changed[key] = { ...before, ...news(before, key) };
     };
     const start = placeOf(from);
     if (!Array.isArray(rows) || !rows.every(Array.isArray))
@@ -83,7 +93,11 @@ export class Brimlo extends DurableObject {
     for (const [down, values] of rows.entries())
       for (const [across, value] of values.entries())
         if (value !== null && value !== undefined)
-          write(start.column + across, start.row + down, () => ({ value: target.kept(textOf(value)) }));
+          write(start.column + across, start.row + down, ({ value: before }, key) => {
+            const text = target.kept(textOf(value));
+            if (key in unread && before && before !== text) fail();
+            return { value: text };
+          });
     for (const [area, look] of Object.entries(formats)) {
       const [first, last = first] = area.split(":").map(placeOf);
       if (last.row - first.row > MOST_ROWS) throw new Error(`${area} is too large.`);
@@ -92,7 +106,7 @@ export class Brimlo extends DurableObject {
           write(column, row, ({ fmt }) => ({ fmt: { ...fmt, ...look } }));
     }
     this.#records.change(changed);
-    return `“${name}” has it now.`;
+    return `“${name}” has it now. This is revision ${this.#records.latest()}.`;
   }
   removeSheet(name) {
     const records = this.#records.all();

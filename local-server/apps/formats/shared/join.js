@@ -1,6 +1,6 @@
-import { merge } from "../shared/merge.js";
+import { merge } from "./merge.js";
 
-/** The fields of a block that people write in. */
+/** The fields of a slide's block that people write in. */
 const WRITTEN = ["eyebrow", "title", "body", "label", "text"];
 const same = (one, other) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 

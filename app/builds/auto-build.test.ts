@@ -52,7 +52,7 @@ function follow(outcomes: (string | Promise<string>)[]) {
       },
     },
     workedAfter: async () => world.commandAt,
-    approve: async (_dir, signal) => {
+    approve: async (_task, _dir, signal) => {
       notes.push("ask");
       return world.approves(signal);
     },

@@ -33,10 +33,10 @@ type Collaborators = {
   /** When tasks last worked in a folder, also by commands, which tell of no edits. */
   workedAfter: (dir: string) => Promise<number>;
   /** Asks the person; the signal withdraws the question. */
-  approve: (dir: string, signal: AbortSignal) => Promise<boolean>;
+  approve: (task: string, dir: string, signal: AbortSignal) => Promise<boolean>;
   askAgent: (task: string, dir: string, text: string) => Promise<unknown>;
   /** A task turns out to make a mobile app. */
-  onMobileTask: () => void;
+  onMobileTask: (task: string) => void;
   log: (line: string) => void;
   wait?: (ms: number) => Promise<unknown>;
 };
@@ -87,7 +87,7 @@ export function createAutoBuild(collaborators: Collaborators) {
     }
     kinds.set(task, "mobile");
     if (dir && !memory.project(dir).mobileTask) memory.updateProject(dir, { mobileTask: true });
-    onMobileTask();
+    onMobileTask(task);
   }
 
   /** Only what the person writes counts: neither the agent's words, nor those to its helpers, nor the application's own. */
@@ -150,7 +150,7 @@ export function createAutoBuild(collaborators: Collaborators) {
     underWay.set(task, work);
     let result: BuildSnapshot;
     try {
-      const approved = await approve(dir, question.signal);
+      const approved = await approve(task, dir, question.signal);
       // The task went on or was stopped meanwhile: the end of its next turn asks again.
       if (question.signal.aborted) return;
       if (!approved) return giveUp(record, "The build was not approved. It runs again only when you ask for it.");

@@ -17,7 +17,7 @@ import type { ShortFolders } from "./windows/short-folders.ts";
 export type BuildServices = {
   ensureToolchains: (
     ids: string[],
-    how: { reason: string; interactive: boolean; askAgain: boolean; signal: AbortSignal },
+    how: { reason: string; interactive: boolean; askAgain: boolean; signal: AbortSignal; task?: string },
   ) => Promise<{ isError?: boolean; text: string; forPerson?: string }>;
   /** The key that signs the project's Android files; fails with a sentence for the person. */
   uploadKey: (

@@ -112,19 +112,19 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     isOn: () => workspace.store.settings.autoBuildApk,
     memory: workspace.store,
     workedAfter: (dir) => workspace.changes.workedAfter(dir),
-    async approve(dir, signal) {
+    async approve(task, dir, signal) {
       const plan = buildPlan(dir, {});
       if (!plan) return true;
-      const { response } = await questions.askOneAtATime(approvalQuestion(plan, { auto: true }), signal);
+      const { response } = await questions.askOneAtATime({ ...approvalQuestion(plan, { auto: true }), task }, signal);
       return response === APPROVE;
     },
     askAgent: (task, dir, text) => engine.client.say(task, dir, text, { synthetic: true }),
-    onMobileTask() {
+    onMobileTask(task) {
       if (!workspace.store.settings.autoBuildApk) return;
       // Asked while the agent still writes, so that the build at its end waits for nobody.
       const reason =
         "To turn your mobile app into an APK you can install on your phone (and an AAB for Google Play). Velmo builds it automatically when the task finishes.";
-      const asking = { reason, interactive: true, askAgain: false, signal: new AbortController().signal };
+      const asking = { task, reason, interactive: true, askAgain: false, signal: new AbortController().signal };
       void ensureToolchains(MOBILE_TOOLCHAINS, asking).then(
         ({ text }) => log(`mobile toolchains: ${text.split("\n", 1)[0]}`),
         (error) => log(`mobile toolchains: ${error.message}`),

@@ -6,6 +6,8 @@ import { currentSignal } from "../tools/call-context.ts";
 export type QuestionOptions = MessageBoxOptions & {
   /** What a card shows in place of the detail, whole; the detail is then for the native dialog. */
   view?: QuestionView;
+  /** The task that it is about, when no tool call of that task asks. */
+  task?: string;
 };
 export type QuestionAnswer = { response: number; checkboxChecked: boolean };
 /** Asks in the system's own dialog; when the signal fires, the dialog closes as if cancelled. */
@@ -140,7 +142,7 @@ export function createQuestionOrder(relay: Pick<QuestionRelay, "ask">, taskNow: 
      * gives its signal.
      */
     askOneAtATime(options: QuestionOptions, signal = currentSignal()): Promise<QuestionAnswer> {
-      const task = taskNow();
+      const task = options.task ?? taskNow();
       return inOrder(async () => (signal?.aborted ? refusal(options) : relay.ask(options, signal, await task)));
     },
   };

@@ -11,7 +11,7 @@ type Collaborators = {
 
 /** The questions of the whole application: whoever needs the person's consent asks here. */
 export function setUpQuestions({ windows, taskOf }: Collaborators) {
-  const askInDialog: AskInDialog = async ({ view: _cards, ...options }, signal) => {
+  const askInDialog: AskInDialog = async ({ view: _cards, task: _chat, ...options }, signal) => {
     if (signal?.aborted) return refusal(options);
     const window = windows.agentStudioWindow();
     // It opens in front of whoever types: no button has the focus, so their next blank answers nothing.

@@ -102,6 +102,10 @@ test("a question that another task waits for names that task, and leads to it", 
   const link = question.getByRole("link", { name: "the task “Ferns”" });
   await link.waitFor();
   await look(app.page, "others-question");
+  expect([await mark("Ferns").getAttribute("aria-label"), await mark("Moss").getAttribute("aria-label")]).toEqual([
+    "Needs you",
+    "Working",
+  ]);
   expect(await text("Waiting for your answer").count()).toBe(0);
   await link.click();
   await app.page.getByRole("heading", { name: "Ferns" }).waitFor();

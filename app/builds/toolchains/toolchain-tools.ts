@@ -58,6 +58,8 @@ export type EnsureOptions = {
   askAgain?: boolean;
   /** Ends the wait, the question and the download. */
   signal?: AbortSignal | undefined;
+  /** The task that needs it, when no tool call of that task asks. */
+  task?: string;
 };
 export type Ensured = {
   isError: boolean;
@@ -165,7 +167,7 @@ export function createToolchainTools(collaborators: Collaborators) {
   }
 
   async function installAsked(names: string[], options: EnsureOptions): Promise<Ensured> {
-    const { reason, interactive = true, askAgain = false, signal } = options;
+    const { interactive = true, askAgain = false, signal } = options;
     const tools = await installer();
     const plan = await tools.plan(names);
     const labels = plan.rows.map(({ label }) => label);
@@ -186,7 +188,7 @@ export function createToolchainTools(collaborators: Collaborators) {
       );
     }
     if (decision.kind === "ask") {
-      const yes = await askToInstall(plan, reason, signal);
+      const yes = await askToInstall(plan, options);
       if (signal?.aborted) return failure(STOPPED);
       // Installing without a note of the yes would ask for the same again and again.
       if (!file.save(recordAnswer(memory, plan, yes, now())) && yes) {
@@ -232,7 +234,7 @@ export function createToolchainTools(collaborators: Collaborators) {
   }
 
   /** Whether the person pressed Install, with the licences accepted. */
-  async function askToInstall(plan: InstallPlan, reason: string, signal: AbortSignal | undefined): Promise<boolean> {
+  async function askToInstall(plan: InstallPlan, { reason, signal, task }: EnsureOptions): Promise<boolean> {
     const { rows, mustAccept, licences, totalBytes } = plan;
     const why = reason.trim().slice(0, 300);
     const facts = rows.map(({ label, size, licence }) => ({
@@ -241,6 +243,7 @@ export function createToolchainTools(collaborators: Collaborators) {
     }));
     const whole = humanSize(totalBytes);
     const question: QuestionOptions = {
+      ...(task && { task }),
       type: "question",
       message: rows.length === 1 ? `Install ${rows[0]!.label}?` : `Install ${rows.length} tools for Velmo Code?`,
       detail: [

@@ -30,7 +30,7 @@ test("a task's mark follows its turn as the shell tells it, with what its helper
   expect(["completed", "failed", "interrupted"].map(markOfTurn)).toEqual([null, null, "failed"]);
 });
 
-test("a task at work waits for the person while the shell asks them, as about a server", () => {
+test("the task for which the shell asks, as about a server, waits for the person, and no other does", () => {
   let tell = (_event: StudioEvent) => {};
   let ask = (_event: QuestionEvent) => {};
   const marks = createTaskMarks({
@@ -48,15 +48,15 @@ test("a task at work waits for the person while the shell asks them, as about a 
     onChange: () => {},
   });
   const begin = (task: string) => tell({ type: "turn.began", directory: null, task, properties: {} } as unknown as StudioEvent);
-  const show = (id: string, ...buttons: string[]) => ask({ type: "ask", card: { id, buttons } as unknown as QuestionCard });
+  const show = (id: string, ...buttons: string[]) =>
+    ask({ type: "ask", card: { id, buttons, task: "ses_1" } as unknown as QuestionCard });
+  const marksNow = () => ["ses_1", "ses_2"].map(marks.markOf);
   begin("ses_1");
-  show("news", "OK");
-  expect(marks.markOf("ses_1")).toBe("working");
-  show("edit", "Allow", "Don’t allow");
-  expect([marks.markOf("ses_1"), marks.markOf("ses_2")]).toEqual(["asks", null]);
-  // Either of them may have asked.
   begin("ses_2");
-  expect(marks.markOf("ses_1")).toBe("working");
+  show("news", "OK");
+  expect(marksNow()).toEqual(["working", "working"]);
+  show("edit", "Allow", "Don’t allow");
+  expect(marksNow()).toEqual(["asks", "working"]);
   ask({ type: "done", id: "edit" });
-  expect(marks.markOf("ses_2")).toBe("working");
+  expect(marksNow()).toEqual(["working", "working"]);
 });

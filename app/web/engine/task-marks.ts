@@ -38,10 +38,10 @@ type Collaborators = {
 
 export function createTaskMarks({ bridge, onQuestion, isSeen, onChange }: Collaborators) {
   const kept = readKept();
-  /** From an open request to the task that waits for it. */
+  /** From an open request of the engine to the task that waits for it. */
   const asking = new Map<string, string>();
-  /** The shell's open questions name no task: they are known to be of the one at work only while no other is. */
-  const shellAsks = new Set<string>();
+  /** The same for the shell's questions, which outlive the engine. */
+  const askedByShell = new Map<string, string>();
 
   function keep(id: string, mark: KeptMark | null) {
     if ((kept.get(id) ?? null) === mark) return;
@@ -57,11 +57,10 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange }: Collab
   }
   onQuestion?.((event) => {
     // What has one button is only told.
-    if (event.type === "done") shellAsks.delete(event.id);
-    else if (event.card.buttons.length > 1) shellAsks.add(event.card.id);
+    if (event.type === "done") askedByShell.delete(event.id);
+    else if (event.card.task && event.card.buttons.length > 1) askedByShell.set(event.card.id, event.card.task);
     onChange();
   });
-  const isAlone = () => [...kept.values()].filter((mark) => mark === "working").length === 1;
   function ended(task: string, outcome: TurnOutcome) {
     if (kept.get(task) !== "working") return;
     if (outcome === "interrupted") keep(task, "failed");
@@ -121,9 +120,7 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange }: Collab
     areWorking,
     stop: bridge.onEvent(take),
     markOf(id: string): TaskMark | null {
-      const mark = kept.get(id) ?? null;
-      const asks = [...asking.values()].includes(id) || (mark === "working" && shellAsks.size > 0 && isAlone());
-      return asks ? "asks" : mark;
+      return [...asking.values(), ...askedByShell.values()].includes(id) ? "asks" : (kept.get(id) ?? null);
     },
     /** The person looks at the task: whatever was new in it is no longer. */
     seen(id: string) {

@@ -1,10 +1,12 @@
-import { type BaseWindow, type WebContents, WebContentsView } from "electron";
+import { type BaseWindow, session, type WebContents, WebContentsView } from "electron";
+import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import { askToRepeat } from "../../browser/persons-steps.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
+import { ALLOWED_PERMISSIONS } from "../../window/permissions.ts";
 import { createElementPicker } from "./element-picker.ts";
 import { createLinksOut } from "./links-out.ts";
 import { createLocalPreview } from "./local-preview.ts";
@@ -46,14 +48,26 @@ type Collaborators = {
 const partitionFor = (storage: string | null) =>
   storage ? `persist:velmo-app-${sha256(storage).slice(0, 24)}` : "velmo-preview";
 
+/** The person's own app may use the camera and whatever else it was built for; pages from elsewhere that it holds may not. */
+function limitToOwnApps(partition: string) {
+  const mayHave = (permission: string, url: string) => isThisComputerAppUrl(url) || ALLOWED_PERMISSIONS.includes(permission);
+  const storage = session.fromPartition(partition);
+  storage.setPermissionRequestHandler((_page, permission, answer, { requestingUrl }) =>
+    answer(mayHave(permission, requestingUrl)),
+  );
+  storage.setPermissionCheckHandler((_page, permission, origin) => mayHave(permission, origin));
+}
+
 /** The Preview of every window: the running app laid over it, its links, and the picking of an element in it. */
 export function setUpPreview({ windows, openFromPreview, serverPage, storageAt }: Collaborators): LocalPreview {
   const preview = createLocalPreview({
     partitionOf: (url) => partitionFor(storageAt(url)),
-    createView: (partition) =>
-      new WebContentsView({
+    createView(partition) {
+      limitToOwnApps(partition);
+      return new WebContentsView({
         webPreferences: { partition, sandbox: true, contextIsolation: true, nodeIntegration: false },
-      }),
+      });
+    },
     zoomOf: (window) => windows.homeView(window)?.webContents.getZoomFactor() ?? 1,
     mayRepeat: askToRepeat,
     openFromPreview,

@@ -53,6 +53,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     changed: vi.fn(),
     showing: () => null,
   };
+  const tellReplaced = vi.fn();
   /** The task that works: what one has read, another has not. */
   const working = { task: "first" };
   const staging = createStaging({
@@ -61,6 +62,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     tunnels,
     approve: (id, dir) => void store.approveWorkspace(id, dir),
     ask: person,
+    tellReplaced,
     working: () => [working.task],
   });
   const tools = createRemoteTools({
@@ -98,6 +100,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     context,
     backups,
     person,
+    tellReplaced,
     shown,
     opened,
     records: () => audit.recent(),

@@ -29,7 +29,7 @@ import type { Connections } from "./ssh/connections.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh/ssh-config.ts";
 import { sshDir } from "./ssh/ssh-home.ts";
 import { createTunnels } from "./ssh/tunnels.ts";
-import { createNote } from "./staging/person-actions.ts";
+import { createNote, createReplacedNews } from "./staging/person-actions.ts";
 import { createStaging } from "./staging/staging.ts";
 import { StagingStore } from "./staging/staging-store.ts";
 
@@ -118,6 +118,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     tunnels,
     approve: (id, folder) => void store.approveWorkspace(id, folder),
     ask: askAboutRemote,
+    tellReplaced: createReplacedNews(audit, note),
     working: engine.feed.turns.working,
   });
 

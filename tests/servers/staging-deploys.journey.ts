@@ -464,7 +464,9 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: false });
   site.live("home.md", "Come in");
   await staging.catchUp(host);
-  expect(readFileSync(join(site.entry().paths.root, "replaced/home.md"), "utf8")).toBe("We moved");
+  const replaced = join(site.entry().paths.root, "replaced");
+  expect(readFileSync(join(replaced, "home.md"), "utf8")).toBe("We moved");
+  expect(site.tellReplaced.mock.calls).toEqual([[expect.anything(), ["home.md", "orders.csv"], replaced]]);
   expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
   // The next copy begins with what visitors wrote.
   expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });

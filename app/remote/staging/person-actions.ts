@@ -141,6 +141,18 @@ export const createNote =
     said.catch((error) => console.error("[velmo] staging:", error));
   };
 
+/** What somebody saved by the copy's own pages is no longer seen there: tells where it is, now and in the server's history. */
+export const createReplacedNews =
+  (audit: Pick<AuditLog, "write">, note: ReturnType<typeof createNote>) =>
+  (host: ServerRecord, files: readonly string[], folder: string) => {
+    const names = namesOf(files);
+    audit.write({ kind: "replaced", host, file: names, folder });
+    note(
+      `The staging copy of ${host.name} took over newer files of the live site`,
+      `What the copy’s own pages had written in ${names} is kept on the server, in ${folder}.`,
+    );
+  };
+
 /** What the person gives up, or has to come back for, when staging ends. */
 export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<StagedChanges> | null): string {
   const { files = [], deleted = [], left = [], kept = [] } = changes?.ok ? changes : {};

@@ -90,6 +90,8 @@ type Collaborators = {
   approve: (hostId: string, folder: string) => void;
   /** Asks the person. */
   ask: (question: Extract<ServerQuestion, { kind: "copy" }>) => Promise<ServerAnswer>;
+  /** Tells the person of files that the copy's own pages wrote and that gave way to the live site's: they are kept in the folder. */
+  tellReplaced: (host: ServerRecord, files: readonly string[], folder: string) => void;
   /** The tasks that the agent works on now. */
   working: () => readonly string[];
   randomPort?: () => number;
@@ -136,7 +138,7 @@ const ENDINGS: Record<string, (name: string) => string> = {
   unknown: (name) => `The connection ended before the deploy did, and ${name} does not answer how far it came.`,
 };
 
-export function createStaging({ store, connections, tunnels, approve, ask, working, ...more }: Collaborators) {
+export function createStaging({ store, connections, tunnels, approve, ask, tellReplaced, working, ...more }: Collaborators) {
   const { randomPort = () => 18_100 + Math.floor(Math.random() * 800) } = more;
   const inTurn = createKeyedQueue();
   const shownInTurn = createKeyedQueue();
@@ -238,6 +240,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, worki
   ): Promise<Result<{ records: string[] }>> {
     const copied = await run(host, COMPARE + COPY, { liveDir, paths });
     const records = recordsOf(copied.bytes);
+    const replaced = plainNames(after(records, "replaced"));
+    if (replaced.length) tellReplaced(host, replaced, `${paths.root}/replaced`);
     if (copied.code === 0 && (records.includes("kept") || records.includes("copied"))) return { ok: true, records };
     return refuse(`The copy could not be made: ${wordsOf(copied)}`);
   }

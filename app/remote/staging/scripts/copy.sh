@@ -74,6 +74,8 @@ catch_up() {
     comm -z -23 "$work/now" "$root/sums" | names | sort -z | comm -z -23 - "$work/mine" > "$work/newer" || no_room
   # What somebody saved by the copy's own pages is kept beside it where the live site's takes its place.
   sort -z "$work/drop" "$work/newer" | comm -z -12 - "$work/written" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done > "$work/replaced" || no_room
+  # The person is told once of each.
+  while IFS= read -r -d '' name; do exists "$root/replaced/$name" || say "replaced $name"; done < "$work/replaced"
   [ ! -s "$work/replaced" ] || (cd -- "$copy" && mkdir -p -- "$root/replaced" && xargs -0 cp -P --parents --backup=numbered -t "$root/replaced" -- < "$work/replaced") || no_room
   # All of it is there before any of it takes its place.
   { tar -cf - --no-recursion --null --no-unquote -T "$work/newer" || :; } | tar -xpf - -C "$new" && cd -- "$new" &&

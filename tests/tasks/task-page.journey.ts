@@ -132,6 +132,14 @@ test("trying again tells the agent what was done before the failure", async () =
     "- ran a command with credentials (details hidden)",
   ]);
   expect(await button("Try again").count()).toBe(0);
+
+  // Half an answer isn't begun anew.
+  model.say({ text: "Roses are red", breaksOff: true }, { text: "Violets are blue." });
+  await say("Write a poem");
+  await becomes("Failed");
+  await button("Try again").click();
+  await becomes("Completed");
+  expect(model.work().at(-1)!.said).toMatch(/Go on from there.*\nRoses are red$/);
 });
 
 test("a failure can be tried again while something that the agent has not read stands below it", async () => {

@@ -1,5 +1,7 @@
 /** "Try again" tells the agent what the failed attempt had already done, so that it isn't done twice. */
 import type { ActivityEntry } from "../../../bridge/records.ts";
+import type { EngineMessage } from "../../engine/engine-records.ts";
+import { sentText } from "../timeline.ts";
 
 const MAX_STEPS = 12;
 const MAX_STEP_LENGTH = 120;
@@ -77,13 +79,31 @@ const REQUESTS: Record<Again, string> = {
     "Your last answer was cut off when the application or its engine ended. Please go on from where it broke off, without repeating what you had written.",
 };
 
-/** What the agent is told beside those words. */
-export function retryRequestText(again: Again, entries: readonly ActivityEntry[]): string {
+/** So much of a broken-off answer tells where to go on. */
+const MOST_WORDS = 20_000;
+
+/** The engine leaves an answer that failed out of what it tells the agent. These are its last words; empty for any other. */
+export function wordsBeforeFailure(messages: readonly EngineMessage[]): string {
+  const last = messages.findLast(({ info }) => info.role === "assistant");
+  return last?.info.error ? sentText(last.parts).slice(-MOST_WORDS) : "";
+}
+
+/** What the agent is told beside those words. `written` is the end of the answer that failed. */
+export function retryRequestText(again: Again, entries: readonly ActivityEntry[], written = ""): string {
   const steps = finishedSteps(entries);
-  if (!steps.length) return REQUESTS[again];
   return [
     REQUESTS[again],
-    "These steps already finished in the failed attempt. Do not repeat them: check the current state first and carry on from where it stopped.",
-    ...steps.map((step) => `- ${step}`),
+    ...(steps.length
+      ? [
+          "These steps already finished in the failed attempt. Do not repeat them: check the current state first and carry on from where it stopped.",
+          ...steps.map((step) => `- ${step}`),
+        ]
+      : []),
+    ...(written
+      ? [
+          "Your answer broke off after the words below, and the person still sees them. Go on from there without repeating them.",
+          written,
+        ]
+      : []),
   ].join("\n");
 }

@@ -68,7 +68,7 @@ export function Transcript(props: Props) {
   const lastTurn = turns.at(-1);
   const lastBuild = useMemo(() => lastBuildIn(turns), [turns]);
 
-  const { retry, retrying } = useRetryWithSteps(id, busy, send, (error) => tellFailure("Could not send", error));
+  const { retry, retrying } = useRetryWithSteps(id, messages, busy, send, (error) => tellFailure("Could not send", error));
   const lastAnswered = turns.findLast((turn) => !waits(turn));
   const lastStep = lastAnswered?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan" && kind !== "build");
   const endedAt = live && !busy && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import type { LocalMessagePart } from "../../engine/engine-records.ts";
+import type { EngineMessage, LocalMessagePart } from "../../engine/engine-records.ts";
 import { getActivityBridge } from "../activity-entries.ts";
-import { type Again, retryRequestText } from "./retry-steps.ts";
+import { type Again, retryRequestText, wordsBeforeFailure } from "./retry-steps.ts";
 
 /** One press sends one request: a second one has to wait until the task works, the first has failed, or this long. */
 export const RETRY_LOCK_MS = 10_000;
@@ -9,6 +9,7 @@ export const RETRY_LOCK_MS = 10_000;
 /** Asks the agent to try again or to go on, and to leave what had already worked. The chat shows just these words. */
 export function useRetryWithSteps(
   taskId: string,
+  messages: readonly EngineMessage[],
   busy: boolean,
   send: (text: string, parts: LocalMessagePart[]) => Promise<unknown>,
   onError: (error: unknown) => void,
@@ -16,8 +17,8 @@ export function useRetryWithSteps(
   const [retrying, setRetrying] = useState(false);
   const locked = useRef(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const latest = useRef({ send, onError });
-  latest.current = { send, onError };
+  const latest = useRef({ send, onError, messages });
+  latest.current = { send, onError, messages };
 
   const unlock = useCallback(() => {
     clearTimeout(timer.current);
@@ -39,7 +40,7 @@ export function useRetryWithSteps(
         ?.snapshot(taskId)
         .catch(() => null);
       try {
-        const text = retryRequestText(again, snapshot?.entries ?? []);
+        const text = retryRequestText(again, snapshot?.entries ?? [], wordsBeforeFailure(latest.current.messages));
         await latest.current.send(again, [{ type: "text", synthetic: true, text }]);
       } catch (error) {
         unlock();

@@ -93,7 +93,15 @@ test("no text holds up the page, however many of its marks are never closed", ()
     .map((mark) => mark.replace("_", " "));
   for (const mark of marks) {
     normalizeMathDelimiters(`${mark.repeat(300_000)} $`);
-    const { blocks, references } = splitBlocks(mark.repeat(30_000));
-    for (const block of blocks) parseBlock(block, references);
+    const text = mark.repeat(30_000);
+    parseBlock(text, splitBlocks(text).references);
   }
+});
+
+test.each(["word ", "x"])("of a paragraph without end, made of %j, a new word changes only the last part", (piece) => {
+  const text = piece.repeat(30_000);
+  const [before, after] = [text, `${text}and on`].map((grown) => splitBlocks(grown).blocks);
+  expect(before!.join("")).toBe(text);
+  expect(before!.length).toBeGreaterThan(2);
+  expect(after!.slice(0, before!.length - 1)).toEqual(before!.slice(0, -1));
 });

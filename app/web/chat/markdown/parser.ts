@@ -133,6 +133,10 @@ outline.core.ruler.enableOnly(["normalize", "block"]);
 type Environment = NonNullable<Parameters<Parser["parse"]>[1]>;
 export type References = NonNullable<Environment["references"]>;
 
+/** A paragraph longer than this is drawn as several: with each word that comes, the browser lays out the last one anew. */
+const LONGEST = 10_000;
+const PARTS = new RegExp(`[^]{1,${LONGEST}}(?!\\S)|[^]{1,${LONGEST}}`, "g");
+
 /**
  * The text's top-level blocks, each as it is written. While an answer grows only its last block changes, so only that one
  * needs to be read again.
@@ -143,7 +147,10 @@ export function splitBlocks(text: string): { blocks: string[]; references: Refer
   const blocks = outline
     .parse(text, environment)
     .filter(({ level, nesting, map }) => level === 0 && nesting >= 0 && map)
-    .map(({ map }) => lines.slice(map![0], map![1]).join("\n"));
+    .flatMap(({ type, map }) => {
+      const block = lines.slice(map![0], map![1]).join("\n");
+      return type === "paragraph_open" && block.length > LONGEST ? block.match(PARTS)! : block;
+    });
   return { blocks, references: environment.references ?? {} };
 }
 

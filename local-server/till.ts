@@ -95,7 +95,9 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
   function earlierPayments(accountId: string, goods: Goods): string[] {
     const earlier = ordersOf(accountId);
     const awaited = earlier.filter(({ arriving }) => arriving);
-    if (awaited.length) return [STILL_WAITING, awaited.some((order) => takesPlaceOf(goods, order)) ? ONE_PLAN : ON_TOP];
+    if (awaited.some((order) => takesPlaceOf(goods, order))) return [STILL_WAITING, ONE_PLAN];
+    // What renews may go back, such as seats that a team has by then.
+    if (awaited.length) return goods.recurring ? [STILL_WAITING] : [STILL_WAITING, ON_TOP];
     const unheard = earlier.filter(
       ({ heard, paid, description }) => !heard && paid?.result.state === "applied" && description === goods.description,
     );

@@ -154,6 +154,12 @@ test("seats are paid once, fewer of them count from the next renewal, and nobody
   expect((await ann.api.getBillingStatus()).refund).toContain("changed meanwhile");
   await ann.api.removeOrgMember(orgId, "Bob");
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 4, renewal: { renews: false, payerLeft: true } });
+
+  // Nobody reads that they pay twice, since one of the two goes back.
+  const slow = await ann.api.createOrgCheckoutSession(orgId, 4);
+  await fetch(slow.url, { method: "POST", body: new URLSearchParams({ choice: "transfer" }) });
+  const again = await ann.api.createOrgCheckoutSession(orgId, 4);
+  expect(again.note).toMatch(/^Your last payment is still on its way\. You pay ₹1,996 for 4 seats /);
 });
 
 test("seats that are added cost what is left of the paid time, and the rest of the team isn't paid again", async () => {

@@ -41,7 +41,6 @@ export function defineList<Item extends object, Filter extends string = never, O
     }
     return text;
   }
-  const choicesOf = (item: Item, filter: Filter) => [filters[filter](item)].flat() as string[];
 
   const find = <Found extends Item>(items: readonly Found[], search: string, chosen: Chosen<Filter> = {}) => {
     const wanted = plain(search).split(/\s+/).filter(Boolean);
@@ -61,7 +60,12 @@ export function defineList<Item extends object, Filter extends string = never, O
     count(items, filter, search, chosen = {}) {
       const found = find(items, search, { ...chosen, [filter]: "all" });
       const counts = new Map([["all", found.length]]);
-      for (const item of found) for (const choice of choicesOf(item, filter)) counts.set(choice, (counts.get(choice) ?? 0) + 1);
+      const add = (choice: string) => counts.set(choice, (counts.get(choice) ?? 0) + 1);
+      for (const item of found) {
+        const given = filters[filter](item);
+        if (typeof given === "string") add(given);
+        else given.forEach(add);
+      }
       return counts;
     },
   };

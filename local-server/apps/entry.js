@@ -29,7 +29,9 @@ export class Brimlo extends app.Brimlo {
     const isForeign = [DurableObject.prototype, OURS].some((base) => name in base);
     if (isForeign || Object.hasOwn(this, name) || typeof this[name] !== "function")
       throw new TypeError(`The app’s server has no method “${name}”.`);
-    if (isVisitor && app.Brimlo.forMembers?.includes(name)) throw new Error("This is only for the people who run this site.");
+    // Pages ask to find out who visits them. Without a trace it isn't logged as a fault of the app.
+    if (isVisitor && app.Brimlo.forMembers?.includes(name))
+      throw Object.assign(new Error("This is only for the people who run this site."), { stack: "" });
     return this[name](...values);
   }
 }

@@ -120,14 +120,25 @@ test("a published app is reached under its own name alone, and that name leads t
 });
 
 test("what an app keeps for its workspace is refused to the visitors of its site", async () => {
-  const { publishPlan, visit } = await begin();
+  const { publishPlan, visit, workspace } = await begin();
   const { open } = await publishPlan(`
     static forMembers = ["orders"];
-    order(name) { this.names = [...(this.names ?? []), name]; }
+    order(name) { if (!name) throw new Error("A fault"); this.names = [...(this.names ?? []), name]; }
     orders() { return this.names; }`);
+  let logged = "";
+  class Logs extends RpcTarget {
+    event(_chat: unknown, entries: unknown) {
+      logged += JSON.stringify(entries);
+    }
+  }
+  await workspace.subscribeToConsoleLogs(new Logs() as never);
   const visitor = visit("plan.localhost");
   await visitor.order!("Nora");
   await expect(visitor.orders!()).rejects.toThrow(/^This is only for the people who run this site.$/);
+  // Whoever works on the app hears of its faults alone.
+  await expect(visitor.order!()).rejects.toThrow();
+  await vi.waitFor(() => expect(logged).toContain("A fault"), 10_000);
+  expect(logged).not.toContain("This is only for");
   await (await open()).order!("Tom");
   expect(await (await open()).orders!()).toContain("Tom");
 });

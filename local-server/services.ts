@@ -195,6 +195,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     entries,
     formats,
     allowedApps: gatekeepers.appsFor,
+    made: workspaces.nameAfter,
     connectionOf: (turn, named) => findConnection(gatekeepers, turn, named).id,
     others: {
       ...createConnectionTools({ gatekeepers, requests: connectionRequests, vendors: connections.vendors }),

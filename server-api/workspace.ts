@@ -111,6 +111,8 @@ export type OutputEntry = {
   output?: OutputKind;
   /** Where visitors find it, while they do. */
   address?: string;
+  /** It exists only in a chat's proposed changes. Who uses the apps alone hears nothing of it. */
+  draft?: true;
 };
 
 /** Release it when it is no longer needed; the workspace itself stays. */

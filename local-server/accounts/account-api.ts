@@ -226,10 +226,20 @@ export class AccountTarget extends PageTarget implements AccountApi {
         if (owner && !observers.admitted(me, workspaceId, "use")) return [];
         const builds = role === "build" && observers.admitted(me, workspaceId, "build");
         const shared = owner && { owner, role: builds ? ("build" as const) : ("use" as const) };
-        const accepted = brimlos.list(workspaceId).filter(({ chatId }) => chatId === undefined);
-        return accepted.map(({ id: workpieceId, title, output = sites.has(workpieceId) ? website : undefined }): OutputEntry => {
-          const address = sites.liveAddress(workpieceId);
-          return { workspaceId, workpieceId, title, workspaceTitle, lastActive, ...shared, output, ...(address && { address }) };
+        const known = brimlos.list(workspaceId).filter(({ chatId }) => chatId === undefined || !owner || builds);
+        return known.map(({ id, title, chatId, output = sites.has(id) ? website : undefined }): OutputEntry => {
+          const address = sites.liveAddress(id);
+          return {
+            workspaceId,
+            workpieceId: id,
+            title,
+            workspaceTitle,
+            lastActive,
+            ...shared,
+            output,
+            ...(address && { address }),
+            ...(chatId !== undefined && { draft: true }),
+          };
         });
       });
     return { outputs, catchingUp: this.#gathered < all.length };

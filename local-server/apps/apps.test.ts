@@ -88,8 +88,14 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   model.say({ calls: [call("createBrimlo", { title: "Bakery", format: "website" }), page] }, { text: "It is ready." });
   const chat = await workspace.newChat("A website for my bakery", "velmo/pro");
   await idle(workspace);
+  // Whoever made it finds it before anything is accepted, and a colleague who only uses the apps doesn't.
+  const kind = { title: "Bakery", output: { id: "website", plural: "Sites" } };
+  expect((await api.listOutputs()).outputs).toMatchObject([{ ...kind, draft: true }]);
+  const { api: ben } = await server.signUp("Ben");
+  await workspace.addCollaborator("Ben", "use");
+  expect((await ben.listOutputs()).outputs).toEqual([]);
   await accept(workspace, chat);
-  expect((await api.listOutputs()).outputs).toMatchObject([{ title: "Bakery", output: { id: "website", plural: "Sites" } }]);
+  for (const one of [api, ben]) expect((await one.listOutputs()).outputs).toMatchObject([kind]);
   const { defaultBrimloId: app = 0 } = await workspace.getMetadata();
   await (await workspace.getBrimlo(app)).publishSite("bakery");
   const [site] = (await api.listOutputs()).outputs;
@@ -128,6 +134,14 @@ test("a website that an agent writes is listed as one, and visitors get it as an
       .end();
   });
   expect(script).toContain("Bread");
+
+  // It is called so, too, where nobody gave it a name.
+  expect((await workspace.getMetadata()).title).toBe("Bakery");
+  await workspace.setTitle("Crumb & Co");
+  model.say({ calls: [call("createBrimlo", { title: "Orders", format: "app" })] }, { text: "Made." });
+  await workspace.newChat("And a list of orders", "velmo/pro");
+  await idle(workspace);
+  expect((await workspace.getMetadata()).title).toBe("Crumb & Co");
 });
 
 test("what people entered in a chat's version of an app goes only with their word", async () => {

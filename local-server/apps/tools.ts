@@ -35,6 +35,8 @@ type Collaborators = {
   formats: Pick<Formats, "catalog" | "open">;
   /** The apps that an agent in the chat may work with; null for all. */
   allowedApps: (workspaceId: string, chatId: number) => ReadonlySet<number> | null;
+  /** Hears the name of each new app. */
+  made: (workspaceId: string, title: string) => void;
   /** The id of the connection that an agent names. */
   connectionOf: (turn: Turn, named: unknown) => string;
   /** What agents can do besides. */
@@ -61,6 +63,7 @@ export function createAppTools({
   entries,
   formats,
   allowedApps,
+  made,
   connectionOf,
   others,
 }: Collaborators) {
@@ -120,13 +123,14 @@ export function createAppTools({
         required: ["title", "format"],
         run({ workspaceId, chatId, author }, { title, format }) {
           const isOwn = !format || format === OWN_APP;
-          const made = isOwn ? null : formats.open(format);
-          if (!isOwn && !made) throw new Refusal(`There is no standard format “${format}”. Make an app of your own instead.`);
+          const standard = isOwn ? null : formats.open(format);
+          if (!isOwn && !standard) throw new Refusal(`There is no standard format “${format}”. Make an app of your own instead.`);
           const app = code.create(workspaceId, chatId, author, {
             title: written(title),
-            output: made?.output,
-            files: made?.files ?? {},
+            output: standard?.output,
+            files: standard?.files ?? {},
           });
+          made(workspaceId, app.title);
           return { brimloId: app.id };
         },
       };

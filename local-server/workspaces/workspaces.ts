@@ -240,6 +240,11 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       );
       changed(id);
     },
+    /** What an agent made says better what the workspace is than the first words of the wish. A name that somebody gave stays. */
+    nameAfter(id: string, made: string) {
+      const wish = "select title from chats where workspace_id = ?2 order by id limit 1";
+      if (store.run(`update workspaces set title = ?1 where id = ?2 and title = (${wish})`, made, id)) changed(id);
+    },
     /** Somebody works in it, which is noted once a minute. */
     worked(id: string) {
       const sql = "update workspaces set last_active = ?1 where id = ?2 and last_active < ?1 - 60000";

@@ -116,6 +116,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   // Undone, the changes wait in the chat again, with what was entered; a fresh page knows it.
   const undo = page.getByRole("button", { name: "Undo", exact: true });
   await undo.click();
+  await page.getByText("Until then, nobody else has “Class bookings”.").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Undo", exact: true }).click();
   await page.getByText("undid accepted changes").waitFor();
   await look(page, "3-undone");

@@ -5,6 +5,7 @@ import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
+import { appsMadeSince } from "./changes.ts";
 import { askBeforeLoss, useLoss } from "./entries-lost.ts";
 import type { ChatChanges } from "./use-changes.ts";
 import { answerToReplace, type Sending } from "./use-sending.ts";
@@ -98,8 +99,17 @@ const changedSites = defineAnswer(
 
 export function UndoAccepted({ workspaceId, overseer, messages, sequence, onUndo, onClose }: UndoProps) {
   const accepted = messages.find((entry) => entry.sequence === sequence);
-  const version = accepted?.type === "merge" ? accepted.version : null;
+  const { version, mergeThrough } = accepted?.type === "merge" ? accepted : { version: null, mergeThrough: -1 };
   const { value: sites = [] } = useAnswer(changedSites, overseer, workspaceId, version);
+  const made = appsMadeSince(
+    messages.filter((entry) => entry.sequence <= mergeThrough),
+    0,
+  );
+  const visitors = sites.length > 0 && `visitors of ${inWords(sites.map((address) => new URL(address).hostname))}`;
+  const meanwhile = [
+    made && `nobody else has ${made}`,
+    visitors && `${visitors} see what was there before${made ? ", if anything" : ""}`,
+  ].filter(Boolean);
   return (
     <ConfirmDialog
       open={sequence !== null}
@@ -109,8 +119,7 @@ export function UndoAccepted({ workspaceId, overseer, messages, sequence, onUndo
         <>
           The app's code goes back to how it was before these changes were accepted. They wait in this chat and can be accepted
           again. Entries stay, unless the changes gave them another form: then those since wait in this chat, too.
-          {sites.length > 0 &&
-            ` Until then, visitors of ${inWords(sites.map((address) => new URL(address).hostname))} see what was there before.`}
+          {meanwhile.length > 0 && ` Until then, ${meanwhile.join(", and ")}.`}
         </>
       }
       confirmLabel="Undo"

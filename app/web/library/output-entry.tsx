@@ -6,7 +6,7 @@ import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { OutputFormatBadge } from "../studio/output-badge.tsx";
 import { OutputFormatThumbnail } from "../studio/output-drawing.tsx";
 import "./library.css";
-import { Button, Clock, Ellipsis, LayoutGrid, Menu, MenuItem, MenuSeparator, Pencil, Trash2 } from "../ui/index.ts";
+import { Button, Clock, Ellipsis, LayoutGrid, Menu, MenuItem, MenuSeparator, Pencil, Pill, Trash2 } from "../ui/index.ts";
 import { canChangeOutput, resolveOutputFormat } from "./output-kinds.ts";
 
 type DialogKind = "rename" | "remove";
@@ -15,6 +15,9 @@ type Props = { entry: OutputEntry; openDialog: (entry: OutputEntry, kind: Dialog
 const linkTo = ({ workspaceId, workpieceId }: OutputEntry) =>
   ({ to: "/workspace/$id", params: { id: workspaceId }, search: { w: workpieceId } }) satisfies LinkProps;
 const active = ({ lastActive }: OutputEntry) => `Workspace active ${formatTimeAgo(lastActive)}`;
+
+/** A draft goes with its chat's changes, where the person discards them. */
+const Draft = ({ entry }: { entry: OutputEntry }) => entry.draft && <Pill tone="outline">Draft</Pill>;
 
 /** Each card has one, and few are ever opened: it is made with the first press. */
 function OutputActionsMenu({ entry, openDialog }: Props) {
@@ -53,9 +56,11 @@ function OutputActionsMenu({ entry, openDialog }: Props) {
           <MenuItem icon={<Pencil />} onSelect={() => openDialog(entry, "rename")}>
             Rename
           </MenuItem>
-          <MenuItem icon={<Trash2 />} danger onSelect={() => openDialog(entry, "remove")}>
-            Remove
-          </MenuItem>
+          {!entry.draft && (
+            <MenuItem icon={<Trash2 />} danger onSelect={() => openDialog(entry, "remove")}>
+              Remove
+            </MenuItem>
+          )}
         </>
       )}
     </Menu>
@@ -72,9 +77,12 @@ export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props)
       <Link {...linkTo(entry)} className="mt-2.5 flex gap-2.5 px-0.5">
         <OutputFormatBadge icon={icon} />
         <span className="min-w-0 flex-1 text-small text-ink-soft">
-          <strong className="block truncate text-base text-ink" dir="auto" title={title}>
-            {title || "Untitled"}
-          </strong>
+          <span className="flex items-center gap-2">
+            <strong className="truncate text-base text-ink" dir="auto" title={title}>
+              {title || "Untitled"}
+            </strong>
+            <Draft entry={entry} />
+          </span>
           <span className="block truncate" title={workspaceTitle}>
             {workspaceTitle || "Untitled workspace"}
             {owner && ` · Shared by ${owner.name}`}
@@ -96,9 +104,12 @@ export const OutputRow = memo(function OutputRow({ entry, openDialog }: Props) {
       <Link {...linkTo(entry)} className="ui-thing-main">
         <OutputFormatBadge icon={icon} />
         <span className="min-w-0 flex-1">
-          <strong className="block truncate font-medium" dir="auto" title={title}>
-            {title || "Untitled"}
-          </strong>
+          <span className="flex items-center gap-2">
+            <strong className="truncate font-medium" dir="auto" title={title}>
+              {title || "Untitled"}
+            </strong>
+            <Draft entry={entry} />
+          </span>
           <span className="block truncate text-small text-ink-soft" title={workspaceTitle}>
             {noun} · {workspaceTitle || "Untitled workspace"}
           </span>

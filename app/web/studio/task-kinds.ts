@@ -17,6 +17,7 @@ import { useOutputs } from "./outputs.ts";
 
 const KIND_ICONS: Record<string, Icon> = {
   site: Globe,
+  website: Globe,
   document: FileText,
   spreadsheet: Table2,
   presentation: Presentation,

@@ -53,6 +53,10 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   const watched = new Promise<void>((resolve) => {
     goOn = resolve;
   });
+  let write = () => {};
+  const written = new Promise<void>((resolve) => {
+    write = resolve;
+  });
   model.say(
     {
       reasoning: "A list of names is enough.",
@@ -65,7 +69,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
         { name: "writeFile", args: { filename: "client.jsx", content: PAGE } },
       ],
       // Real code takes its time, and is on screen meanwhile.
-      callsUntil: page.getByRole("tab", { name: "Code", selected: true }).waitFor(),
+      callsUntil: written,
     },
     { calls: [{ name: "verifyApp", args: {} }] },
     (request) => {
@@ -77,6 +81,8 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   await box().press("Enter");
   await page.waitForURL(/\/workspace\//);
   await page.getByText("I'll make a booking board.").waitFor();
+  await page.getByRole("tab", { name: "Code", selected: true }).waitFor();
+  write();
   await page.getByText("Nearly there.").waitFor();
   expect(checked).toMatch(/Add booking/);
   // What was tried left nothing behind.

@@ -5,9 +5,11 @@ import type { Brimlo, BrimloConnection, Workspace } from "../../server-api/index
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, until } from "../launch.ts";
 import { look } from "../look.ts";
+import { slowLine } from "../slow-line.ts";
 
 let page: Page;
 let sheet: FrameLocator;
+let address: string;
 let app: RpcStub<Brimlo>;
 let kept: BrimloConnection;
 beforeAll(async () => {
@@ -19,7 +21,8 @@ beforeAll(async () => {
   kept = (await app.connectToBrimlo()) as unknown as BrimloConnection;
   page = studio.page;
   await signIn(studio, ada.token);
-  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  address = `http://velmo-app.localhost/workspace/${id}`;
+  await page.goto(address);
   sheet = page.frameLocator('iframe[title="App UI"]');
 });
 
@@ -196,6 +199,26 @@ test("what is typed is kept without Enter, and never again over what others wrot
   await page.keyboard.type("Thing");
   await page.getByRole("link", { name: "Library" }).click();
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
+});
+
+test("what was typed without a connection arrives, also when the person went elsewhere before it was back", async () => {
+  const train = await page.context().newPage();
+  const line = await slowLine(train);
+  await train.goto(address);
+  const hers = train.frameLocator('iframe[title="App UI"]');
+  await hers.getByRole("button", { name: "Add a sheet" }).click();
+  await hers.getByRole("status").getByText("Saved").waitFor();
+  const before = await typed();
+  const goOn = line.cut();
+  await train.keyboard.type("Ticket\n12,50 €\n");
+  await hers.getByText("Not saved yet: there is no connection.").waitFor();
+  await train.getByRole("link", { name: "Library" }).click();
+  await hers.getByRole("table").waitFor({ state: "detached" });
+  await train.waitForTimeout(3_000);
+  expect(await typed()).toEqual(before);
+  goOn();
+  await until(async () => expect(Object.values(await typed())).toContainEqual({ A1: "Ticket", A2: "12,50 €" }));
+  await train.close();
 });
 
 test("visitors of the published sheet see it without its tools, and what they press changes nothing", async () => {

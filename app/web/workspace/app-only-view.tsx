@@ -9,7 +9,7 @@ import { AppTabs } from "./pane/app-tabs.tsx";
 import { FolderSiteLine } from "./pane/folder-site-line.tsx";
 import { firstOf } from "./pane/view-mode.ts";
 import { CopyUnsent } from "./session/unsent-words.tsx";
-import { useApp } from "./use-app.ts";
+import { sendLater, useApp } from "./use-app.ts";
 import { useTellGone } from "./workpieces.ts";
 import { WorkspaceHead } from "./workspace-header.tsx";
 
@@ -76,7 +76,13 @@ export function AppOnlyView({
       )}
       <div className="min-h-0 flex-1">
         {app && selected ? (
-          <AppFrame key={selected.id} brimlo={app} reloadTrigger={selected.codeVersion} onWritten={onWritten} />
+          <AppFrame
+            key={selected.id}
+            brimlo={app}
+            reloadTrigger={selected.codeVersion}
+            onWritten={onWritten}
+            onLeft={sendLater(metadata.id, selected)}
+          />
         ) : (
           <EmptyState
             className="h-full"

@@ -5,7 +5,7 @@ import { createListeners } from "../../../common/listeners.ts";
 import { OLD_PAGE } from "../../../common/old-page.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
-import { AppLink } from "./app-link.ts";
+import { AppLink, type Call } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
 import type { Keyboard, keepKeyboard } from "./keyboard.ts";
 import { printPage } from "./print-page.ts";
@@ -43,6 +43,8 @@ export type Told = {
   onVersion?: (isChats: boolean | null) => void;
   /** Whether something stands in the page that somebody has written and would lose with it. */
   onWritten?: (isWrittenIn: boolean) => void;
+  /** What the page gave the app before it went, and the app has not taken since. */
+  onLeft?: (calls: Call[], version: { chatId: number | null; page?: string }) => void;
 };
 
 /**
@@ -296,8 +298,10 @@ export class AppHost {
     this.#noteWritten(false);
     clearTimeout(this.#startTimer);
     const [link, session] = [this.#link, this.#session];
+    const version = { chatId: this.#chatId, page: this.#bundle?.version };
     // As a page goes, it may still save what was written last.
     setTimeout(() => {
+      if (link?.open.size) this.told.onLeft?.([...link.open], version);
       link?.close(reason);
       session?.[Symbol.dispose]();
     }, LAST_CALLS);

@@ -3,6 +3,7 @@ import type { BrimloConnection } from "../../../../server-api/index.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 
 type AppObject = RpcStub<BrimloConnection>;
+export type Call = { name: string; values: unknown[] };
 
 /**
  * The way from a running app's page to its object on the server. The object is another one after a reconnect, or when a chat
@@ -15,6 +16,8 @@ export class AppLink {
   /** Told when the app's object has taken something from the page. */
   onGiven: (() => void) | null = null;
 
+  /** What the page gave and the app has not taken yet, in its order. */
+  readonly open = new Set<Call>();
   /** What the page holds: every method name leads to the app's object of that moment. */
   readonly door: RpcTarget;
   #connection = Promise.withResolvers<AppObject>();
@@ -32,6 +35,8 @@ export class AppLink {
   }
 
   async #call(name: string, values: unknown[]) {
+    const call = { name, values };
+    if (values.length) this.open.add(call);
     try {
       const connection = this.#current ?? (await this.#connection.promise);
       const answer = await connection[name]!(...values);
@@ -41,6 +46,8 @@ export class AppLink {
       this.onFailure?.(name, error);
       // Apps show people what went wrong.
       throw isConnectionError(error) ? new Error(errorMessageOr(error, "")) : error;
+    } finally {
+      this.open.delete(call);
     }
   }
 

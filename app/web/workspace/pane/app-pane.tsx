@@ -23,6 +23,7 @@ import { ConnectionsPane } from "../bindings/connections-pane.tsx";
 import { CodeWorkspace } from "../code/code-workspace.tsx";
 import type { SharedCode } from "../code/shared-code.ts";
 import { SitePublishDialog, useSite } from "../publish/site-publish-dialog.tsx";
+import { sendLater } from "../use-app.ts";
 import { AppIcon } from "./app-icon.tsx";
 import { AppTabs } from "./app-tabs.tsx";
 import { EarlierEntries } from "./earlier-entries.tsx";
@@ -95,6 +96,7 @@ export function AppPane(props: Props) {
               onConsoleLog={props.onConsoleLog}
               onAskAgent={agentActive ? undefined : props.onAskAgent}
               onVersion={setShowsChats}
+              onLeft={sendLater(workspaceId, selected)}
               onEscape={fullScreen.on ? fullScreen.leave : undefined}
             />
           </div>

@@ -3,6 +3,8 @@ import { useEffect, useRef, useSyncExternalStore } from "react";
 const LOOK_MS = 700;
 const AGAIN_MS = 3_000;
 const STEP_MS = 1_000;
+/** Whoever types on a lost line learns of it. */
+const LATE_MS = 4_000;
 const MOST_STEPS = 200;
 
 /** Whether this page is for visitors of a website, who change nothing. */
@@ -61,6 +63,7 @@ function createFollower() {
     const { records, before } = waiting;
     sent = joined(sent, waiting);
     waiting = NOTHING;
+    const late = setTimeout(() => isAny(sent) && tell({ status: "Not saved yet: there is no connection." }), LATE_MS);
     try {
       const news = await (isAny(sent) ? brimlo.change(records, revision, before, page) : brimlo.look(revision));
       // Where more was sent since, the answer to that has all of this.
@@ -73,6 +76,8 @@ function createFollower() {
       waiting = joined(sent, waiting);
       sent = NOTHING;
       throw isAny(waiting) ? new Error(`Not saved yet: ${error.message}`) : error;
+    } finally {
+      clearTimeout(late);
     }
   }
   async function follow() {
@@ -80,8 +85,10 @@ function createFollower() {
     let pause = LOOK_MS;
     try {
       const isDue = isAny(waiting) || document.visibilityState === "visible" || !snapshot.isLoaded;
-      if (isDue && !isAny(sent)) await exchange();
-      if (snapshot.status && snapshot.status !== "Saved") tell({ status: "" });
+      if (isDue && !isAny(sent)) {
+        await exchange();
+        if (snapshot.status && snapshot.status !== "Saved") tell({ status: "" });
+      }
     } catch (error) {
       if (snapshot.status !== error.message) tell({ status: error.message });
       pause = AGAIN_MS;

@@ -89,7 +89,7 @@ function App() {
   const sheet = book.sheets.find(({ id }) => id === sheetId) ?? book.sheets[0];
   useEffect(() => {
     if (isLoaded) field.current?.focus();
-  }, [isLoaded]);
+  }, [isLoaded, sheetId]);
   if (!isLoaded || !sheet) return <Status />;
   if (isPaper) return <Paper book={book} />;
 

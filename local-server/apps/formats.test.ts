@@ -206,6 +206,17 @@ test("a document takes in what pages and agents made of an earlier state of it",
   expect(await document.look!(0, 0)).toHaveProperty("draft");
   await document.previewDraft!({ blocks: [] });
   expect(await document.look!(0, 1)).not.toHaveProperty("draft");
+
+  // Two people write in an agent's table. Their browsers end the parts that it left open.
+  const { revision } = await kept();
+  await document.setDocument!({ revision, blocks: ["<p>Prices</p>", "<table><tr><td>Rolls</td><td>0.60</td></tr></table>"] });
+  const [adas, table] = ["0.60 each", "0.60"].map(
+    (price) => `<table><tbody><tr><td>Rolls</td><td>${price}</td></tr></tbody></table>`,
+  );
+  const shown = { revision: (await kept()).revision, read: [0, table], title: "", number: 9 };
+  await document.save!({ ...shown, page: "ada", blocks: ["<p>Prices</p>", adas] });
+  await document.save!({ ...shown, page: "ben", blocks: ["<p>Prices now</p>", table] });
+  expect(await document.getDocument!()).toMatchObject({ blocks: [{ html: "<p>Prices now</p>" }, { html: adas }] });
 });
 
 test("in a sheet, colours go beside what others type, and an agent writes over nothing that it hasn't read", {

@@ -32,7 +32,7 @@ const paper = make("article", {
 });
 const status = make("span", { role: "status", className: "status" });
 
-/** What the server had when this page last heard of it. */
+/** What the server had when this page last heard of it, and how the page read that. */
 let known = { revision: -1, blocks: [] };
 /** Whether anything was written here that isn't on its way to the server. */
 let changed = false;
@@ -171,9 +171,9 @@ function aroundCaret(selector) {
   return (anchorNode.closest ? anchorNode : anchorNode.parentNode).closest(selector);
 }
 const caretNow = () => [getSelection().focusNode, getSelection().focusOffset];
-function beginStep() {
+function beginStep(goesOn = false) {
   endStep();
-  done = [...done.slice(1 - MOST_STEPS), { before: blocksOf(), after: null }];
+  done = [...done.slice(1 - MOST_STEPS), { before: blocksOf(), after: null, goesOn }];
   undone = [];
 }
 function endStep() {
@@ -186,10 +186,17 @@ function endStep() {
 /** Takes back the last of the steps, but for the places that others changed since. */
 function takeBack(steps, opposite) {
   endStep();
-  const step = paper.isContentEditable && steps.pop();
-  if (!step) return;
+  stepKind = "";
+  if (!paper.isContentEditable || !steps.length) return;
   const [before, text] = [blocksOf(), textOf()];
-  show(unmake(step.before, step.after, before));
+  let back = before;
+  let step;
+  do {
+    step = steps.pop();
+    back = unmake(step.before, step.after, back);
+    // Each time that others wrote something meanwhile, it began anew.
+  } while (step.goesOn && steps.length);
+  show(back);
   const after = blocksOf();
   if (String(before) === String(after)) return;
   opposite.push({ before, after });
@@ -208,7 +215,7 @@ paper.addEventListener("beforeinput", (event) => {
   }
   const goesOn =
     inputType === stepKind && timeStamp - stepTime < STEP_MS && caretNow().every((part, at) => part === stepPlace[at]);
-  if (done.at(-1)?.after !== null || !goesOn) beginStep();
+  if (done.at(-1)?.after !== null || !goesOn) beginStep(goesOn);
   stepKind = inputType;
   stepTime = timeStamp;
 });
@@ -253,7 +260,9 @@ function addRow(table) {
 function take({ revision, blocks }, base) {
   const theirs = elementsOf(blocks).map((element) => element.outerHTML);
   show(changed ? merge(base, blocksOf(), theirs) : theirs);
-  known = { revision, blocks: changed ? theirs : blocksOf() };
+  const read = changed ? theirs : blocksOf();
+  const places = new Map(blocks.map((html, place) => [html, place]));
+  known = { revision, blocks: read, read: read.map((html) => places.get(html) ?? html) };
 }
 async function look() {
   const call = ++calls;
@@ -281,7 +290,7 @@ async function save() {
   changed = false;
   sent.set(number, blocks);
   try {
-    const news = await brimlo.save({ revision: known.revision, title: titleOf(), blocks, page, number });
+    const news = await brimlo.save({ revision: known.revision, read: known.read, title: titleOf(), blocks, page, number });
     // More was sent since; that answer counts.
     if (number !== calls) return;
     if (news.isKept && !news.blocks) known = { revision: news.revision, blocks };

@@ -41,8 +41,8 @@ export class Brimlo extends DurableObject {
     return this.#texts.get(this.#about().revision);
   }
   /** Brings in what somebody made of the blocks in `base`, and answers the blocks that they sent. */
-  #write(title, base, blocks, page, number) {
-    const there = this.#blocks();
+  #write(title, base, blocks, page, number, there = this.#blocks()) {
+    const stored = this.#blocks();
     // One copy of each text is enough: a picture is large.
     const known = new Map([...base, ...there].map((html) => [html, html]));
     const sent = blocks.map((html) => known.get(html) ?? html);
@@ -50,7 +50,7 @@ export class Brimlo extends DurableObject {
     if (next.some((html) => html.length > MOST_BLOCK)) throw new Error("A paragraph or picture is too large. Make it smaller.");
     this.ctx.storage.transactionSync(() => {
       for (const [place, html] of next.entries())
-        if (html !== there[place]) this.sql.exec("insert or replace into blocks values (?, ?)", place, html);
+        if (html !== stored[place]) this.sql.exec("insert or replace into blocks values (?, ?)", place, html);
       this.sql.exec("delete from blocks where place >= ?", next.length);
       if (page) {
         this.sql.exec("insert or replace into pages values (?, ?)", page, number);
@@ -109,15 +109,21 @@ export class Brimlo extends DurableObject {
   /**
    * Keeps what the person made of a revision. The answer has the blocks as they are now, unless they are as sent. When the revision
    * is too old to say what the person did, `isKept` is false, and `arrived` names the page's last call that was kept.
+   *
+   * `read` is that revision as a browser writes it, where that differs, with the places of blocks that are the same: an agent leaves
+   * out ends of a table's parts. What the person did is told from this, else everybody would have put them there.
    */
-  save({ revision, title, blocks, page, number }) {
+  save({ revision, title, blocks, page, number, read }) {
     const [last] = this.sql.exec("select number from pages where page = ?", page).toArray();
     // It was held up on its way, and the page has sent more since.
     if (last?.number > number) return null;
     const sent = this.#sent.get(page);
     // The page has not heard of its last words yet: these are in the new ones, too.
-    const base = sent?.revision === revision ? sent.blocks : this.#texts.get(revision);
-    if (base) this.#sent.set(page, { revision, blocks: this.#write(String(title), base, blocks, page, number) });
+    const given = this.#texts.get(revision);
+    const known = given && read ? read.map((part) => given[part] ?? part) : given;
+    const base = sent?.revision === revision ? sent.blocks : known;
+    const there = revision === this.#about().revision ? known : this.#blocks();
+    if (base) this.#sent.set(page, { revision, blocks: this.#write(String(title), base, blocks, page, number, there) });
     const now = { isKept: Boolean(base), revision: this.#about().revision };
     if (!base) return { ...now, blocks: this.#blocks(), arrived: last?.number };
     return this.#isNow(blocks) ? now : { ...now, blocks: this.#blocks() };

@@ -81,6 +81,14 @@ test("people write slides, move what is on them, and take it back, beside an age
   await deck.getByRole("button", { name: "bulletList: Rolls Bread" }).click();
   await page.keyboard.press("Delete");
   await have([title], [{ ...title, y: 84 }]);
+
+  // For a talk the slide stands alone, and a clicker's keys lead on.
+  await deck.getByRole("button", { name: "Present" }).click();
+  await deck.getByRole("toolbar").waitFor({ state: "hidden" });
+  for (const key of ["PageDown", "PageDown", "PageUp", "PageDown"]) await page.keyboard.press(key);
+  await deck.locator('nav [aria-current="true"][aria-label="Slide 2"]').waitFor({ state: "attached" });
+  await page.keyboard.press("Escape");
+  await deck.getByRole("button", { name: "Slide 2" }).waitFor();
 });
 
 test("two people write in one text of a slide at once, and every word stays", async () => {

@@ -14,6 +14,8 @@ import { colorOf, Drawing, drawBlocks } from "./drawing.jsx";
 import "./style.css";
 
 const [STEP, LEAP] = [4, 40];
+/** Keys that lead to another slide. A clicker for talks has two of them. */
+const TURNS = { ArrowRight: 1, ArrowDown: 1, PageDown: 1, ArrowLeft: -1, ArrowUp: -1, PageUp: -1 };
 /** What can be put on a slide, as it begins. */
 const NEW = [
   ["Title", { type: "title", w: 1000, props: { text: "" } }],
@@ -110,6 +112,9 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, startWrit
     watcher.observe(room.current);
     return () => watcher.disconnect();
   }, []);
+  useEffect(() => {
+    document.querySelector("nav [aria-current=true]")?.scrollIntoView({ block: "nearest" });
+  }, [slide.id]);
   // With keys, people go on at the block that they chose.
   useEffect(() => {
     if (chosen && !writing) room.current.querySelector(".hit[aria-pressed=true]")?.focus({ preventScroll: true });
@@ -212,6 +217,8 @@ function App() {
   const [slideId, setSlideId] = useState("");
   const [chosen, setChosen] = useState(null);
   const [writing, setWriting] = useState(false);
+  /** Whether the slide has all the room, for a talk. */
+  const [isTalk, setTalk] = useState(false);
   /** Why a picture isn't there. */
   const [notice, setNotice] = useState("");
   const file = useRef(null);
@@ -222,15 +229,22 @@ function App() {
     addEventListener("keydown", listen);
     return () => removeEventListener("keydown", listen);
   }, []);
-  const deck = useMemo(() => {
-    const theme = readTheme(records.get("theme"), colorOf);
-    return {
-      theme,
-      slides: inOrder("slide/").map((slide) => ({ slide, drawn: drawBlocks(inOrder(`block/${slide.id}/`), theme, onRead) })),
-    };
-  }, [version, pictures]);
+  const colors = records.get("theme");
+  /** What was drawn of each block. A key in one of them draws no other anew, however many slides there are. */
+  const known = useMemo(() => ({ theme: readTheme(colors, colorOf), drawings: new WeakMap() }), [colors, pictures]);
+  const slides = useMemo(() => {
+    function draw(slideId, block) {
+      const record = records.get(`block/${slideId}/${block.id}`);
+      if (!known.drawings.has(record)) known.drawings.set(record, drawBlocks([block], known.theme, onRead)[0]);
+      return known.drawings.get(record);
+    }
+    return inOrder("slide/").map((slide) => ({
+      slide,
+      drawn: inOrder(`block/${slide.id}/`).map((block) => draw(slide.id, block)),
+    }));
+  }, [version, known]);
   if (!isLoaded) return <Status />;
-  const { theme, slides } = deck;
+  const { theme } = known;
   if (isPaper) return slides.map(({ slide, drawn }) => <Drawing key={slide.id} {...{ slide, drawn, theme, onRead }} />);
   const current = slides.find(({ slide }) => slide.id === slideId) ?? slides[0];
 
@@ -308,9 +322,19 @@ function App() {
         [`slide/${other.id}`]: { ...stored(other), place: slide.place },
       });
   }
+  function turn(by) {
+    const next = slides[slides.indexOf(current) + by];
+    if (next) show(next.slide.id);
+  }
   function key(event) {
     const isOnBlock = event.target.closest(".hit");
-    if (event.target.closest("textarea, select") || takeUndoKey(event) || !active) return;
+    if (event.target.closest("textarea, select") || takeUndoKey(event)) return;
+    if (event.key === "Escape") setTalk(false);
+    if (!active && TURNS[event.key]) {
+      event.preventDefault();
+      turn(TURNS[event.key]);
+    }
+    if (!active) return;
     const step = event.shiftKey ? LEAP : STEP;
     const ways = { ArrowLeft: [-step, 0], ArrowRight: [step, 0], ArrowUp: [0, -step], ArrowDown: [0, step] };
     if (ways[event.key]) save(active.id, moved(active, ...ways[event.key]), `${active.id}/move`);
@@ -330,7 +354,7 @@ function App() {
     </button>
   );
   return (
-    <div className="app">
+    <div className={isTalk ? "app talk" : "app"}>
       <div className="bar" role="toolbar" aria-label="Slide">
         <Menu label="Add to the slide" path="M12 5v14M5 12h14">
           {NEW.map(([label, block]) => choice(label, () => add(block)))}
@@ -387,8 +411,18 @@ function App() {
             </option>
           ))}
         </select>
+        <Tool
+          label="Present"
+          path="M3 4h18v12H3zM12 16v4M8 20h8M10 7.500v5l4-2.500z"
+          onPress={() => {
+            endWriting();
+            setChosen(null);
+            setTalk(true);
+          }}
+        />
         <Status notice={notice} />
       </div>
+      {isTalk && <button type="button" className="ground next" autoFocus aria-label="Next slide" onClick={() => turn(1)} />}
       <div className="work">
         <nav aria-label="Slides">
           {slides.map(({ slide: { id, ...one }, drawn }, at) => (

@@ -146,7 +146,7 @@ export const createReplacedNews =
   (audit: Pick<AuditLog, "write">, note: ReturnType<typeof createNote>) =>
   (host: ServerRecord, files: readonly string[], folder: string) => {
     const names = namesOf(files);
-    audit.write({ kind: "replaced", host, file: names, folder });
+    audit.write({ kind: "replaced", host, file: names, cwd: folder });
     note(
       `The staging copy of ${host.name} took over newer files of the live site`,
       `What the copy’s own pages had written in ${names} is kept on the server, in ${folder}.`,

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { StudioEvent } from "../../bridge/engine-events.ts";
 import type { QuestionCard, QuestionEvent } from "../../bridge/records.ts";
 import { createTaskMarks } from "./task-marks.ts";
@@ -59,4 +59,27 @@ test("the task for which the shell asks, as about a server, waits for the person
   expect(marksNow()).toEqual(["asks", "working"]);
   ask({ type: "done", id: "edit" });
   expect(marksNow()).toEqual(["working", "working"]);
+});
+
+test("a page that is loaded anew finds what a helper of a task waits for", async () => {
+  const kept: Record<string, unknown> = {
+    "velmo:local-task-marks": { ses_1: "working" },
+    "velmo:local-tasks": [{ id: "ses_1", directory: "/shop" }],
+  };
+  vi.stubGlobal("window", { localStorage: { getItem: (key: string) => JSON.stringify(kept[key] ?? null), setItem() {} } });
+  const answers: Record<string, unknown> = {
+    "/session/status": { ses_1: { type: "busy" }, ses_helper: { type: "busy" } },
+    "/permission": [{ id: "per_1", sessionID: "ses_helper" }],
+    "/question": [],
+    "/session/ses_helper": { id: "ses_helper", parentID: "ses_1" },
+    "/session/ses_1": { id: "ses_1" },
+  };
+  const marks = createTaskMarks({
+    bridge: { call: async (_method, path) => ({ ok: true, status: 200, data: answers[path] }), onEvent: () => () => {} },
+    isSeen: () => false,
+    onChange: () => {},
+  });
+  expect(marks.markOf("ses_1")).toBe("working");
+  await expect.poll(() => marks.markOf("ses_1")).toBe("asks");
+  vi.unstubAllGlobals();
 });

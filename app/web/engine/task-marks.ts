@@ -94,12 +94,17 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange }: Collab
     }
   }
 
+  const read = async (path: string, directory: string) => (await bridge.call("GET", path, { directory }).catch(() => null))?.data;
+  /** The task that a session belongs to: its own, or that of the agent which it helps. */
+  async function taskOf(session: string, directory: string): Promise<string> {
+    const found = await read(`/session/${session}`, directory);
+    return isRecord(found) && typeof found.parentID === "string" ? taskOf(found.parentID, directory) : session;
+  }
+
   /** A page that was loaded anew asks how the tasks stand that it left at work. */
   async function compare() {
     const working = new Set([...kept].flatMap(([id, mark]) => (mark === "working" ? id : [])));
     const folders = new Set(readLocalTasks().flatMap(({ id, directory }) => (working.has(id) ? directory : [])));
-    const read = async (path: string, directory: string) =>
-      (await bridge.call("GET", path, { directory }).catch(() => null))?.data;
     const busy = new Set<string>();
     for (const directory of folders) {
       const [statuses, ...requests] = await Promise.all(
@@ -107,7 +112,11 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange }: Collab
       );
       for (const id of Object.keys(isRecord(statuses) ? statuses : {})) busy.add(id);
       for (const list of requests as (PermissionRequest | QuestionRequest)[][]) {
-        if (Array.isArray(list)) for (const { id, sessionID } of list) setAsking(id, sessionID);
+        for (const { id, sessionID } of Array.isArray(list) ? list : []) {
+          setAsking(id, sessionID);
+          // It may be answered meanwhile.
+          void taskOf(sessionID, directory).then((task) => asking.has(id) && setAsking(id, task));
+        }
       }
     }
     // Whatever is not at work any more was cut off, or ended while nobody followed it.

@@ -38,14 +38,17 @@ type Options = {
   quietMs?: number;
   signal?: AbortSignal;
   env?: NodeJS.ProcessEnv;
+  /** What it is told by its standard input, where a command line has too little room. */
+  input?: string;
 };
 
 /** Never fails: whatever happened is in the answer. */
 export function runGit(dir: string, args: string[], options: Options = {}): Promise<GitRun> {
-  const { quietMs, signal } = options;
+  const { quietMs, signal, input } = options;
   const limit = quietMs ?? (options.timeoutMs === undefined ? TIMEOUT : options.timeoutMs);
   return new Promise((resolve) => {
-    const { child, run } = startProcess("git", args, { dir, env: { ...envForGit(), ...GIT_ENV, ...options.env }, shell: false });
+    const env = { ...envForGit(), ...GIT_ENV, ...options.env };
+    const { child, run } = startProcess("git", args, { dir, env, input, shell: false });
     const said = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     const sizes = { stdout: 0, stderr: 0 };
     let why = "";
@@ -102,4 +105,5 @@ export function runGit(dir: string, args: string[], options: Options = {}): Prom
 }
 
 /** Only looks. It takes no lock from whoever works there, and starts nothing that the folder names, which may have been downloaded. */
-export const readGit = (dir: string, args: string[]) => runGit(dir, [...READING, ...args], { env: OFFLINE });
+export const readGit = (dir: string, args: string[], input?: string) =>
+  runGit(dir, [...READING, ...args], { env: OFFLINE, input });

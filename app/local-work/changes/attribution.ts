@@ -14,7 +14,6 @@ import {
   followFolder,
   isMade,
   knownFolders,
-  markBrought,
   noteFiles,
   type TaskChanges,
   takeUpFolder,
@@ -119,8 +118,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     else if (!now.unknown.has("")) {
       const found = compareSnapshots(seen, now, knownFolders(records.changesIn(dir)));
       const { moved, steps } = found;
-      const { own, brought, isMidway } = await broughtBetween(dir, found.differences, seen, now);
-      for (const changes of isMidway ? [] : records.changesIn(dir)) markBrought(changes, brought);
+      const { own, brought } = await broughtBetween(dir, found.differences, seen, now);
       // A folder goes with its files.
       const broughtFolders = foldersAbove(brought);
       const folders = found.folders.filter(({ path }) => !broughtFolders.has(path));

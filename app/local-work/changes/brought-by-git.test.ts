@@ -80,10 +80,15 @@ test.each(PULLS)("the same in a folder below, while Git tidies its old log: %s",
   expectTheirs("shop/");
 });
 
-test.each(["", "other/"])("what a clone brought stays, and only later work is undone: ./%s", async (at) => {
+const CLONE = (at: string) =>
+  `git clone -q ../hub.git ./${at} -c filter.lfs.smudge='cat > /dev/null; head -c 1000 /dev/zero' -c filter.lfs.clean='cat > /dev/null; cat "${base}/pointer"'`;
+test.each([
+  ["a clone", "", CLONE],
+  ["a clone in a folder", "other/", CLONE],
+  ["a second work tree", "other/", () => "git fetch -q && git worktree add -q other origin/main"],
+])("what %s brought stays, and only later work is undone", async (_, at, command) => {
   if (at === "") run("rm -rf * .git*");
-  const clone = `git clone -q ../hub.git ./${at} -c filter.lfs.smudge='cat > /dev/null; head -c 1000 /dev/zero' -c filter.lfs.clean='cat > /dev/null; cat "${base}/pointer"'`;
-  expect(await undoAfter(clone, `cd ./${at}; ${EDIT}`)).toEqual([`${at}index.html`]);
+  expect(await undoAfter(command(at), `cd ./${at}; ${EDIT}`)).toEqual([`${at}index.html`]);
   expectTheirs(at);
 });
 
@@ -160,25 +165,40 @@ test.each(["HEAD~1", "origin/main"])("what a reset to %s takes away of earlier c
 
 const MINE = "sed -i '8s/.*/mine/' site.css";
 const COMMIT = "git commit -qam mine";
-test.each<[string, string[], string?]>([
+test.each([
   ["in one command, with a rebase", [`${MINE} && ${COMMIT} && git pull -q --rebase && git push -q`]],
   ["in one command, with a merge", [`${MINE} && ${COMMIT} && git pull -q --no-rebase --no-edit && git push -q`]],
   ["step by step", [MINE, COMMIT, "git pull -q --rebase"]],
-  ["around a line that the person removed", ["git pull -q --rebase --autostash 2>&1"], numbered().replace("line 7\n", "")],
-])(
-  "where Git joined others' work with what was done here, an undo of all leaves both and says why: %s",
-  async (_, commands, before = numbered()) => {
-    put("site.css", before);
-    expect(await undoAfter(...commands)).toEqual(["site.css"]);
-    expect(text("site.css")).toContain("theirs\n");
-    restart();
-    const { changes } = await tracker.list("ses_1", dir);
-    expect(changes).toMatchObject([{ path: "site.css", kept: true, brought: true }]);
+  [
+    "from a branch",
+    ["git checkout -qb work", MINE, COMMIT, "git checkout -q main", "git pull -q", "git merge -q --no-edit work"],
+  ],
+])("where Git joined others' work with the task's, an undo takes out the task's alone: %s", async (_, commands) => {
+  expect(await undoAfter(...commands)).toEqual(["site.css"]);
+  expect(text("site.css")).toBe(numbered({ 1: "theirs" }));
+});
 
-    await tracker.reject("ses_1", dir, ["site.css"], true);
-    expect(text("site.css")).toBe(before);
+test.each([["git pull -q --rebase --autostash 2>&1"], ["git stash -q", "git pull -q", "git stash pop -q"]])(
+  "what the person had not committed stays, where others' work joined it: %s",
+  async (...commands) => {
+    put("site.css", numbered({ 7: "ours" }));
+    expect(await undoAfter(...commands)).toEqual([]);
+    expect(text("site.css")).toBe(numbered({ 1: "theirs", 7: "ours" }));
   },
 );
+
+test("where both can't be told apart, an undo of all leaves them and says why", async () => {
+  put("site.css", numbered({ 1: "ours" }));
+  const settle = "sed -i '/^[<=>]\\{7\\}/d' site.css && git reset -q && git stash drop -q";
+  expect(await undoAfter("git stash -q", "git pull -q", "git stash pop -q || true", settle)).toEqual(["site.css"]);
+  expect(text("site.css")).toBe(numbered({ 1: "theirs\nours" }));
+  restart();
+  const { changes } = await tracker.list("ses_1", dir);
+  expect(changes).toMatchObject([{ path: "site.css", kept: true, brought: true }]);
+
+  await tracker.reject("ses_1", dir, ["site.css"], true);
+  expect(text("site.css")).toBe(numbered({ 1: "ours" }));
+});
 
 test("a file that the task or a colleague renamed is there once after an undo, with the work of both", async () => {
   run(

@@ -8,22 +8,23 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { readGit } from "../../git/run-git.ts";
-import { type Change, type Content, isFolderMark, isTorn } from "./change.ts";
+import { type Change, holds, isFolderMark, isTorn } from "./change.ts";
 import type { Difference } from "./compare.ts";
 import {
+  broughtInto,
   createHistories,
   folderOf,
   type History,
   insideOf,
   isFrom,
   isSame,
+  type Kept,
   MOST_KNOWN,
   NOWHERE,
   plainTextOf,
-  type Way,
-  type Ways,
+  withBrought,
 } from "./git-history.ts";
-import { type FolderSnapshot, isKnown } from "./snapshot.ts";
+import { type FolderSnapshot, isKnown, statesAt } from "./snapshot.ts";
 import { foldersAbove, type TaskChanges } from "./task-changes.ts";
 
 /** How Git stood where this file lies when the folder was last looked at. */
@@ -33,47 +34,48 @@ function standAt(path: string, seen: FolderSnapshot, now: FolderSnapshot): strin
   return seen.git[folder] ?? (folder === "" || now.items.has(`${folder}/.git`) ? NOWHERE : standAt(folder, seen, now));
 }
 
-type Work = Pick<Change, "before" | "after" | "mode" | "newMode" | "from" | "brought" | "shared">;
+/** Git may have done something to it. */
+const isTouched = (history: History, path: string) => history.ways?.all.has(insideOf(history, path)) ?? true;
+
+type Work = Pick<Change, "before" | "after" | "mode" | "newMode" | "from" | "brought" | "shared" | "stand">;
 
 /**
- * A change without what Git brought; null when that is all of it. What was done further is measured from what it brought. Where Git
- * joined others' work with what was done here, that stays in the list with a mark; and so does work that wasn't committed and that Git
- * wrote over, without one, since only an undo leads back to it.
+ * A change without what Git brought: what was there before is taken together with that, so an undo leaves it. Null when nothing else is
+ * left. Where both can't be told apart, the change has a mark. `there`: what the file holds by now.
  */
-async function withoutBrought<T extends Work>(path: string, change: T, history: History): Promise<T | null> {
+async function withoutBrought<T extends Work>(
+  path: string,
+  change: T,
+  history: History,
+  there = change.after,
+): Promise<T | null> {
   const joined = { ...change, brought: true, shared: true };
+  if (!isTouched(history, path)) return change;
   if (!history.ways) return joined;
-  const inside = insideOf(history, path);
-  const waysIn = (all: readonly Ways[]) => all.flatMap((ways) => ways.get(inside) ?? []);
-  const is = (content: Content | null, kept: Way["old"]) => isFrom(history, content, kept);
-  const { before, after, newMode = 0 } = change;
-  const [brought, made] = [waysIn(history.ways.brought), waysIn(history.ways.made)];
-  if (brought.length === 0) return change;
-  // What one commit holds was made here, though a merge wrote it once more.
-  for (const { old, next } of made) if ((await is(before, old)) && (await is(after, next))) return change;
-
-  let isOnWay = false;
-  let ways: Way[] = [];
-  for (const [at, way] of brought.entries()) {
-    isOnWay = (isOnWay && isSame(way.old, brought[at - 1]!.next)) || (await is(before, way.old));
-    // The conflicts of an open merge are for the task to settle, on top of what was here.
-    if (isOnWay && (await is(after, way.next))) return history.isOpen && isTorn(after) ? joined : null;
+  const way = await broughtInto(history, path);
+  if (!way) return joined;
+  if (isSame(way.old, way.next) && way.old?.mode === way.next?.mode) return change;
+  const before = await withBrought(history, path, way, change.before);
+  if (before !== null && (await isFrom(history, change.after, before)))
+    return history.isOpen && isTorn(change.after) ? joined : null;
+  let left = change;
+  if (!holds(there, change.after, change.before)) {
+    const after = await withBrought(history, path, way, change.after);
+    // Without the task's work, as on another branch: that may come back.
+    if (before !== null && after !== null && isSame(after, before)) return change;
+    if (after === null || !(await isFrom(history, there, after))) return change.brought ? change : { ...change, brought: true };
+    left = { ...change, after: there };
   }
-  for (const way of brought) {
-    // What came before the change, or led on from it, is no part of it.
-    if (await is(after, way.old)) break;
-    ways = (await is(before, way.next)) ? [] : [...ways, way];
-  }
-  if (ways.length === 0) return change;
-  const last = ways.at(-1)!.next;
-  const isJoined = ways.some(({ old }, at) => at > 0 && !isSame(old, ways[at - 1]!.next));
-  if (isJoined || !(await is(before, ways[0]!.old))) return made.length === 0 && (await is(after, last)) ? change : joined;
-  const { from, ...changed } = change;
-  if (!last) return { ...changed, before: null } as T;
-  const text = await plainTextOf(history, path, last);
+  // Work that wasn't committed, and that Git wrote over, comes back: only an undo leads to it.
+  if (before === null) return (await isFrom(history, left.after, way.next)) ? left : joined;
+  if (await isFrom(history, change.before, before)) return left;
+  const { from, ...changed } = left;
+  if (!before) return { ...changed, before: null } as T;
+  const text = await plainTextOf(history, path, before);
   if (text === null || isTorn(text)) return joined;
-  const isProgram = last.mode === "100755";
-  return { ...changed, before: text, mode: Boolean(newMode & 0o100) === isProgram ? change.newMode : change.mode } as T;
+  const isProgram = before.mode === "100755";
+  const mode = Boolean((change.newMode ?? 0) & 0o100) === isProgram ? change.newMode : change.mode;
+  return { ...changed, before: text, mode } as T;
 }
 
 /** Where a file that was committed here came from, if the same commit only gave it another name. */
@@ -97,11 +99,13 @@ export async function broughtBetween(dir: string, differences: readonly Differen
   const left: Difference[] = [];
   const brought: string[] = [];
   for (const difference of differences) {
-    const { path, before } = difference;
+    const { path, before, after } = difference;
+    // The link from a second work tree, or a repository within this one, to where Git keeps it.
+    if (path.endsWith("/.git") && after !== null) continue;
     const stand = standAt(path, seen, now);
     const history = isTorn(before) ? null : await historyOf(path, stand);
-    const isTouched = history?.ways?.brought.some((ways) => ways.has(insideOf(history, path)));
-    if (isTouched && (isMidway || !(await withoutBrought(path, difference, history!)))) brought.push(path);
+    const isWhole = history?.ways && isTouched(history, path) && (isMidway || !(await withoutBrought(path, difference, history)));
+    if (isWhole) brought.push(path);
     else left.push({ ...difference, stand });
   }
   const held = isMidway ? [...brought, ...foldersAbove(brought)] : [];
@@ -115,7 +119,7 @@ export async function broughtBetween(dir: string, differences: readonly Differen
   }
   const paths = new Set(left.map(({ path }) => path));
   const own = left.map(({ from, ...rest }) => (from !== undefined && paths.has(from) ? { ...rest, from } : rest));
-  return { own: await withRemoved(dir, own, { seen, now, historyOf }), brought, isMidway };
+  return { own: await withRemoved(dir, own, { seen, now, historyOf }), brought };
 }
 
 /** Adds what Git brought and the same command moved or removed: no look ever met it. */
@@ -128,8 +132,11 @@ async function withRemoved(
   for (const [home, stand] of Object.entries(seen.git)) {
     const pathOf = (inside: string) => (home ? `${home}/${inside}` : inside);
     const history = await historyOf(pathOf(".git"), stand);
-    const last = new Map(history?.ways?.brought.flatMap((ways) => [...ways]));
-    const missing = [...last].flatMap(([inside, { next }]) => {
+    const last = new Map<string, Kept | undefined>();
+    // The command may have committed that it removed it.
+    for (const ways of history?.ways?.made.toReversed() ?? []) for (const [inside, { old }] of ways) last.set(inside, old);
+    for (const [inside, { next }] of history?.ways?.all ?? []) if (next) last.set(inside, next);
+    const missing = [...last].flatMap(([inside, next]) => {
       const path = pathOf(inside);
       const isGone = !now.items.has(path) && isKnown(now, path) && !existsSync(join(dir, path));
       return next && isGone ? [{ path, inside, next }] : [];
@@ -160,15 +167,21 @@ async function withRemoved(
  */
 export async function leaveBrought({ dir, entries, folders }: TaskChanges, wholeOnly = false): Promise<boolean> {
   const historyOf = createHistories(dir);
-  const gone: string[] = [];
-  let isChanged = false;
-  for (const [path, change] of [...entries]) {
+  const touched: [string, Change, History][] = [];
+  for (const [path, change] of entries) {
     if (change.stand === undefined || (change.brought && change.shared) || isFolderMark(change.after)) continue;
     const history = await historyOf(path, change.stand);
-    const left = history ? await withoutBrought(path, change, history) : change;
+    if (history && isTouched(history, path)) touched.push([path, change, history]);
+  }
+  const paths = wholeOnly ? [] : touched.map(([path]) => path);
+  const states = await statesAt(dir, paths);
+  const gone: string[] = [];
+  let isChanged = false;
+  for (const [path, change, history] of touched) {
+    const left = await withoutBrought(path, change, history, states.get(path)?.content);
     if (left === change || (left && wholeOnly)) continue;
     isChanged = true;
-    const first = left?.brought && left.before === null && left.from === undefined ? firstNameOf(path, history!) : undefined;
+    const first = left?.brought && left.before === null && left.from === undefined ? firstNameOf(path, history) : undefined;
     // Both names are one file, which stays or goes back as a whole.
     const isRenamed = first !== undefined && entries.get(first)?.after === null;
     if (left) entries.set(path, isRenamed ? { ...left, from: first } : left);

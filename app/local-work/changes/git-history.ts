@@ -5,8 +5,9 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { readGit } from "../../git/run-git.ts";
-import { type Content, isCopied, linkTarget, sizeIn } from "./change.ts";
+import { type Content, isCopied, isMark, linkTarget, sizeIn } from "./change.ts";
 import { stateFolderOf } from "./git-branch.ts";
+import { joinTexts } from "./join-texts.ts";
 
 /**
  * How Git stands in each repository, by its folder; "" for the one at or above the whole folder. That is its commit; while a merge is
@@ -17,11 +18,15 @@ export type Stands = Record<string, string>;
 type State = { log: string; merge: string };
 /** From one commit or tree to another. */
 type Step = { from: string; to: string };
-type Kept = { mode: string; id: string };
+/** `text`: it was put together here, and Git doesn't have it. */
+export type Kept = { mode: string; id: string; text?: string };
 export type Way = { old: Kept | undefined; next: Kept | undefined };
-export type Ways = ReadonlyMap<string, Way>;
-/** What Git brought into a repository, and what was only committed there; null for what it can't tell. */
-export type History = { home: string; folder: string; isOpen: boolean; ways: { brought: Ways[]; made: Ways[] } | null };
+type Ways = ReadonlyMap<string, Way>;
+/**
+ * What became of a repository's files, by path from its folder on: all of it, and of that what was committed here, or taken away by a
+ * reset, the oldest first. Null where Git can't tell.
+ */
+export type History = { home: string; folder: string; isOpen: boolean; ways: { all: Ways; made: Ways[] } | null };
 
 const OPEN = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD"];
 /** What Git LFS keeps in place of a large file. */
@@ -30,8 +35,6 @@ const LONGEST_POINTER = 1_024;
 /** These make a commit of what lies in the folder, and bring nothing. */
 const COMMITS = /^(?:commit(?: \((?:amend|initial)\))?|revert):/;
 const SETTLES = /^commit \(merge\):/;
-/** A rebase takes commits away and makes them again: only what came of it all counts. */
-const GOES_ON = /^(?:rebase|pull)\b.*\((?!start)\w+\):/;
 const EMPTY_TREES = new Map([
   [40, "4b825dc642cb6eb9a060e54bf8d69288fbee4904"],
   [64, "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321"],
@@ -75,128 +78,188 @@ export async function standsIn(dir: string, paths: Iterable<string>): Promise<St
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/")));
 
 /** What Git keeps under an id never changes, and matters at each look. */
-function askOnce<T>(ask: (folder: string, from: string, to: string) => Promise<T>) {
+function askOnce<Asked extends unknown[], T>(ask: (...asked: Asked) => Promise<T>, isTold: (answer: T) => boolean = () => true) {
   const known = new Map<string, Promise<T>>();
-  return (folder: string, from: string, to = ""): Promise<T> => {
-    const key = [from, to, folder].join(" ");
-    const answer = known.get(key) ?? ask(folder, from, to);
+  return (key: string, ...asked: Asked): Promise<T> => {
+    const answer = known.get(key) ?? ask(...asked);
     known.delete(key);
     known.set(key, answer);
     if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
     // Git may have been too busy.
-    void answer.then((told) => told === null && known.delete(key));
+    void answer.then((told) => !isTold(told) && known.delete(key));
     return answer;
   };
 }
 
-/** From where a reset brought something. It may also take commits away, whose files an undo brings back. */
-const sharedBy = askOnce(async (folder, from, to) => (await readGit(folder, ["merge-base", from, to])).stdout.trim() || from);
+const isNothing = (id: string) => /^0*$/.test(id);
+const DIFFER = ["diff-tree", "-r", "-z", "--no-renames", "--relative"];
+
+/** Reads what Git says of the differences in several steps. */
+function waysIn(said: string): Ways[] {
+  const steps: Map<string, Way>[] = [];
+  const keptAs = (mode: string, id: string) => (isNothing(id) ? undefined : { mode, id });
+  const rows = said.matchAll(/([\da-f]{40,})\0(?=:)|:(\d+) (\d+) (\w+) (\w+) \w\0([^\0]+)\0/g);
+  for (const [, step, mode = "", newMode = "", id = "", newId = "", path = ""] of rows) {
+    if (step || steps.length === 0) steps.push(new Map());
+    if (!step) steps.at(-1)!.set(path, { old: keptAs(mode, id), next: keptAs(newMode, newId) });
+  }
+  return steps;
+}
+
+async function waysBetween(folder: string, { from, to }: Step): Promise<Ways | null> {
+  const trees = [from, to].map((id) => (isNothing(id) ? EMPTY_TREES.get(Math.max(from.length, to.length))! : id));
+  const found = await readGit(folder, [...DIFFER, ...trees]);
+  return found.code === 0 ? (waysIn(found.stdout)[0] ?? new Map()) : null;
+}
+
+/** The same for any number of commits, which Git tells in one go. */
+async function waysOfCommits(folder: string, steps: readonly Step[]): Promise<Ways[] | null> {
+  if (steps.length === 0) return [];
+  const asked = steps.map(({ from, to }) => (isNothing(from) ? to : `${to} ${from}`));
+  const found = await readGit(folder, [...DIFFER, "--root", "--stdin"], `${asked.join("\n")}\n`);
+  return found.code === 0 ? waysIn(found.stdout) : null;
+}
 
 /** What Git makes of the two sides of a merge, before anybody settles its conflicts. */
-const joinedBy = askOnce(async (folder, from, to) => {
+async function joinedBy(folder: string, { from, to }: Step): Promise<string> {
   const joined = await readGit(folder, ["merge-tree", "--write-tree", from, `${to}^2`]);
   return joined.code === 0 || joined.code === 1 ? joined.stdout.split("\n")[0]! : to;
-});
+}
 
-/** What differs between two commits or trees, by path from the folder on. */
-const waysOf = askOnce(async (folder, from, to): Promise<Ways | null> => {
-  const trees = [from, to].map((id) => (/^0*$/.test(id) ? EMPTY_TREES.get(Math.max(from.length, to.length))! : id));
-  const found = await readGit(folder, ["diff-tree", "-r", "-z", "--no-renames", "--relative", ...trees]);
-  if (found.code !== 0) return null;
-  const rows = found.stdout.matchAll(/:(\d+) (\d+) (\w+) (\w+) \w\0([^\0]+)\0/g);
-  const keptAs = (mode: string, id: string) => (/^0+$/.test(id) ? undefined : { mode, id });
-  return new Map(
-    [...rows].map(([, mode = "", newMode = "", id = "", newId = "", path = ""]) => [
-      path,
-      { old: keptAs(mode, id), next: keptAs(newMode, newId) },
-    ]),
-  );
-});
+const waysSince = askOnce(
+  async (folder: string, { from, to }: Step, lines: readonly (Step & { what: string })[], merge: string) => {
+    const made: (Ways | null)[] = [];
+    let commits: Step[] = [];
+    async function take(step?: Step) {
+      made.push(...((await waysOfCommits(folder, commits)) ?? [null]));
+      commits = [];
+      if (step) made.push(await waysBetween(folder, step));
+    }
+    for (const [at, line] of lines.entries()) {
+      const open = at === 0 ? merge : "";
+      if (COMMITS.test(line.what)) commits.push(line);
+      else if (SETTLES.test(line.what)) await take({ from: open || (await joinedBy(folder, line)), to: line.to });
+      else if (line.what.startsWith("reset:") && !open) {
+        // It may also bring something. What it takes away of earlier commits comes back with an undo.
+        const shared = (await readGit(folder, ["merge-base", line.from, line.to])).stdout.trim();
+        if (shared && shared !== line.from) await take({ from: line.from, to: shared });
+      }
+    }
+    await take();
+    const all = await waysBetween(folder, { from, to });
+    const isTold = (ways: (Ways | null)[]): ways is Ways[] => !ways.includes(null);
+    return all && isTold(made) ? { all, made } : null;
+  },
+  (ways) => ways !== null,
+);
 
 /** Where Git led a repository since it stood so. Null when it brought nothing. */
-async function historySince(dir: string, home: string, stand: string): Promise<History | null> {
-  const folder = join(dir, home);
-  const state = await stateOf(folder);
-  if (!state || standIn(state) === stand) return null;
-  let [head = "", merge = "", ...came] = stand.split(" ");
+async function historySince(home: string, folder: string, stand: string, state: State | null): Promise<History | null> {
+  const now = state && standIn(state);
+  if (!now || now === stand) return null;
+  const [head = "", merge = "", ...came] = stand.split(" ");
   const log = linesIn(state.log);
   // Git tidies its log now and then, so the line that led to the commit may be gone.
   const last = log.findIndex((line) => line.to === head && line.came === came.join(" "));
   const at = head === "" ? 0 : last + 1 || log.findIndex(({ from }) => from === head);
   // Another repository is there now.
   if (at < 0) return null;
-  const [steps, commits]: [Step[], Step[]] = [[], []];
-  for (const { what, ...line } of log.slice(at)) {
-    const { from, to } = line;
-    if (COMMITS.test(what)) commits.push(line);
-    else if (SETTLES.test(what)) {
-      const joined = merge || (await joinedBy(folder, from, to));
-      if (!merge) steps.push({ from, to: joined });
-      commits.push({ from: joined, to });
-    } else if (what.startsWith("reset:")) steps.push({ from: merge || (await sharedBy(folder, from, to)), to });
-    else if (GOES_ON.test(what) && steps.at(-1)?.to === from && !merge) steps.at(-1)!.to = to;
-    else steps.push({ from: merge || from, to });
-    merge = "";
-    head = to;
-  }
-  if (merge !== state.merge) steps.push({ from: merge || head, to: state.merge || head });
-  const isStep = ({ from, to }: Step) => from !== to;
-  if (!steps.some(isStep)) return null;
-  const [brought, made] = await Promise.all(
-    [steps, commits].map((all) => Promise.all(all.filter(isStep).map(({ from, to }) => waysOf(folder, from, to)))),
-  );
-  const isTold = (ways: (Ways | null)[]): ways is Ways[] => !ways.includes(null);
-  const ways = isTold(brought!) && isTold(made!) ? { brought, made } : null;
+  const lines = log.slice(at);
+  const step = { from: merge || head || (lines[0]?.from ?? ""), to: state.merge || (lines.at(-1)?.to ?? head) };
+  if (step.from === step.to || (!merge && !state.merge && lines.every(({ what }) => COMMITS.test(what)))) return null;
+  const ways = await waysSince(`${stand}\n${now}\n${folder}`, folder, step, lines, merge);
   return { home, folder, isOpen: state.merge !== "", ways };
 }
 
 /** Asks each repository once. */
 export function createHistories(dir: string) {
   const homes = new Map<string, string>([["", ""]]);
+  const states = new Map<string, Promise<State | null>>();
   const known = new Map<string, Promise<History | null>>();
   function homeOf(folder: string): string {
     const home = homes.get(folder) ?? (existsSync(join(dir, folder, ".git")) ? folder : homeOf(folderOf(folder)));
     homes.set(folder, home);
     return home;
   }
+  async function find(home: string, stand: string) {
+    const folder = join(dir, home);
+    const state = states.get(home) ?? stateOf(folder);
+    states.set(home, state);
+    return historySince(home, folder, stand, await state);
+  }
   return (path: string, stand: string) => {
     const home = homeOf(folderOf(path));
     const key = `${stand}\n${home}`;
-    const history = known.get(key) ?? historySince(dir, home, stand);
+    const history = known.get(key) ?? find(home, stand);
     known.set(key, history);
     return history;
   };
 }
 
 export const insideOf = ({ home }: History, path: string) => (home ? path.slice(home.length + 1) : path);
-const textOf = askOnce(async (folder, id) => (await readGit(folder, ["cat-file", "blob", id])).stdout);
-export const isSame = (a: Kept | undefined, b: Kept | undefined) => a?.id === b?.id && a?.mode === b?.mode;
+const textById = askOnce(async (folder: string, id: string) => (await readGit(folder, ["cat-file", "blob", id])).stdout);
+const textOf = ({ folder }: History, { id, text }: Kept) => text ?? textById(`${folder} ${id}`, folder, id);
+export const isSame = (a: Kept | undefined, b: Kept | undefined) => a?.id === b?.id;
 
-async function sizeOf(history: History, kept: Kept): Promise<number> {
+const sizeById = askOnce(async (history: History, kept: Kept) => {
   const size = Number((await readGit(history.folder, ["cat-file", "-s", kept.id])).stdout || Number.NaN);
-  const real = size <= LONGEST_POINTER && POINTER.exec(await textOf(history.folder, kept.id))?.[1];
+  const real = size <= LONGEST_POINTER && POINTER.exec(await textOf(history, kept))?.[1];
   return real ? Number(real) : size;
+}, Number.isFinite);
+
+function idOf(text: string, { length }: string): string {
+  const bytes = Buffer.from(text);
+  const hash = createHash(length === 40 ? "sha1" : "sha256");
+  return hash.update(`blob ${bytes.length}\0`).update(bytes).digest("hex");
 }
 
 /** Whether this is what Git wrote there, or would keep of it. Of what isn't kept as text only the size is known. */
 export async function isFrom(history: History, content: Content | null, kept: Kept | undefined): Promise<boolean> {
   if (content === null || !kept) return content === null && !kept;
-  if (isCopied(content)) return sizeIn(content) === (await sizeOf(history, kept));
+  if (isCopied(content)) return sizeIn(content) === (await sizeById(`${history.folder} ${kept.id}`, history, kept));
   const text = typeof content === "string" ? content : linkTarget(content);
-  if (text === null) return false;
-  const idOf = (words: string) => {
-    const bytes = Buffer.from(words);
-    return createHash(kept.id.length === 40 ? "sha1" : "sha256")
-      .update(`blob ${bytes.length}\0`)
-      .update(bytes)
-      .digest("hex");
-  };
-  return idOf(text) === kept.id || idOf(text.replaceAll("\r\n", "\n")) === kept.id;
+  return text !== null && [text, text.replaceAll("\r\n", "\n")].some((words) => idOf(words, kept.id) === kept.id);
+}
+
+/** What Git would keep of a file: one of the `likely`, where it is that. */
+async function asKept(history: History, content: Content | null, likely: (Kept | undefined)[]): Promise<Kept | undefined> {
+  for (const kept of likely) if (await isFrom(history, content, kept)) return kept;
+  if (isMark(content)) return { mode: "", id: content.mark };
+  const { id } = likely.find(Boolean)!;
+  return content === null ? undefined : { mode: "100644", id: idOf(content, id), text: content };
 }
 
 /** A text of Git's, where that is all it takes to have the file again. */
 export async function plainTextOf(history: History, path: string, kept: Kept): Promise<string | null> {
-  const text = await textOf(history.folder, kept.id);
-  const isPlain = kept.mode.startsWith("100") && !POINTER.test(text) && !looksSecret(path, text);
-  return isPlain && (await isFrom(history, text, kept)) ? text : null;
+  if (!kept.mode.startsWith("100")) return null;
+  const text = await textOf(history, kept);
+  return !POINTER.test(text) && !looksSecret(path, text) && (await isFrom(history, text, kept)) ? text : null;
+}
+
+/** A file with what two versions of it changed of a third; null where that can't be one. */
+async function joinKept(history: History, path: string, all: (Kept | undefined)[]): Promise<Kept | undefined | null> {
+  const [first, ours, theirs] = all;
+  if (isSame(first, ours)) return theirs;
+  if (isSame(first, theirs) || isSame(ours, theirs)) return ours;
+  const texts = await Promise.all(all.map((kept) => (kept ? plainTextOf(history, path, kept) : null)));
+  const text = texts.includes(null) ? null : joinTexts(...(texts as [string, string, string]));
+  return text === null ? null : { mode: theirs!.mode, id: idOf(text, theirs!.id), text };
+}
+
+/** What others did to a file: all that Git did, without what was committed here. Null where that can't be told apart. */
+export async function broughtInto(history: History, path: string): Promise<Way | null> {
+  const inside = insideOf(history, path);
+  const { all, made } = history.ways!;
+  const { old, next } = all.get(inside)!;
+  let left: Kept | undefined | null = next;
+  for (const ways of made.toReversed()) {
+    const own = ways.get(inside);
+    if (own && left !== null) left = await joinKept(history, path, [own.next, left, own.old]);
+  }
+  return left === null ? null : { old, next: left };
+}
+
+/** What a file would be if Git had brought the same into it, and what it was otherwise; null where that can't be told. */
+export async function withBrought(history: History, path: string, { old, next }: Way, content: Content | null) {
+  return joinKept(history, path, [old, await asKept(history, content, [old, next]), next]);
 }

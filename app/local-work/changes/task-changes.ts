@@ -157,15 +157,6 @@ function joinLateMoves(entries: ChangesByPath) {
   }
 }
 
-/** Git brought changes of others into these files after the task wrote them. */
-export function markBrought(changes: TaskChanges, paths: readonly string[]) {
-  const marked = paths.flatMap((path): [string, Change][] => {
-    const change = changes.entries.get(path);
-    return change && !change.brought ? [[path, { ...change, brought: true }]] : [];
-  });
-  if (marked.length > 0) changes.entries = new Map([...changes.entries, ...marked]);
-}
-
 /** Whatever stands in a task's changes goes along with its files. */
 function eachList(changes: TaskChanges, follow: (list: ChangesByPath) => ChangesByPath) {
   changes.entries = follow(changes.entries);

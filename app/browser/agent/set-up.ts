@@ -71,7 +71,7 @@ export function setUpBrowserAgent({
       const directory = named ?? (task === null ? undefined : engine.feed.turns.folders.folderOf(task));
       return githubPagesFor(await resolveToolDir({ directory }));
     },
-    taskOf: createCallers(engine.feed, "velmo_browser_"),
+    taskOf: createCallers(engine.feed),
   });
   engine.events.on("stopped", consent.endRun);
   engine.feed.turns.on("written", agent.personWrote);

@@ -8,13 +8,11 @@ import type { EngineFeed } from "./feed.ts";
 const WAIT_MS = 400;
 const STEP_MS = 40;
 
-/** For the tools whose names in the engine begin with the prefix. */
-export function createCallers(feed: Pick<EngineFeed, "on" | "turns">, prefix: string) {
+export function createCallers(feed: Pick<EngineFeed, "on" | "turns">) {
   const running = new Map<string, { tool: string; input: ToolArguments; task: string }>();
   feed.on("event", ({ type, properties }) => {
     if (type !== "message.part.updated" || properties.part.type !== "tool") return;
     const { tool, state, sessionID, callID } = properties.part;
-    if (!tool.startsWith(prefix)) return;
     const id = `${sessionID} ${callID}`;
     if (state.status === "running") running.set(id, { tool, input: state.input, task: feed.turns.taskOf(sessionID) });
     else if (state.status !== "pending") running.delete(id);

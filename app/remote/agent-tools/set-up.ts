@@ -33,7 +33,7 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
     onEvict: (count) => audit.write({ kind: "backup-evicted", count }),
   });
   const openUrl = servers.openPullRequestPage;
-  const known = { store, audit, context, backups, taskOf: createCallers(engine.feed, "velmo_remote_") };
+  const known = { store, audit, context, backups, taskOf: createCallers(engine.feed) };
   const tools = createRemoteTools({ ...known, connections, tunnels, staging, preview, ask, activity, sshConfig, openUrl });
   engine.lendTools({
     key: "velmo_remote",

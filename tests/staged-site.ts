@@ -62,19 +62,22 @@ export function liveSite(name: string, files: Record<string, string>, more: obje
     if (!found) throw new Error("Staging is not on.");
     return found;
   };
+  const mean = (path: string) => {
+    const noted = join(entry().paths.root, "meant");
+    appendFileSync(noted, `./${path}\0`);
+    chownSync(noted, uid, gid);
+  };
   return {
     ...agent,
     host,
     root,
     entry,
+    mean,
     live: (path: string, text: string | null, owner?: number) => put(root, path, text, owner),
     /** As a program of the agent does it, whose work in logs and databases isn't noted. */
     staged(path: string, text: string | null) {
-      const { dir, root } = entry().paths;
-      put(dir, path, text);
-      if (/\.(?:log|db)$/.test(path)) return;
-      appendFileSync(join(root, "meant"), `./${path}\0`);
-      chownSync(join(root, "meant"), uid, gid);
+      put(entry().paths.dir, path, text);
+      if (!/\.(?:log|db)$/.test(path)) mean(path);
     },
     read: (path: string) => (existsSync(join(root, path)) ? readFileSync(join(root, path), "utf8") : null),
     edit: (path: string, from: string, to: string) =>

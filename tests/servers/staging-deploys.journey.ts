@@ -314,10 +314,10 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   });
   const { staging, host } = site;
   await staging.start(host, { liveDir: site.root });
-  // A page of the copy writes in place; whoever means another one puts that there.
+  // Whoever means another database puts that there.
   const replace = (text: string) => {
-    site.staged("new.db", text);
-    renameSync(join(site.entry().paths.dir, "new.db"), join(site.entry().paths.dir, "orders.db"));
+    site.staged("orders.db", text);
+    site.mean("orders.db");
   };
   site.staged("orders.db", "seen");
   expect(await staging.changed(host)).toMatchObject({ ok: true, files: [] });
@@ -350,16 +350,19 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
     "lib.php": "new()",
     "data/.htaccess": "Require all denied",
     "data/orders.csv": "anna, roses\n",
+    "wishes/.htaccess": "Require all denied",
   };
-  const now = () => Object.keys(deployed).map(site.read);
+  const now = () => [...Object.keys(deployed), "wishes/1.json"].map(site.read);
   for (const [name, text] of Object.entries(deployed)) site.staged(name, text);
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   site.live("lib.php", "new() corrected");
   site.live("data/orders.csv", "anna, roses\nbert, tulips\n");
+  site.live("wishes/1.json", "lilies");
   expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["lib.php"], entries: ["data/orders.csv"], left: [] });
-  const left = ["data/.htaccess", "data/orders.csv"];
+  const left = ["data/.htaccess", "data/orders.csv", "wishes/.htaccess", "wishes/1.json"];
   expect(await staging.undoDeploy(host, { sparing: true })).toMatchObject({ ok: true, left });
-  expect(now()).toEqual(["old", "i", "old()", "Require all denied", "anna, roses\nbert, tulips\n"]);
+  const [closed, orders] = ["Require all denied", "anna, roses\nbert, tulips\n"];
+  expect(now()).toEqual(["old", "i", "old()", closed, orders, closed, "lilies"]);
   // The copy goes on with them.
   await staging.catchUp(host);
   expect(await staging.changed(host)).toMatchObject({ files: [".htaccess", "index.php", "lib.php"], left: [] });
@@ -428,9 +431,13 @@ test("looking at the copy changes nothing live, and folders that were made anew 
 
 test("what somebody tries in the copy stays there, and what the agent's programs write in the same way goes live", async () => {
   const site = liveSite("tried", {
-    "index.php":
-      '<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); file_put_contents("home.md", "We moved"); echo "Thank you";',
+    "index.php": `<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); file_put_contents("home.md", "We moved");
+      file_put_contents("orders/2.json", "a test"); unlink("orders/1.json"); file_put_contents("new", "seen"); rename("new", "start.html");
+      echo "Thank you";`,
     "orders.csv": "anna\n",
+    "orders/1.json": "anna",
+    "start.html": "kept for visitors",
+    "old.php": "old",
     "home.md": "Welcome",
     "robots.txt": "all",
     "hours.json": "9 to 18",
@@ -449,19 +456,30 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   ] as const)
     await site.edit(name, from, to);
   expect((await site.call("exec", { host: "tried", command: "echo blue > theme.json", cwd: root })).isError).toBe(false);
-  expect((await site.call("exec", { host: "tried", command: "echo none > robots.txt", cwd: root })).isError).toBe(false);
+  expect((await site.call("exec", { host: "tried", command: "rm old.php; echo none > robots.txt", cwd: root })).isError).toBe(false);
   const shown = await staging.resume(host);
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("Thanks");
   const listed = await staging.changed(host);
   if (!listed.ok) throw new Error(listed.error);
   const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json"];
-  expect(listed).toMatchObject({ files: [...meant, "home.md", "orders.csv"].sort(), written: ["home.md", "orders.csv"] });
+  const tried = ["home.md", "orders.csv", "orders/2.json", "start.html"];
+  expect(listed).toMatchObject({
+    files: expect.arrayContaining([...meant, ...tried]),
+    deleted: ["old.php", "orders/1.json"],
+    written: [...tried, "orders/1.json"].sort(),
+  });
   // A visitor who orders meanwhile stops nothing.
   site.live("orders.csv", "anna\nbert\n");
-  expect(await staging.deploy(host, listed.files, [], listed.written)).toMatchObject({ files: meant });
-  expect(["orders.csv", "robots.txt", "hours.json"].map(site.read)).toEqual(["anna\nbert\n", "none\n", "10 to 19"]);
-  // A text that somebody saved in the copy can still go live, until the live site has another one. Then it is kept.
-  expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: false });
+  const done = await staging.deploy(host, listed.files, listed.deleted, listed.written);
+  expect(done).toMatchObject({ files: meant, deleted: ["old.php"] });
+  expect([...tried, "orders/1.json"].map(site.read)).toEqual(["Welcome", "anna\nbert\n", null, "kept for visitors", "anna"]);
+  expect(["robots.txt", "hours.json"].map(site.read)).toEqual(["none\n", "10 to 19"]);
+  // A text that somebody saved in the copy can still go live with the next one, until the live site has another one. Then it is kept.
+  for (const _ of ["once", "again"]) {
+    expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
+    expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });
+    expect(await staging.changed(host)).toMatchObject({ files: ["orders/2.json", "home.md", "start.html"], deleted: ["orders/1.json"] });
+  }
   site.live("home.md", "Come in");
   await staging.catchUp(host);
   const replaced = join(site.entry().paths.root, "replaced");

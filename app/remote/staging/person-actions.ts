@@ -100,23 +100,26 @@ export function reviewOf(changes: StagedChanges, liveDir: string): string {
     .join("\n\n");
 }
 
-/** Sets apart what only the copy's own pages wrote while they were `tried`, unless there is nothing else. */
+/** Sets apart what only the copy's own pages changed while they were `tried`, unless there is nothing else. */
 export function meantOf(listed: StagedChanges): { changes: StagedChanges; tried: string[] } {
-  const [files = [], left = []] = [listed.files, listed.left].map((names) =>
-    names.filter((name) => !listed.written.includes(name)),
-  );
-  if (!files.length && !listed.deleted.length) return { changes: listed, tried: [] };
-  return { changes: { ...listed, files, left }, tried: listed.files.filter((name) => !files.includes(name)) };
+  const written = new Set(listed.written);
+  const meant = (names: readonly string[]) => names.filter((name) => !written.has(name));
+  const [files, deleted, left] = [meant(listed.files), meant(listed.deleted), meant(listed.left)];
+  if (!files.length && !deleted.length) return { changes: { ...listed, left }, tried: [] };
+  const [kept, closed, lost] = [meant(listed.kept), meant(listed.closed), meant(listed.lost)];
+  const tried = [...listed.files, ...listed.deleted].filter((name) => written.has(name));
+  return { changes: { ...listed, files, deleted, left, kept, closed, lost }, tried };
 }
 
-/** Names what the copy's own pages wrote, and whether it would go live; null for nothing. */
+/** Names what the copy's own pages changed, and whether it would go live; null for nothing. */
 export function writtenByPages(
-  { files, left }: Pick<StagedChanges, "files" | "left">,
+  { files, deleted, left }: Pick<StagedChanges, "files" | "deleted" | "left">,
   written: readonly string[],
 ): string | null {
-  const names = written.filter((name) => !left.includes(name));
-  const [goes, stays] = [names.filter((name) => files.includes(name)), names.filter((name) => !files.includes(name))];
-  const by = "Written by the copy’s own pages while they were tried, such as orders or visits";
+  const [going, staying] = [new Set([...files, ...deleted]), new Set(left)];
+  const names = written.filter((name) => !staying.has(name));
+  const [goes, stays] = [names.filter((name) => going.has(name)), names.filter((name) => !going.has(name))];
+  const by = "Changed by the copy’s own pages while they were tried, such as orders or visits";
   const words = [
     goes.length && `${by}, and would go live: ${namesOf(goes)}.`,
     stays.length && `${by}, so left out: ${namesOf(stays)}.`,
@@ -269,7 +272,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const way = ways[await choose(answers, `Put these changes live on ${host.name}?`, detail, view)];
     if (!way) return;
     const { leftOut } = way;
-    const done = await staging.deploy(host, listed.files, deleted, leftOut);
+    const done = await staging.deploy(host, listed.files, listed.deleted, leftOut);
     const made = done.ok ? done.files.length + done.deleted.length : 0;
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);

@@ -54,8 +54,8 @@ export type StagedChanges = {
   /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
   kept: string[];
   /**
-   * What nobody but the copy's own pages changed, such as orders that somebody tried there. Of these, `files` and `left` lack what stays
-   * the live site's own.
+   * What nobody but the copy's own pages changed or deleted, such as orders that somebody tried there. The lists above lack those of these
+   * that stay the live site's own.
    */
   written: string[];
   /** Those of all these that were live before, until a deploy was undone. */
@@ -419,7 +419,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
 
     /**
      * Ends staging unless something waits in the copy, or may still come there: then it can be tried again `later`. The last deploy can
-     * be undone all the same.
+     * be undone all the same. What only the copy's pages wrote is there again with the next copy.
      */
     endIfDone: (host: ServerRecord) =>
       step<{ ended: boolean; later?: Promise<unknown> }>(host, async () => {
@@ -427,10 +427,9 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         if (!entry) return { ok: true, ended: true };
         const listed = await listChanges(host, entry);
         if (!listed.ok) return listed;
-        const { files, deleted, left, kept, written } = listed;
-        // What visitors write takes the place of what somebody tried.
-        const waiting = [files, deleted, kept, left.filter((name) => !written.includes(name))];
-        if (waiting.some((names) => names.length)) return { ok: true, ended: false };
+        const { files, deleted, left, kept } = listed;
+        const written = new Set(listed.written);
+        if ([...files, ...deleted, ...left, ...kept].some((name) => !written.has(name))) return { ok: true, ended: false };
         const running = calls.get(host.id);
         if (running?.size) return { ok: true, ended: false, later: Promise.all(running) };
         const { paths: _paths, ...now } = entry;

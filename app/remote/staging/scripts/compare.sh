@@ -23,13 +23,14 @@ settle_unfinished() {
   done
 }
 
-# Gives those of the changed files in the list $1 that nobody meant to change.
+# Tells what only the copy's own pages changed or deleted while somebody looked at them (`written`) from what was `meant`, and gives those of
+# all these changes that are none.
 unmeant() {
   local entry name here
   local -A may=()
-  comm -z -12 <(inodes "$root/looks") <(inodes "$work/looks") | names | sort -z | comm -z -12 - "$1" > "$work/in-place" || no_room
   # What a program made anew lets fewer write it, and holds the same.
-  same_text "$root/sums" "$work/touched" | sort -z | comm -z -12 - "$1" | comm -z -23 - "$work/in-place" > "$work/same" || no_room
+  comm -z -12 <(inodes "$root/looks") <(inodes "$work/looks") | names | sort -z > "$work/in-place" &&
+    same_text "$root/sums" "$work/touched" | sort -z | comm -z -12 - "$work/differing" | comm -z -23 - "$work/in-place" > "$work/same" || no_room
   (cd -- "$live" && xargs -0r stat --printf='%a %n\0' -- < "$work/same") > "$work/modes" 2> /dev/null
   while IFS= read -r -d '' entry; do may[${entry#* }]=${entry%% *}; done < "$work/modes"
   xargs -0r stat --printf='%a %n\0' -- < "$work/same" > "$work/modes" 2> /dev/null
@@ -37,15 +38,14 @@ unmeant() {
     name=${entry#* } entry=$((8#${entry%% *})) here=$((8#0${may[$name]}))
     [ "$here" = 0 ] || [ $((here & ~022)) != $((entry & ~022)) ] || [ $((entry & ~here)) != 0 ] || say "$name"
   done < "$work/modes"
-  # The copy's own pages write their data when somebody looks at them, in place. A new file may have got the place of the old one, so what
-  # was `meant` is noted.
-  for name in meant taken; do [ ! -f "$root/$name" ] || cat -- "$root/$name"; done | sort -z -u > "$work/meant" &&
-    comm -z -23 "$work/in-place" "$work/meant" > "$work/tried" || no_room
-  while IFS= read -r -d '' name; do ! stays_own "$name" || say "$name"; done < "$work/tried"
+  sort -z "$work/differing" "$work/missing" > "$work/written" || no_room
+  # Earlier versions didn't note what was meant.
+  [ -f "$root/meant" ] || cp -- "$work/written" "$root/meant" || no_room
+  # Without pages that run, nobody else writes there.
+  if grep -zqi '\.php$' "$work/looks"; then cat "$root/meant" && { [ ! -f "$root/taken" ] || cat "$root/taken"; }; else cat "$work/written"; fi | sort -z -u > "$work/meant" &&
+    comm -z -23 "$work/written" "$work/meant" > "$work/tried" && mv -- "$work/tried" "$work/written" || no_room
+  while IFS= read -r -d '' name; do ! stays_own "$name" || say "$name"; done < "$work/written"
 }
-
-# Gives what the copy's own pages wrote while somebody looked at them, also what a deploy can't bring.
-written() { local name; while IFS= read -r -d '' name; do is_page "$name" || say "$name"; done < "$work/tried"; }
 
 # What was changed in the copy (`changed`), also by its pages alone (`written`), and deleted from it (`gone`).
 compare() {
@@ -61,11 +61,12 @@ compare() {
       ! exists "$name" || [ -L "$name" ] || [ -r "$name" ] || stop 6 "This account may not read ${name#./} in the staging copy."
     done < "$work/candidates"
   fi
-  comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/differing" && unmeant "$work/differing" | sort -z -u > "$work/unmeant" &&
-    comm -z -23 "$work/differing" "$work/unmeant" > "$work/changed" && written > "$work/written" && names < "$work/looks" | sort -z > "$work/here" &&
+  comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/differing" && names < "$work/looks" | sort -z > "$work/here" &&
     names < "$root/sums" | sed -z '/\/wp-config\.php$/d' | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" |
     # Copies of earlier versions knew more.
-    while IFS= read -r -d '' name; do is_runtime "$name" || say "$name"; done > "$work/gone" || no_room
+    while IFS= read -r -d '' name; do is_runtime "$name" || say "$name"; done > "$work/missing" &&
+    unmeant | sort -z -u > "$work/unmeant" && comm -z -23 "$work/differing" "$work/unmeant" > "$work/changed" &&
+    comm -z -23 "$work/missing" "$work/unmeant" > "$work/gone" || no_room
 }
 
 # Tells what of that the live site can take (`bring`, `remove`) from what was changed there as well (`left`). Where a file takes the

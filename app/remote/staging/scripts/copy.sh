@@ -48,7 +48,7 @@ make() {
     stop 5 "What was copied could not be read again."
   # Without them, those of a site that its owner deletes would count as new.
   configs | sums | sort -z -o "$work/sums" - "$work/sums" || no_room
-  mv -T -- "$new" "$copy" && : > "$root/copied" || exit 5
+  mv -T -- "$new" "$copy" && : > "$root/copied" && : > "$root/meant" || exit 5
   # It comes last: it says that the copy is whole.
   mv -- "$work/sums" "$root/sums" || exit 5
 }
@@ -73,7 +73,7 @@ catch_up() {
     names < "$work/now" | sort -z | comm -z -13 - "$work/known" | comm -z -23 - "$work/mine" > "$work/drop" &&
     comm -z -23 "$work/now" "$root/sums" | names | sort -z | comm -z -23 - "$work/mine" > "$work/newer" || no_room
   # What somebody saved by the copy's own pages is kept beside it where the live site's takes its place.
-  sort -z "$work/drop" "$work/newer" | comm -z -12 - "$work/written" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done > "$work/replaced" || no_room
+  sort -z "$work/drop" "$work/newer" | comm -z -12 - "$work/written" | while IFS= read -r -d '' name; do is_data "$name" || ! exists "$copy/$name" || say "$name"; done > "$work/replaced" || no_room
   # The person is told once of each.
   while IFS= read -r -d '' name; do exists "$root/replaced/$name" || say "replaced $name"; done < "$work/replaced"
   [ ! -s "$work/replaced" ] || (cd -- "$copy" && mkdir -p -- "$root/replaced" && xargs -0 cp -P --parents --backup=numbered -t "$root/replaced" -- < "$work/replaced") || no_room
@@ -136,7 +136,7 @@ found=copied
 if [ -d "$copy" ]; then
   compare
   # What visitors write on the live site takes the place of what somebody tried in the copy.
-  comm -z -23 "$work/changed" "$work/written" > "$work/mine" && mv -- "$work/mine" "$work/changed" || no_room
+  for list in changed gone; do comm -z -23 "$work/$list" "$work/written" > "$work/mine" && mv -- "$work/mine" "$work/$list" || no_room; done
   [ ! -s "$work/changed" ] && [ ! -s "$work/gone" ] || found=kept
   catch_up
 else

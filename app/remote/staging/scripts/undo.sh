@@ -8,24 +8,32 @@ if [ -f "$3.undo" ]; then cat "$3.undo"; exit 0; fi
 cd -- "$live" || exit 5
 [ ! -f "$3.real" ] || [ "$(cat "$3.real")" = "$(pwd -P)" ] ||
   stop 3 "$live leads to another folder by now, as after a new release, so nothing was changed there."
-touch -- "$3.made" && names < "$3.made" | sort -z > "$work/made" && comm -z -12 "$3.old" "$work/made" > "$work/back" &&
+touch -- "$3.made" "$3.made.folders" && names < "$3.made" | sort -z > "$work/made" && comm -z -12 "$3.old" "$work/made" > "$work/back" &&
   comm -z -12 "$3.new" "$work/made" > "$work/away" && sort -z "$work/back" "$work/away" | standing > "$work/now" &&
   sums < "$work/now" > "$work/was" || no_room
-# The .htaccess files of the folder of each file and those above, up to the one that closes it to others.
+declare -A fresh
+while IFS= read -r -d '' name; do fresh[${name%/}]=1; done < "$3.made.folders"
+# What protects each file: the next .htaccess above that closes a folder to others, and any below it in folders that came with the deploy, where
+# no older page needs another one.
 guards() {
-  local name
-  while IFS= read -r -d '' name; do
-    while name=${name%/*}; say "$name/.htaccess"; [ "$name" != . ] && ! grep -qsiE "denied|deny from" -- "$name/.htaccess"; do :; done
+  local up
+  sed -z 's/\/[^/]*$//' | sort -z -u | while IFS= read -r -d '' up; do
+    until grep -qsiE "denied|deny from" -- "$up/.htaccess" && say "$up/.htaccess" || [ "$up" = . ]; do
+      [ ! "${fresh[$up]}" ] || say "$up/.htaccess"
+      up=${up%/*}
+    done
   done | sort -z -u
 }
-# What the site has written in its own files since, such as orders, stays. A file half written by a step that was killed doesn't count.
-# What came with the deploy to close them to others stays as well. But a file from before it is as safe behind an older .htaccess as it was.
+# What the site has written since, such as orders, stays: in the deploy's files, and beside them in its folders. A file half written by a step
+# that was killed doesn't count. What came with the deploy to protect it stays as well. But a file from before it is as safe behind an older
+# .htaccess as it was.
 [ -f "$3.stay" ] || {
   if [ -f "$3.done" ]; then
     sort -z "$work/now" | comm -z -23 - <(same_text "$3.made" "$work/was" | sort -z) | while IFS= read -r -d '' name; do
       ! is_data "$name" || say "$name"
     done
-  fi > "$work/written" && { guards < "$work/written" | comm -z -12 - "$work/away"; comm -z -12 "$work/written" "$work/away" | guards; } |
+    { xargs -0r sh -c 'exec find "$@" ! -type d -print0' sh < "$3.made.folders" 2> /dev/null || :; } | sort -z -u | comm -z -23 - "$work/made"
+  fi | sort -z > "$work/written" && { guards < "$work/written" | comm -z -12 - "$work/away"; comm -z -23 "$work/written" "$work/back" | guards; } |
     sort -z | comm -z -12 - "$work/now" | sort -z -u - "$work/written" > "$work/stay" && mv -- "$work/stay" "$3.stay"
 } || no_room
 for list in back away now; do comm -z -23 <(sort -z "$work/$list") "$3.stay" > "$work/list" && mv -- "$work/list" "$work/$list" || no_room; done
@@ -47,8 +55,8 @@ fi
 put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" "" "$3" > "$work/late"
 [ "$finished" ] || stop 5 "It ended early."
 # The folders that came with its files go with them.
-[ ! -f "$3.made.folders" ] || sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
-{ cat -- "$work/away" "$3.made.folders" 2>/dev/null || :; } | sed -z -n '/\/$/s/^/0000 /p' >> "$work/folders" && settle_folders "$work/folders"
+sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
+cat -- "$work/away" "$3.made.folders" | sed -z -n '/\/$/s/^/0000 /p' >> "$work/folders" && settle_folders "$work/folders"
 while IFS= read -r -d '' name; do
   is_data "$name" || stop 5 "${name#./} was changed on the live site at this very moment, and stayed. Try again."
 done < <(sed -z -n 's/^left //p' "$work/late")

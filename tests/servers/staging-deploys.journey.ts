@@ -76,8 +76,12 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   chmodSync(join(site.entry().paths.dir, "-x"), 0o755);
   site.staged("theirs.txt", "2");
   site.staged("open.txt", "2");
+  // What the site has made of its pages until now it makes anew from those that are newer.
+  site.live("made of edited.php", "a");
 
   const { changes, done } = await site.deployAll();
+  const [page, made] = ["edited.php", "made of edited.php"].map((path) => statSync(join(root, path)).mtimeMs);
+  expect(page).toBeGreaterThan(made!);
   expect(changes.stats).toMatchObject({ "edited.php": { added: 2, removed: 1 }, "new/deep/er.txt": { new: true } });
   expect([changes.deleted, changes.kept, changes.left.length]).toEqual([[], ["deleted.txt"], 3]);
   expect(done).toMatchObject({ ok: true });

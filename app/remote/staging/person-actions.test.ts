@@ -33,11 +33,16 @@ test("that the web server could not read a file is said before it goes live, or 
 });
 
 test("orders that somebody tried in the copy go live only where nothing else does, or with the person's word", () => {
-  const changes = { ...none, files: ["index.php", "orders.csv"], left: ["visits.txt"], written: ["orders.csv", "visits.txt"] };
-  expect(meantOf(changes)).toMatchObject({ changes: { files: ["index.php"], left: [] }, tried: ["orders.csv"] });
-  expect(meantOf({ ...changes, files: ["orders.csv"] })).toMatchObject({ changes: { files: ["orders.csv"] }, tried: [] });
-  expect(writtenByPages(meantOf(changes).changes, changes.written)).toMatch(/so left out: orders\.csv, visits\.txt\.$/);
-  expect(writtenByPages({ ...changes, files: ["orders.csv"] }, changes.written)).toMatch(/and would go live: orders\.csv\.$/);
+  const written = ["orders.csv", "orders/1.json", "shop.db", "visits.txt"];
+  const listed = { ...none, files: ["index.php", "orders.csv"], deleted: ["orders/1.json"], left: ["visits.txt"], written };
+  const { changes, tried } = meantOf(listed);
+  expect([changes, tried]).toMatchObject([{ files: ["index.php"], deleted: [], left: [] }, ["orders.csv", "orders/1.json"]]);
+  expect(writtenByPages(changes, listed)).toMatch(
+    /so left out: orders\.csv, orders\/1\.json, visits\.txt\.\nThe live site keeps .*: shop\.db\.$/,
+  );
+  const only = { ...listed, files: ["orders.csv"] };
+  expect(meantOf(only)).toMatchObject({ changes: { files: ["orders.csv"], deleted: ["orders/1.json"] }, tried: [] });
+  expect(writtenByPages(meantOf(only).changes, only)).toMatch(/and would go live: orders\.csv, orders\/1\.json\.\n/);
 });
 
 test("whoever undoes a deploy reads what came in since", () => {

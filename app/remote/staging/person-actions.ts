@@ -111,18 +111,18 @@ export function meantOf(listed: StagedChanges): { changes: StagedChanges; tried:
   return { changes: { ...listed, files, deleted, left, kept, closed, lost }, tried };
 }
 
-/** Names what the copy's own pages changed, and whether it would go live; null for nothing. */
-export function writtenByPages(
-  { files, deleted, left }: Pick<StagedChanges, "files" | "deleted" | "left">,
-  written: readonly string[],
-): string | null {
-  const [going, staying] = [new Set([...files, ...deleted]), new Set(left)];
-  const names = written.filter((name) => !staying.has(name));
-  const [goes, stays] = [names.filter((name) => going.has(name)), names.filter((name) => !going.has(name))];
+/** Names what the copy's own pages changed, and whether it would go live with these `changes`; null for nothing. */
+export function writtenByPages(changes: StagedChanges, listed: StagedChanges): string | null {
+  const going = new Set([...changes.files, ...changes.deleted]);
+  const known = new Set([...listed.files, ...listed.deleted, ...listed.left, ...listed.kept]);
+  const goes = listed.written.filter((name) => going.has(name));
+  const stays = listed.written.filter((name) => known.has(name) && !going.has(name));
+  const own = listed.written.filter((name) => !known.has(name));
   const by = "Changed by the copy’s own pages while they were tried, such as orders or visits";
   const words = [
     goes.length && `${by}, and would go live: ${namesOf(goes)}.`,
     stays.length && `${by}, so left out: ${namesOf(stays)}.`,
+    own.length && `The live site keeps its own data, whatever was changed in the copy’s: ${namesOf(own)}.`,
   ];
   return words.filter(Boolean).join("\n") || null;
 }
@@ -244,7 +244,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const { files, deleted, left, kept } = changes;
     const place = staging.get(host.id) ?? { liveDir: "", siteUrl: null };
     const total = files.length + deleted.length;
-    const byPages = writtenByPages(changes, listed.written);
+    const byPages = writtenByPages(changes, listed);
     if (!total) {
       // A copy that the person asked for stays until something of it went live.
       if (!staging.last(host.id)?.always) await endIfDone(host);

@@ -394,6 +394,8 @@ put() {
     moves=()
     [ ${#going[@]} != 0 ] || return 0
     make_room "$into"
+    # Whatever the site has made of the old ones, such as pages of its templates, it makes anew from those that are newer than that.
+    touch -hc -- "${going[@]}" 2> /dev/null
     mv -f -t "$into" -- "${going[@]}" || give_up 5 "could not be replaced."
   }
   trap '' HUP INT TERM

@@ -41,8 +41,7 @@ saved=$3.undone
 while [ -e "$saved.tar" ]; do saved+=-again; done
 trap '[ -s "$work/put" ] || rm -f -- "$saved.tar"; leave' EXIT
 tar -cf "$saved.tar" --no-recursion --null --no-unquote -T "$work/now" || stop 4 "What is live now could not be saved first, so nothing was changed."
-# Whoever made something of what was live, such as a page of its template, sees by the time that this is another one.
-mkdir -- "$work/old" && tar --acls --numeric-owner -xpmf "$3.tar" -C "$work/old" || stop 4 "The saved files could not be read, so nothing was changed."
+mkdir -- "$work/old" && tar --acls --numeric-owner -xpf "$3.tar" -C "$work/old" || stop 4 "The saved files could not be read, so nothing was changed."
 # Its folders are to be brought again as well.
 { sed -z -n '/\/$/p' "$work/back" | (cd -- "$work/old" && xargs -0r stat --printf='%04a %n\0' --); } > "$work/folders" &&
   open_folders "$work/old" || no_room

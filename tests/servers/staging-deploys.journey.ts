@@ -460,7 +460,9 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   ] as const)
     await site.edit(name, from, to);
   expect((await site.call("exec", { host: "tried", command: "echo blue > theme.json", cwd: root })).isError).toBe(false);
-  expect((await site.call("exec", { host: "tried", command: "rm old.php; echo none > robots.txt", cwd: root })).isError).toBe(false);
+  expect((await site.call("exec", { host: "tried", command: "rm old.php; echo none > robots.txt", cwd: root })).isError).toBe(
+    false,
+  );
   const shown = await staging.resume(host);
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("Thanks");
   const listed = await staging.changed(host);
@@ -482,13 +484,18 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   for (const _ of ["once", "again"]) {
     expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
     expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });
-    expect(await staging.changed(host)).toMatchObject({ files: ["orders/2.json", "home.md", "start.html"], deleted: ["orders/1.json"] });
+    expect(await staging.changed(host)).toMatchObject({
+      files: ["orders/2.json", "home.md", "start.html"],
+      deleted: ["orders/1.json"],
+    });
   }
   site.live("home.md", "Come in");
   await staging.catchUp(host);
   const replaced = join(site.entry().paths.root, "replaced");
   expect(readFileSync(join(replaced, "home.md"), "utf8")).toBe("We moved");
-  expect(site.tellReplaced.mock.calls).toEqual([[expect.anything(), ["home.md", "orders.csv"], replaced]]);
+  expect(site.tellReplaced.mock.calls).toEqual(
+    [["orders.csv"], ["home.md"]].map((names) => [expect.anything(), names, replaced]),
+  );
   expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
   // The next copy begins with what visitors wrote.
   expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });

@@ -52,7 +52,7 @@ export function createShownFormats<Sheet>(
       depth++;
       const formula = parseFormula(typed.formula);
       // Hours that add up go beyond a day.
-      code = (formula && resultCode(formula.expression, sheet))?.replace(/^hh(?=:)/, "[hh]") ?? null;
+      code = (formula && resultCode(formula.expression, sheet))?.replace(/^hh?(?=:)/, "[hh]") ?? null;
       // Cents may stand in any of the amounts.
       if (code && hasCents(code)) code = code.replace(/0(\.0+)?(?![\d\].])/g, (_, cents = ".") => `0${cents.padEnd(3, "0")}`);
       depth--;

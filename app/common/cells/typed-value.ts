@@ -116,16 +116,19 @@ function readMoney(text: string) {
   };
 }
 
-/** A number with a comma before its decimals: one that can't part thousands. */
+/** A number with a comma before its decimals, one that can't part thousands, or with points that can only part thousands. */
 function readWithComma(text: string) {
-  if (!/^[-+−]?(?![1-9]\d{0,2},\d{3}%?$)(\d+|\d{1,3}(\.\d{3})+),\d+%?$/.test(text)) return null;
-  return { money: "", amount: text.replace(/[.,]/g, (mark) => (mark === "," ? "." : ",")), start: "[$-407]", end: "" };
+  const hasComma = /^[-+−]?(?![1-9]\d{0,2},\d{3}%?$)(\d+|\d{1,3}([.\s]\d{3})+),\d+(\s?%)?$/.test(text);
+  if (!hasComma && !/^[-+−]?\d{1,3}(\.\d{3}){2,}$/.test(text)) return null;
+  const amount = text.replace(/[.,]|\s(?=\d)/g, (mark) => (mark === "," ? "." : ","));
+  return { money: "", amount, start: "[$-407]", end: "" };
 }
 
 /** A number, with the format that shows it as it was typed unless the cell has one. */
 function readNumber(text: string, format: CellFormat) {
   const { money = "", amount = text, start = "", end: behind = "" } = readMoney(text) ?? readWithComma(text) ?? {};
-  const [, sign, whole = "", fraction = "", percent = ""] = /^([-+−]?)([\d,]*)(\.\d+)?(%?)$/.exec(amount) ?? [];
+  const [, sign, whole = "", fraction = "", gap = "", percent = ""] =
+    /^([-+−]?)([\d,]*)(\.\d+)?(?:(\s?)(%))?$/.exec(amount) ?? [];
   const isGrouped = whole.includes(",");
   const isIndian = /^\d\d?(,\d\d)+,\d{3}$/.test(whole);
   if (!(whole || fraction) || (isGrouped && !isIndian && !/^\d{1,3}(,\d{3})+$/.test(whole))) return null;
@@ -140,7 +143,7 @@ function readNumber(text: string, format: CellFormat) {
   if (code) return { value, code };
   // Rather the number or code of something, such as a telephone.
   if (/^0\d/.test(digits) || sign === "+") return null;
-  const end = decimalsOf(format, fraction.length - 1) + percent + behind;
+  const end = decimalsOf(format, fraction.length - 1) + (gap && " ") + percent + behind;
   if (isIndian) return { value, code: indianCode(start, end, value) };
   // An amount may grow.
   const body = `${isGrouped || (money && whole.length <= 3) ? "#,##" : ""}0${end}`;
@@ -151,9 +154,11 @@ function readNumber(text: string, format: CellFormat) {
   return isPlain ? { value } : { value, code: start + body };
 }
 
-const STANDARD = /^(\d{4}-\d\d-\d\d([T ](?=\d)|$))?(\d\d:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;
+/** With points, everybody writes the day first. */
+const WITH_POINTS = /^(\d\d?)\.(\d\d?)\.\d{4}/;
+const STANDARD = /^((\d{4}-\d\d-\d\d|\d\d?\.\d\d?\.\d{4})([T ](?=\d)|$))?(\d\d?:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;
 
-/** A date or time, written by the international standard or as the cell's own format has it. */
+/** A date or time, written in a way that says one thing everywhere, or as the cell's own format has it. */
 function readDate(text: string, { nf }: CellFormat) {
   const clock = text.search(/\d{1,2}:\d\d/);
   const [date, time] = clock < 0 ? [text, ""] : [text.slice(0, clock), text.slice(clock)];
@@ -161,13 +166,15 @@ function readDate(text: string, { nf }: CellFormat) {
   // A format of days says nothing about an hour, and the other way round.
   const own = (date ? nf !== "time" : /time$/.test(String(nf))) ? DATES[String(nf)] : undefined;
   if (!isStandard && !own) return null;
-  const day = date ? dayOf(date, isStandard ? "ymd" : own!.order) : 0;
+  const order = WITH_POINTS.test(date) ? "dmy" : isStandard ? "ymd" : own!.order;
+  const day = date ? dayOf(date, order) : 0;
   const part = time ? partOfDay(time) : 0;
   if (day === null || part === null) return null;
   const asTyped = text
     .replace(/^\d{4}-\d\d-\d\d/, "yyyy-mm-dd")
+    .replace(WITH_POINTS, (_, day, month) => `${"d".repeat(day.length)}.${"m".repeat(month.length)}.yyyy`)
     .replace(/[TZ]/g, '"$&"')
-    .replace(/\d\d:\d\d/, "hh:mm")
+    .replace(/(\d\d?):\d\d/, (_, hours) => `${"h".repeat(hours.length)}:mm`)
     .replace(/:\d\d/, ":ss")
     .replace(/\d/g, "0");
   return { value: day + part, code: own?.code ?? asTyped };

@@ -115,6 +115,12 @@ test("two people write in one text of a slide at once, and every word stays", as
     other.keyboard.type(" from <our> oven\nCoffee", { delay: 90 }),
   ]);
   await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee");
+  // What Ada takes back are her own words.
+  while ((await textOf(page).inputValue()).includes("pies")) await page.keyboard.press("Control+z");
+  await until(async () => expect(JSON.stringify(await read())).not.toContain("pies"));
+  expect(await textOf(page).inputValue()).toContain("Bread from <our> oven\nCoffee");
+  while (!(await textOf(page).inputValue()).includes("pies")) await page.keyboard.press("Control+Shift+z");
+  await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee");
 
   // The server has the words, but its answer never comes.
   const answer = line.hold("change");

@@ -11,6 +11,7 @@ import { pictureFrom } from "../shared/pictures.js";
 import { usePaper } from "../shared/printing.js";
 import { Colors, Icon, Menu, Tool } from "../shared/tools.jsx";
 import { colorOf, Drawing, drawBlocks } from "./drawing.jsx";
+import { join } from "./join.js";
 import "./style.css";
 
 const [STEP, LEAP] = [4, 40];
@@ -74,6 +75,7 @@ const FONTS = [
   ["mono", "Typewriter"],
 ];
 
+records.joinWith(join);
 const inOrder = (start) =>
   records
     .all(start)
@@ -328,7 +330,8 @@ function App() {
   }
   function key(event) {
     const isOnBlock = event.target.closest(".hit");
-    if (event.target.closest("textarea, select") || takeUndoKey(event)) return;
+    // In a text, too: the browser's own undo knows nothing of what others write there.
+    if (takeUndoKey(event) || event.target.closest("textarea, select")) return;
     if (event.key === "Escape") setTalk(false);
     if (!active && TURNS[event.key]) {
       event.preventDefault();

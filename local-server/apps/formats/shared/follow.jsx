@@ -37,6 +37,8 @@ function createFollower() {
   let timer;
   let done = [];
   let undone = [];
+  /** What a record is when one person made something of it and another something else. Without it, nobody undoes over others. */
+  let join = null;
 
   function tell(news) {
     snapshot = { ...snapshot, ...news, version: snapshot.version + 1 };
@@ -55,6 +57,13 @@ function createFollower() {
     const others = Object.entries(news.records).filter(
       ([name, value]) => !(name in waiting.records) && !same(now.get(name), value),
     );
+    // What others wrote while the person did isn't theirs to take back.
+    const last = join && done.at(-1);
+    for (const [name, value] of others) {
+      if (!last?.before[name] || !value || !now.has(name)) continue;
+      last.before[name] = join(now.get(name), value, last.before[name]);
+      last.after[name] = value;
+    }
     put(Object.fromEntries(others));
     if (others.length || !snapshot.isLoaded) tell({ isLoaded: true });
   }
@@ -108,10 +117,16 @@ function createFollower() {
   function takeBack(steps, opposite) {
     const step = steps.pop();
     if (!step) return;
-    const names = Object.keys(step.after).filter((name) => same(now.get(name), step.after[name]));
-    const back = Object.fromEntries(names.map((name) => [name, step.before[name]]));
-    opposite.push({ before: step.after, after: step.before, kind: "" });
-    if (names.length) write(back);
+    const [there, back] = [{}, {}];
+    for (const [name, before] of Object.entries(step.before)) {
+      const [after, value] = [step.after[name], now.get(name) ?? null];
+      if (same(value, after)) back[name] = before;
+      else if (join && before && after && value) back[name] = join(after, before, value);
+      else continue;
+      there[name] = value;
+    }
+    opposite.push({ before: { ...step.after, ...there }, after: { ...step.before, ...back }, kind: "" });
+    if (Object.keys(back).length) write(back);
   }
   const unfinished = new Set();
   // The last words go out at once, also those that are still being typed, and while others are on their way.
@@ -150,6 +165,9 @@ function createFollower() {
     whenLeaving(keep) {
       unfinished.add(keep);
       return () => unfinished.delete(keep);
+    },
+    joinWith(rule) {
+      join = rule;
     },
     undo: () => takeBack(done, undone),
     redo: () => takeBack(undone, done),

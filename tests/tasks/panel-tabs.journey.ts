@@ -178,9 +178,12 @@ test("what the person saves and renames in Files is seen in Changes at once, and
   }, dir);
   await page.getByText("edited since").waitFor();
   await button(/^my plan\.txt/).waitFor();
+  // What a press did not undo says so where it was pressed, however many files follow.
+  for (const _ of ["asks", "does it"]) await button("Reject list.txt").click();
+  await page.getByRole("listitem").getByText("list.txt: kept as you saved it.").waitFor();
   await button("Undo all changes").click();
   await button("Undo all?").click();
-  await page.getByText("list.txt: kept as you saved it.").waitFor();
+  await page.getByText("my plan.txt: put back.").waitFor();
   expect([text("my plan.txt"), text("list.txt"), existsSync(file("plan.txt"))]).toEqual(["old", "mine", false]);
 });
 

@@ -48,14 +48,19 @@ export function ChangesPane(props: ChangesPaneProps) {
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
   const { decisions, lost, branch, committed } = listed?.from === "shell" ? listed : NOTHING;
-  const [rows, kept, later] = useMemo(() => {
+  const [rows, own, later] = useMemo(() => {
     if (!listed) return [null, [], []];
-    if (listed.from === "engine") return [engineRows(listed.diff, fromTools, folder), [], []];
+    if (listed.from === "engine") {
+      const reported = engineRows(listed.diff, fromTools, folder);
+      return [reported, reported, []];
+    }
     const all = trackedRows(listed.changes, working ? fromTurn : [], folder);
     const isLater = ({ shared, whileRunning }: ChangeRow) => Boolean(shared && whileRunning);
     const own = all.filter((row) => !isLater(row));
-    return [own.filter((row) => !row.kept), own.filter((row) => row.kept), all.filter(isLater)];
+    return [own.filter((row) => !row.kept), own, all.filter(isLater)];
   }, [listed, fromTools, fromTurn, working, folder]);
+  // What an undo left says so in its own place: below hundreds of other files nobody would learn of it.
+  const [inPlace, below] = rows?.length ? [own, []] : [[], own];
   const hadRows = useRef(false);
   hadRows.current ||= rows !== null && rows.length > 0;
   const reviewed = hadRows.current || fromTools.length > 0;
@@ -70,7 +75,7 @@ export function ChangesPane(props: ChangesPaneProps) {
     onMissing: onOpenFile,
   });
   const [showsLater, showLater] = useState(false);
-  const markedAt = marked ? (rows ?? []).findIndex(({ path }) => path === marked.path) : -1;
+  const markedAt = marked ? inPlace.findIndex(({ path }) => path === marked.path) : -1;
   const next = useNextFile(changes.busy);
 
   const dismiss = (
@@ -97,6 +102,7 @@ export function ChangesPane(props: ChangesPaneProps) {
       {!working && row.managed && <FileReview row={row} changes={changes} />}
     </ChangedFile>
   );
+  const keptFileOf = (row: ChangeRow) => <KeptFile key={row.path} row={row} changes={changes} canDecide={!working} />;
   const isDecided = rows?.length === 0 && decisions.length > 0;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the keyboard is
@@ -184,8 +190,10 @@ export function ChangesPane(props: ChangesPaneProps) {
           </Line>
         )}
         {committed && <Line icon={<GitBranch />}>This task also committed its work to Git. An undo leaves the commit.</Line>}
-        <LongList items={rows ?? []} search="" least={markedAt + 1}>
-          {(drawn) => <ul ref={next.list}>{drawn.map(fileOf)}</ul>}
+        <LongList items={inPlace} search="" least={markedAt + 1}>
+          {(drawn) => (
+            <ul ref={next.list}>{drawn.map((row) => (row.kept ? <li key={row.path}>{keptFileOf(row)}</li> : fileOf(row)))}</ul>
+          )}
         </LongList>
         {later.length > 0 && (
           <Line
@@ -206,9 +214,7 @@ export function ChangesPane(props: ChangesPaneProps) {
           </LongList>
         )}
         <WaysBack decisions={decisions} changes={changes} canDecide={!working} head={isDecided ? next.summary : undefined}>
-          {kept.map((row) => (
-            <KeptFile key={row.path} row={row} changes={changes} canDecide={!working} />
-          ))}
+          {below.map(keptFileOf)}
         </WaysBack>
       </div>
     </div>

@@ -219,6 +219,8 @@ test("a search finds names and lines, and stays out of what tools make", async (
     ],
     truncated: false,
   });
+  put("Müller.pdf".normalize("NFD"), "");
+  expect(await searchFiles(dir, "müller")).toMatchObject({ names: ["Müller.pdf".normalize("NFD")] });
   expect(await searchFiles(dir, "n")).toEqual({ ok: false, error: "Type at least two characters." });
 });
 

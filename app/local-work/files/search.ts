@@ -24,7 +24,7 @@ export async function searchFiles(
   query: unknown,
   { limit = 200, maxFiles = 6_000, ms = 4_000, from = 0 } = {},
 ): Promise<SearchResult> {
-  const wanted = typeof query === "string" ? query.trim().toLowerCase() : "";
+  const wanted = typeof query === "string" ? query.trim().normalize().toLowerCase() : "";
   if (wanted.length < 2 || wanted.length > 200) return { ok: false, error: "Type at least two characters." };
   const root = await realpath(dir).catch(() => null);
   if (root === null) return { ok: false, error: "The project folder is not there any more." };
@@ -56,7 +56,8 @@ export async function searchFiles(
     if (!batch) break;
     const files = await batch.files;
     for (const [at, path] of batch.paths.entries()) {
-      if (names.length < MAX_NAMES && path.toLowerCase().includes(wanted)) names.push(path);
+      // A Mac may keep "ü" in a name as two characters.
+      if (names.length < MAX_NAMES && path.normalize().toLowerCase().includes(wanted)) names.push(path);
       const file = files[at];
       if (matches.length >= limit) truncated = true;
       else if (file) matches.push(...matchingLines(path, file.bytes, wanted));

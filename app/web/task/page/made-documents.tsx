@@ -27,7 +27,11 @@ export function MadeDocuments({ sessionId, folder, version }: Props) {
           if (!current || !answer.ok) return;
           // What the person accepted is no open change any more.
           const accepted = answer.decisions.flatMap(({ kind, files }) => (kind === "accepted" ? files : []));
-          const written = [...answer.changes, ...accepted].filter(({ status }) => status !== "deleted");
+          // What an undo left is somebody else's.
+          const own = answer.changes.filter(({ kept }) => !kept);
+          const written = [...own, ...accepted].filter(({ status }) => status !== "deleted");
+          // Hundreds of renamed scans must not hide the one new letter.
+          written.sort((a, b) => Number(b.status === "added") - Number(a.status === "added"));
           setPaths([...new Set(written.map(({ path }) => path))].filter(isDocument).slice(0, MOST));
         },
         // The Changes tab tells why it can't be read.

@@ -25,7 +25,7 @@ export function RunFailureView({
         <CircleAlert className="mt-0.5 flex-none text-bad" />
         {error.summary}
       </p>
-      {error.excerpt && (
+      {error.excerpt && error.excerpt !== error.summary && (
         <ScrollArea label="What it printed" className="min-h-0 rounded-card bg-sunken">
           <pre className="p-3 font-mono text-small whitespace-pre-wrap [overflow-wrap:anywhere]">{error.excerpt}</pre>
         </ScrollArea>

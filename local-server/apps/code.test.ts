@@ -69,7 +69,7 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
 });
 
 test("what an undo takes out waits in its chat again, and nothing that is being written is undone under", async () => {
-  const { model, workspace } = await begin();
+  const { api, model, workspace } = await begin();
   const files = { "client.js": "document.title = 'Version A';", "notes/a.txt": "A" };
   const writes = Object.entries(files).map(([filename, content]) => call("writeFile", { filename, content }));
   model.say({ calls: [call("createBrimlo", { title: "Notes" }), ...writes] }, { text: "Made." });
@@ -118,6 +118,16 @@ test("what an undo takes out waits in its chat again, and nothing that is being 
   await idle(workspace);
   await accept(workspace, empty);
   await expect(undo(workspace, empty)).rejects.toThrow("brought no code");
+
+  const content = "document.title = 'Prices';";
+  const priced = call("writeFile", { brimlo: "Prices", filename: "client.js", content });
+  model.say({ calls: [call("createBrimlo", { title: "Prices" }), priced] }, { text: "Made." });
+  const prices = await workspace.newChat("Prices", "velmo/pro");
+  await idle(workspace);
+  await accept(workspace, prices);
+  const made = (await api.listOutputs()).outputs.find(({ title }) => title === "Prices")!;
+  await workspace.getBrimlo(made.workpieceId).remove();
+  await expect(undo(workspace, prices)).rejects.toThrow("was removed since then");
 });
 
 test("what clashes is said until it is accepted on purpose, whoever wrote it last, and then everything is in", async () => {

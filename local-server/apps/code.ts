@@ -481,6 +481,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       if (chatId === null || !merge || Number(from) !== step.version - 1)
         throw new Refusal("That change can’t be undone from here.");
       if (merge.content.undone) throw new Refusal("These changes were undone already.");
+      if ([...appsOf(step.files)].some((id) => !brimlos.exists(workspaceId, id)))
+        throw new Refusal("An app of these changes was removed since then, and an undo doesn’t bring it back. Ask for it anew.");
       const overlap = (files: string[]) => {
         const names = step.files.filter((file) => files.includes(file)).map((file) => nameOf(workspaceId, file));
         return names.join(", ");

@@ -256,24 +256,26 @@ function MadeApps({ apps = [], controls }: Pick<Props, "apps" | "controls">) {
     const Sign = outputFormatIcon(app?.output?.icon);
     const noun = app?.output?.noun ?? "App";
     const isDraft = app?.chatId !== undefined;
+    const invites = isDraft ? `New ${noun.toLowerCase()} · Click to preview` : `${noun} · Click to open`;
     return (
       <button
         key={brimloId}
         type="button"
-        className="flex w-full max-w-110 items-center gap-3 rounded-card border border-line bg-surface p-3 text-left hover:bg-tint"
+        className="flex w-full max-w-110 items-center gap-3 rounded-card border border-line bg-surface p-3 text-left enabled:hover:bg-tint"
+        disabled={!app}
         onClick={() => controls.openApp(brimloId)}
       >
         <span className="ui-tile">
           <Sign />
         </span>
         <span className="min-w-0 flex-1">
-          <span className="block truncate font-medium">{title}</span>
+          <span className="block truncate font-medium">{app?.title ?? title}</span>
           <span className="flex items-center gap-1.5 text-small text-ink-faint">
             {isDraft && <Pill tone="warn">Draft</Pill>}
-            {isDraft ? `New ${noun.toLowerCase()} · Click to preview` : `${noun} · Click to open`}
+            {app ? invites : "Removed since"}
           </span>
         </span>
-        <ArrowUpRight className="text-ink-faint" />
+        {app && <ArrowUpRight className="text-ink-faint" />}
       </button>
     );
   });

@@ -37,7 +37,7 @@ type Refusal = { session: string; reason: string; byPerson: boolean };
 type Reply = { reply: "once" | "reject"; message?: string };
 /** What a call may replace: these files, or whatever its command comes to when nobody can tell. */
 export type Intent = { paths?: string[]; command?: string; cwd?: string };
-/** Sees to it that what a task's call replaces can be put back, and gives the paths of what can't be. */
+/** Sees to it that what a task's call replaces can be put back, and gives the paths of what can't be; a whole folder's ends in "/". */
 export type KeepFirst = (task: string, intent: Intent) => Promise<string[]>;
 type Collaborators = {
   client: Pick<EngineClient, "call">;
@@ -67,8 +67,9 @@ const lossCard = (paths: string[], command: string | undefined): PermissionCard 
 });
 
 function withoutCopy(paths: string[]): Pick<PermissionCard, "wayBack" | "details"> {
-  const [first, ...more] = paths;
-  const others = more.length > 1 ? ` and ${more.length} other files` : more.length === 1 ? ` and ${more[0]}` : "";
+  // A whole folder is no mere file.
+  const [first, ...more] = paths.map((path) => (path.endsWith("/") ? `the folder ${path.slice(0, -1)}` : path));
+  const others = more.length > 1 ? ` and ${more.length} others` : more.length === 1 ? ` and ${more[0]}` : "";
   return {
     wayBack: { gone: `Velmo can’t keep a copy of ${first}${others}, which this may change.` },
     ...(more.length > 1 && { details: [["Without a copy", paths.join("\n")]] }),

@@ -81,7 +81,11 @@ const FORGETS =
 const NAMES_ALL = /^(?:cd|ls|echo|rm|rmdir|mv|cp|mkdir|touch|shred|trash)$/;
 
 /** What a command may change or remove of which nobody has a copy: Git's own records, and what a large folder has besides. */
-export async function withoutCopy({ unknown, truncated }: FolderSnapshot, dir: string, { command = "", cwd = "." }: Intent) {
+export async function withoutCopy(
+  { items, unknown, truncated }: FolderSnapshot,
+  dir: string,
+  { command = "", cwd = "." }: Intent,
+) {
   const named = new Set<string>();
   const removed = new Set<string>();
   let from = cwd;
@@ -106,5 +110,6 @@ export async function withoutCopy({ unknown, truncated }: FolderSnapshot, dir: s
     return isWithin(path, named) ? !isAllRead : !namesAll;
   });
   // By their outermost folders: what is allowed for good is not asked again for each new file.
-  return [...histories, ...new Set(unread.map((path) => path.split("/")[0]!))];
+  const outermost = new Set(unread.map((path) => path.split("/")[0]!));
+  return [...histories, ...[...outermost].map((path) => (items.get(path)?.kind === "folder" ? `${path}/` : path))];
 }

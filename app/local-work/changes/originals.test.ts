@@ -313,7 +313,7 @@ test("what a command may remove without a way back is told: Git's records, and w
   await tracker.begin("ses_1", dir);
   expect(await tracker.keepFirst("ses_1", { command: "rm -r big" })).toEqual([]);
   for (const command of ["./tidy.sh", "echo $(./tidy.sh)"])
-    expect(await tracker.keepFirst("ses_1", { command })).toContain("big");
+    expect(await tracker.keepFirst("ses_1", { command })).toContain("big/");
 });
 
 test("a text that is kept does not keep the pictures beside it in memory", async () => {

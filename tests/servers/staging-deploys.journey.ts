@@ -437,7 +437,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   const site = liveSite("tried", {
     "index.php": `<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); file_put_contents("home.md", "We moved");
       file_put_contents("orders/2.json", "a test"); unlink("orders/1.json"); file_put_contents("new", "seen"); rename("new", "start.html");
-      echo "Thank you";`,
+      file_put_contents("wishes/1.json", "a test"); echo "Thank you";`,
     "orders.csv": "anna\n",
     "orders/1.json": "anna",
     "start.html": "kept for visitors",
@@ -460,15 +460,16 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   ] as const)
     await site.edit(name, from, to);
   expect((await site.call("exec", { host: "tried", command: "echo blue > theme.json", cwd: root })).isError).toBe(false);
-  expect((await site.call("exec", { host: "tried", command: "rm old.php; echo none > robots.txt", cwd: root })).isError).toBe(
-    false,
-  );
+  expect(
+    (await site.call("exec", { host: "tried", command: "rm old.php; mkdir wishes; echo none > robots.txt", cwd: root })).isError,
+  ).toBe(false);
   const shown = await staging.resume(host);
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("Thanks");
   const listed = await staging.changed(host);
   if (!listed.ok) throw new Error(listed.error);
-  const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json"];
-  const tried = ["home.md", "orders.csv", "orders/2.json", "start.html"];
+  // Its pages need the folder that they wrote in.
+  const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json", "wishes/"];
+  const tried = ["home.md", "orders.csv", "orders/2.json", "start.html", "wishes/1.json"];
   expect(listed).toMatchObject({
     files: expect.arrayContaining([...meant, ...tried]),
     deleted: ["old.php", "orders/1.json"],
@@ -478,14 +479,22 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   site.live("orders.csv", "anna\nbert\n");
   const done = await staging.deploy(host, listed.files, listed.deleted, listed.written);
   expect(done).toMatchObject({ files: meant, deleted: ["old.php"] });
-  expect([...tried, "orders/1.json"].map(site.read)).toEqual(["Welcome", "anna\nbert\n", null, "kept for visitors", "anna"]);
+  expect([...tried, "orders/1.json"].map(site.read)).toEqual([
+    "Welcome",
+    "anna\nbert\n",
+    null,
+    "kept for visitors",
+    null,
+    "anna",
+  ]);
   expect(["robots.txt", "hours.json"].map(site.read)).toEqual(["none\n", "10 to 19"]);
+  expect(existsSync(join(root, "wishes"))).toBe(true);
   // A text that somebody saved in the copy can still go live with the next one, until the live site has another one. Then it is kept.
   for (const _ of ["once", "again"]) {
     expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
     expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });
     expect(await staging.changed(host)).toMatchObject({
-      files: ["orders/2.json", "home.md", "start.html"],
+      files: ["orders/2.json", "wishes/1.json", "home.md", "start.html"],
       deleted: ["orders/1.json"],
     });
   }

@@ -40,6 +40,9 @@ test("orders that somebody tried in the copy go live only where nothing else doe
   expect(writtenByPages(changes, listed)).toMatch(
     /so left out: orders\.csv, orders\/1\.json, visits\.txt\.\nThe live site keeps .*: shop\.db\.$/,
   );
+  const cached = Array.from({ length: 20 }, (_, at) => `data/cache/${at % 3}/${at}.html`);
+  const wiki = { ...none, files: ["data/pages/news.txt", ...cached], written: ["data/pages/news.txt", ...cached] };
+  expect(writtenByPages(wiki, wiki)).toMatch(/go live: data\/pages\/news\.txt, data\/cache \(20 files\)\.$/);
   const only = { ...listed, files: ["orders.csv"] };
   expect(meantOf(only)).toMatchObject({ changes: { files: ["orders.csv"], deleted: ["orders/1.json"] }, tried: [] });
   expect(writtenByPages(meantOf(only).changes, only)).toMatch(/and would go live: orders\.csv, orders\/1\.json\.\n/);

@@ -29,11 +29,21 @@ type Collaborators = {
   };
 };
 
-const namesOf = (paths: readonly string[]) =>
-  [
-    ...paths.slice(0, MOST_STAYING).map(inLine),
-    ...(paths.length > MOST_STAYING ? [`${paths.length - MOST_STAYING} more`] : []),
-  ].join(", ");
+/** Many names are told by the folders that hold them, so that a page is still seen beside a cache. */
+function namesOf(paths: readonly string[]): string {
+  const folders = new Map<string, string[]>();
+  for (const path of paths) {
+    const folder = paths.length > MOST_STAYING ? path.split("/").slice(0, -1).slice(0, 2).join("/") : "";
+    const inside = folders.get(folder) ?? [];
+    inside.push(path);
+    folders.set(folder, inside);
+  }
+  const told = [...folders].flatMap(([folder, inside]) =>
+    folder && inside.length > 1 ? [`${inLine(folder)} (${howMany(inside.length, "file")})`] : inside.map(inLine),
+  );
+  const more = told.length - MOST_STAYING;
+  return [...told.slice(0, MOST_STAYING), ...(more > 0 ? [`${more} more`] : [])].join(", ");
+}
 
 /** The agent finds its way from there: what it takes over from the live site, it can change anew. */
 const whatStays = ({ left, kept }: Pick<StagedChanges, "left" | "kept">) =>
@@ -267,7 +277,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
       const answer = others === 1 ? "Deploy the other file" : `Deploy the other ${others} files`;
       ways.push({ answer, leftOut: [...again, ...tried] });
     }
-    if (tried.length) ways.push({ answer: `Deploy all ${total + tried.length} files`, leftOut: [] });
+    if (tried.length) ways.push({ answer: "Deploy left-out files, too", leftOut: [] });
     const answers = ways.map(({ answer }) => answer);
     const way = ways[await choose(answers, `Put these changes live on ${host.name}?`, detail, view)];
     if (!way) return;

@@ -103,15 +103,20 @@ weigh() {
   if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove" && : > "$work/emptied"; else cp -- "$work/going" "$work/remove"; fi || no_room
 }
 
-# Adds the folders to `bring` that are new and hold nothing, and those whose permissions were changed in the copy alone.
+# Adds the folders to `bring` that are new and hold nothing, or were meant to be there and hold only what pages wrote, and those whose
+# permissions were changed in the copy alone.
 weigh_folders() {
   local entry name mode here inside copied
-  local -A known=() now=()
+  local -A known=() now=() meant=() filled=()
   copied=$(stat -c %Y -- "$root/copied" 2>/dev/null)
   comm -z -13 "$root/folders" "$work/copied" > "$work/folders" && folders > "$work/live.folders" || no_room
   [ -s "$work/folders" ] || return 0
   while IFS= read -r -d '' entry; do known[${entry#* }]=${entry%% *}; done < "$root/folders"
   while IFS= read -r -d '' entry; do now[${entry#* }]=${entry%% *}; done < "$work/live.folders"
+  while IFS= read -r -d '' name; do meant[$name/]=1; done < "$work/meant"
+  while IFS= read -r -d '' name; do
+    while name=${name%/*}; [ ! "${filled[$name/]}" ]; do filled[$name/]=1; done
+  done < <(comm -z -23 "$work/changed" "$work/written")
   while IFS= read -r -d '' entry; do
     name=${entry#* } mode=${entry%% *} here=${now[${entry#* }]}
     if [ "$here" ]; then
@@ -127,7 +132,7 @@ weigh_folders() {
     fi
     above "$name"
     inside=("$copy/$name"*)
-    [ ${#way[@]} != 0 ] || exists "${name%/}" || [ ${#inside[@]} != 0 ] || say "$name" >> "$work/bring"
+    [ ${#way[@]} != 0 ] || exists "${name%/}" || { [ ${#inside[@]} != 0 ] && { [ "${filled[$name]}" ] || [ ! "${meant[$name]}" ]; }; } || say "$name" >> "$work/bring"
   done < "$work/folders"
   sort -z -o "$work/bring" "$work/bring" && sort -z -o "$work/there" "$work/there" || no_room
   [ ! -s "$work/alike.folders" ] || settle_folders "$work/alike.folders"

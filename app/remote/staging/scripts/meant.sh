@@ -12,6 +12,7 @@ top=$(realpath -- "$copy") && cd -- "$top" || exit 6
     looks -newerct "-$3 seconds" | comm -z -13 "$root/looks" - | names | while IFS= read -r -d '' name; do stays_own "$name" || say "$name"; done
     declare -A changed
     while IFS= read -r -d '' name; do changed[$name]=1; done < <(find . -type d -newerct "-$3 seconds" -print0)
+    say "${!changed[@]}"
     comm -z -23 <(names < "$root/sums" | sort -z) <(list -print0 | sort -z) | while IFS= read -r -d '' name; do
       up=${name%/*}
       while [ ! -d "$up" ]; do up=${up%/*}; done

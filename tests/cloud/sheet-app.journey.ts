@@ -192,8 +192,14 @@ test("what is typed is kept without Enter, and never again over what others wrot
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
   await page.keyboard.type("s\n");
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Things" }));
+  // A colleague has coloured it since.
+  const isBold = (name: string) =>
+    until(async () => expect(await sheet.getByRole("cell", { name, exact: true }).getAttribute("style")).toContain("700"));
+  await writeAsAgent({ sheet: "Notes", formats: { A2: { b: true } } });
+  await isBold("Things");
   await page.keyboard.press("Control+z");
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Item" }));
+  await isBold("Item");
 
   await go("A2");
   await page.keyboard.type("Thing");

@@ -6,12 +6,12 @@ import { SLIDE } from "../../../../app/common/slides/text.ts";
 import { records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
 import "../shared/look.css";
 import "../shared/menu.css";
+import { join } from "../shared/join.js";
 import { changedLetters, movedAlong } from "../shared/merge.js";
 import { pictureFrom } from "../shared/pictures.js";
 import { usePaper } from "../shared/printing.js";
 import { Colors, Icon, Menu, Tool } from "../shared/tools.jsx";
 import { colorOf, Drawing, drawBlocks } from "./drawing.jsx";
-import { join } from "./join.js";
 import "./style.css";
 
 const [STEP, LEAP] = [4, 40];

@@ -18,6 +18,11 @@ const joined = (older, newer) => ({
 });
 const isAny = ({ records }) => Object.keys(records).length > 0;
 const same = (one, other) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+/** A record whose change is taken back: each part as it was `before`, but for those that others changed since. */
+function besideOthers(after, before, there) {
+  const names = Object.keys({ ...there, ...before });
+  return Object.fromEntries(names.map((name) => [name, same(after[name], there[name]) ? before[name] : there[name]]));
+}
 
 /**
  * The app's records as this page shows them: what the server has, with what the person did since. Each change is there at once and
@@ -27,6 +32,7 @@ function createFollower() {
   const now = new Map();
   const listeners = new Set();
   let revision = 0;
+  let version = 0;
   let snapshot = { version: 0, isLoaded: false, status: "" };
   /** What isn't on its way to the server yet, and what is. */
   let waiting = NOTHING;
@@ -41,10 +47,11 @@ function createFollower() {
   let join = null;
 
   function tell(news) {
-    snapshot = { ...snapshot, ...news, version: snapshot.version + 1 };
+    snapshot = { ...snapshot, ...news, version };
     for (const listener of listeners) listener();
   }
   function put(records) {
+    version++;
     for (const [name, value] of Object.entries(records)) {
       if (value === null) now.delete(name);
       else now.set(name, value);
@@ -121,7 +128,7 @@ function createFollower() {
     for (const [name, before] of Object.entries(step.before)) {
       const [after, value] = [step.after[name], now.get(name) ?? null];
       if (same(value, after)) back[name] = before;
-      else if (join && before && after && value) back[name] = join(after, before, value);
+      else if (before && after && value) back[name] = (join ?? besideOthers)(after, before, value);
       else continue;
       there[name] = value;
     }
@@ -144,14 +151,14 @@ function createFollower() {
     all: (start) => [...now].filter(([name]) => name.startsWith(start)).map(([name, value]) => [name.slice(start.length), value]),
     /**
      * Changes records; null takes one away. Changes of one `kind` that follow each other closely are one step to take back; where the
-     * kind is an object, they may take their time. A new record goes again when it is taken back, or becomes what `takenBack` has.
+     * kind is an object, they may take their time. A new record goes again when it is taken back, or becomes what `goesTo` has.
      */
-    change(records, kind = "", takenBack = {}) {
+    change(records, kind = "", goesTo = {}) {
       if (isReadOnly) return;
       const changed = Object.entries(records).filter(([name, value]) => !same(now.get(name), value));
       if (!changed.length) return;
       const after = Object.fromEntries(changed);
-      const before = Object.fromEntries(changed.map(([name]) => [name, now.get(name) ?? takenBack[name] ?? null]));
+      const before = Object.fromEntries(changed.map(([name]) => [name, now.get(name) ?? goesTo[name] ?? null]));
       const last = done.at(-1);
       const time = Date.now();
       if (kind && last?.kind === kind && (typeof kind === "object" || time - last.time < STEP_MS)) {
@@ -180,7 +187,7 @@ function createFollower() {
 }
 
 export const records = createFollower();
-/** Whether the records are there, how saving them went, and a number that is another one after each change. */
+/** Whether the records are there, how saving them went, and a number that is another one once they changed. */
 export const useRecords = () => useSyncExternalStore(records.subscribe, records.snapshot);
 
 /** Says how saving went, or something that matters more just now. */

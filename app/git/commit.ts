@@ -76,10 +76,11 @@ async function stagedFiles(dir: string, base: string[]): Promise<Staged[] | GitA
   return files;
 }
 
-/** Makes files again what they are in `base`. */
-async function unstage(dir: string, files: readonly string[], base: string[]) {
+/** Makes files again what they are in `base`, the last commit by itself. */
+export async function unstage(dir: string, files: readonly string[], base: string[] = [], settings: string[] = []) {
   for (let at = 0; at < files.length; at += NAMES_AT_ONCE) {
-    await runGit(dir, ["--literal-pathspecs", "reset", "-q", ...base, "--", ...files.slice(at, at + NAMES_AT_ONCE)]);
+    const names = files.slice(at, at + NAMES_AT_ONCE);
+    await runGit(dir, [...settings, "--literal-pathspecs", "reset", "-q", ...base, "--", ...names]);
   }
 }
 

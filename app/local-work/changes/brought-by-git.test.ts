@@ -217,3 +217,14 @@ test("work that wasn't committed, and that Git wrote over, comes back", async ()
   expect(await undoAfter("git fetch -q && git reset -q --hard origin/main")).toEqual(["site.css"]);
   expect([text("site.css"), text("new/team.html")]).toEqual(["mine", "team\n"]);
 });
+
+test("the next commit has nothing of what an undo took out, and what the person made ready for it", async () => {
+  put("mine.txt", "mine");
+  run("sed -i '2s/.*/ours/' site.css && git add .");
+  const ready =
+    "git mv logo.png sign.png && git rm -q old/page.html && echo x > more.txt && sed -i s/Old/New/ index.html && git add .";
+  await undoAfter(ready);
+  run("git commit -qm ours");
+  expect(run("git diff --name-only HEAD~1").split("\n")).toEqual(["mine.txt", "site.css", ""]);
+  expect(status()).toBe("");
+});

@@ -92,7 +92,7 @@ function askOnce<Asked extends unknown[], T>(ask: (...asked: Asked) => Promise<T
 }
 
 const isNothing = (id: string) => /^0*$/.test(id);
-const DIFFER = ["diff-tree", "-r", "-z", "--no-renames", "--relative"];
+const DIFFER = ["-r", "-z", "--no-renames", "--relative"];
 
 /** Reads what Git says of the differences in several steps. */
 function waysIn(said: string): Ways[] {
@@ -108,7 +108,7 @@ function waysIn(said: string): Ways[] {
 
 async function waysBetween(folder: string, { from, to }: Step): Promise<Ways | null> {
   const trees = [from, to].map((id) => (isNothing(id) ? EMPTY_TREES.get(Math.max(from.length, to.length))! : id));
-  const found = await readGit(folder, [...DIFFER, ...trees]);
+  const found = await readGit(folder, ["diff-tree", ...DIFFER, ...trees]);
   return found.code === 0 ? (waysIn(found.stdout)[0] ?? new Map()) : null;
 }
 
@@ -116,7 +116,7 @@ async function waysBetween(folder: string, { from, to }: Step): Promise<Ways | n
 async function waysOfCommits(folder: string, steps: readonly Step[]): Promise<Ways[] | null> {
   if (steps.length === 0) return [];
   const asked = steps.map(({ from, to }) => (isNothing(from) ? to : `${to} ${from}`));
-  const found = await readGit(folder, [...DIFFER, "--root", "--stdin"], `${asked.join("\n")}\n`);
+  const found = await readGit(folder, ["diff-tree", ...DIFFER, "--root", "--stdin"], `${asked.join("\n")}\n`);
   return found.code === 0 ? waysIn(found.stdout) : null;
 }
 
@@ -171,16 +171,22 @@ async function historySince(home: string, folder: string, stand: string, state: 
   return { home, folder, isOpen: state.merge !== "", ways };
 }
 
-/** Asks each repository once. */
-export function createHistories(dir: string) {
+/** Tells in which folder's repository a file lies. */
+export function homesIn(dir: string) {
   const homes = new Map<string, string>([["", ""]]);
-  const states = new Map<string, Promise<State | null>>();
-  const known = new Map<string, Promise<History | null>>();
   function homeOf(folder: string): string {
     const home = homes.get(folder) ?? (existsSync(join(dir, folder, ".git")) ? folder : homeOf(folderOf(folder)));
     homes.set(folder, home);
     return home;
   }
+  return (path: string) => homeOf(folderOf(path));
+}
+
+/** Asks each repository once. */
+export function createHistories(dir: string) {
+  const homeOf = homesIn(dir);
+  const states = new Map<string, Promise<State | null>>();
+  const known = new Map<string, Promise<History | null>>();
   async function find(home: string, stand: string) {
     const folder = join(dir, home);
     const state = states.get(home) ?? stateOf(folder);
@@ -188,7 +194,7 @@ export function createHistories(dir: string) {
     return historySince(home, folder, stand, await state);
   }
   return (path: string, stand: string) => {
-    const home = homeOf(folderOf(path));
+    const home = homeOf(path);
     const key = `${stand}\n${home}`;
     const history = known.get(key) ?? find(home, stand);
     known.set(key, history);
@@ -196,12 +202,13 @@ export function createHistories(dir: string) {
   };
 }
 
-export const insideOf = ({ home }: History, path: string) => (home ? path.slice(home.length + 1) : path);
+type Repository = Pick<History, "home" | "folder">;
+export const insideOf = ({ home }: Repository, path: string) => (home ? path.slice(home.length + 1) : path);
 const textById = askOnce(async (folder: string, id: string) => (await readGit(folder, ["cat-file", "blob", id])).stdout);
-const textOf = ({ folder }: History, { id, text }: Kept) => text ?? textById(`${folder} ${id}`, folder, id);
+const textOf = ({ folder }: Repository, { id, text }: Kept) => text ?? textById(`${folder} ${id}`, folder, id);
 export const isSame = (a: Kept | undefined, b: Kept | undefined) => a?.id === b?.id;
 
-const sizeById = askOnce(async (history: History, kept: Kept) => {
+const sizeById = askOnce(async (history: Repository, kept: Kept) => {
   const size = Number((await readGit(history.folder, ["cat-file", "-s", kept.id])).stdout || Number.NaN);
   const real = size <= LONGEST_POINTER && POINTER.exec(await textOf(history, kept))?.[1];
   return real ? Number(real) : size;
@@ -214,7 +221,7 @@ function idOf(text: string, { length }: string): string {
 }
 
 /** Whether this is what Git wrote there, or would keep of it. Of what isn't kept as text only the size is known. */
-export async function isFrom(history: History, content: Content | null, kept: Kept | undefined): Promise<boolean> {
+export async function isFrom(history: Repository, content: Content | null, kept: Kept | undefined): Promise<boolean> {
   if (content === null || !kept) return content === null && !kept;
   if (isCopied(content)) return sizeIn(content) === (await sizeById(`${history.folder} ${kept.id}`, history, kept));
   const text = typeof content === "string" ? content : linkTarget(content);
@@ -262,4 +269,12 @@ export async function broughtInto(history: History, path: string): Promise<Way |
 /** What a file would be if Git had brought the same into it, and what it was otherwise; null where that can't be told. */
 export async function withBrought(history: History, path: string, { old, next }: Way, content: Content | null) {
   return joinKept(history, path, [old, await asKept(history, content, [old, next]), next]);
+}
+
+/** What is ready for the next commit, by path from the folder on. Nothing while a merge is open: there it settles the conflicts. */
+export async function readyIn(folder: string): Promise<Ways> {
+  const place = await stateFolderOf(folder);
+  if (!place || OPEN.some((name) => existsSync(join(place, name)))) return new Map();
+  const found = await readGit(folder, ["diff-index", "--cached", ...DIFFER, "HEAD"]);
+  return waysIn(found.stdout)[0] ?? new Map();
 }

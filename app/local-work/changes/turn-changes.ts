@@ -14,6 +14,7 @@ import { accept, decisionsOf, takeAsSaved, takeBack, withoutLoss } from "./decis
 import { branchOf } from "./git-branch.ts";
 import { standsIn } from "./git-history.ts";
 import { createJournals } from "./journal.ts";
+import { leaveNothingReady } from "./next-commit.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { putBack, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
@@ -422,6 +423,11 @@ export class ChangeTracker {
           return results;
         }),
       );
+      // An undone change is turned round.
+      const again = [...changes.undone].flatMap(([path, change]) =>
+        from === "undone" || undone.get(path) === change ? [] : [[path, change.after] as const],
+      );
+      await leaveNothingReady(dir, new Map(again));
       const undoneAt = Date.now();
       for (const [path, change] of changes.undone) changes.undone.set(path, { undoneAt, ...change });
       for (const result of from === "entries" ? results : []) {

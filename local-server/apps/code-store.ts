@@ -143,6 +143,8 @@ export function createCodeStore(store: Store) {
   }
   /** The apps that these changes concern, also where they add up to nothing. */
   function concernedApps(workspaceId: string, proposed: Proposal[], written: DraftEntry[] = []): Set<number> {
+    // Most chats change nothing, and reading the whole code takes its time.
+    if (!proposed.length && !written.length) return new Set();
     const files = proposed.flatMap((proposal) => Object.keys(proposal.files));
     const document = documentOf([accepted(workspaceId).state]);
     const touched = [...proposed, ...written].flatMap(({ update }) => touchedApps(document, update));
@@ -196,11 +198,15 @@ export function createCodeStore(store: Store) {
         created: JSON.stringify(createdBrimlos),
       });
     },
-    /** Makes these files a part of the step that changed the app last, so that undoing it concerns them, too. */
-    extendStep(workspaceId: string, brimloId: number, files: string[]) {
-      const last = this.steps(workspaceId, 0).findLast((step) => appsOf(step.files).has(brimloId))!;
-      const all = JSON.stringify([...new Set([...last.files, ...files])]);
-      write("update code set files = ? where workspace_id = ? and version = ?", all, workspaceId, last.version);
+    /** Makes each file a part of the step that changed its app last, so that undoing that concerns it, too. */
+    extendSteps(workspaceId: string, files: string[]) {
+      const steps = this.steps(workspaceId, 0).map((step) => ({ ...step, apps: appsOf(step.files) }));
+      for (const brimloId of appsOf(files)) {
+        const last = steps.findLast(({ apps }) => apps.has(brimloId))!;
+        last.files = [...new Set([...last.files, ...files.filter((file) => appsOf([file]).has(brimloId))])];
+        const all = JSON.stringify(last.files);
+        write("update code set files = ? where workspace_id = ? and version = ?", all, workspaceId, last.version);
+      }
     },
     /** The same for what the chat proposed last for the app, with the change itself. */
     extendProposal(workspaceId: string, chatId: number, brimloId: number, files: Record<string, number>, update: Uint8Array) {

@@ -8,7 +8,6 @@ import type { Chats } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
-import type { Branch } from "./app-data.ts";
 import type { Brimlos } from "./brimlos.ts";
 import { createClashes } from "./clashes.ts";
 import type { CodeStore, KnownFile, Proposal } from "./code-store.ts";
@@ -131,6 +130,17 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
   function ownCode(workspaceId: string, chatId: number, since: number, changes: Uint8Array[]): Y.Doc {
     const own = codeStore.steps(workspaceId, 0).filter((step) => step.version <= since || step.chatId === chatId);
     return documentOf([...own.map(({ update }) => update), ...changes]);
+  }
+  /** The change that gives apps these files in place of all that they have. */
+  function replaced(workspaceId: string, chatId: number | null, apps: ReadonlyMap<number, Record<string, string>>) {
+    const branch = codeStore.branch(workspaceId, chatId);
+    const before = filesOf(branch);
+    const update = changeOf(branch, () => {
+      for (const [brimloId, files] of apps)
+        for (const name of new Set([...filesOfApp(before, brimloId).keys(), ...Object.keys(files)]))
+          writeText(branch, brimloId, name, files[name] ?? null);
+    });
+    return { update, changed: changedFiles(before, filesOf(branch)) };
   }
   /** What people wrote in the chat's code and haven't saved yet. */
   function draftOf(workspaceId: string, chatId: number) {
@@ -293,23 +303,20 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       });
       return true;
     },
-    /** Gives an app these files in place of all that it has, as if whatever brought those had brought these. */
-    renew({ workspaceId, brimloId, chatId }: Branch, files: Record<string, string>) {
-      const branch = codeStore.branch(workspaceId, chatId);
-      const before = filesOf(branch);
-      const update = changeOf(branch, () => {
-        for (const name of new Set([...filesOfApp(before, brimloId).keys(), ...Object.keys(files)]))
-          writeText(branch, brimloId, name, files[name] ?? null);
-      });
+    /** Gives accepted apps these files in place of all that they have, as if whatever brought those had brought these. */
+    renew(workspaceId: string, apps: ReadonlyMap<number, Record<string, string>>) {
+      const { update, changed } = replaced(workspaceId, null, apps);
       if (!update) return;
-      const changed = changedFiles(before, filesOf(branch));
-      if (chatId !== null)
-        return codeStore.extendProposal(workspaceId, chatId, brimloId, standingHere(workspaceId, changed), update);
       store.together(() => {
-        codeStore.extendStep(workspaceId, brimloId, changed);
+        codeStore.extendSteps(workspaceId, changed);
         accept(workspaceId, update, [], null);
-        brimlos.changed(workspaceId, new Set([brimloId]));
+        brimlos.changed(workspaceId, appsOf(changed));
       });
+    },
+    /** The same for an app that a chat proposes. */
+    renewProposed(workspaceId: string, chatId: number, brimloId: number, files: Record<string, string>) {
+      const { update, changed } = replaced(workspaceId, chatId, new Map([[brimloId, files]]));
+      if (update) codeStore.extendProposal(workspaceId, chatId, brimloId, standingHere(workspaceId, changed), update);
     },
     /** An app that exists only in the chat until its changes are accepted. */
     create(workspaceId: string, chatId: number, author: ChatAuthor, { title, output, files }: NewApp): Workpiece {

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import Database from "libsql";
 import { expect, test } from "vitest";
-import { accept, begin, call, undo, write } from "../../tests/scripted-workspace.ts";
+import { accept, begin, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle } from "../testing.ts";
 import { digestOfAll } from "./newest-code.ts";
 
@@ -104,6 +104,7 @@ test("apps that nobody changed get the newest code with everything that was ente
   const accepted = await askForApp();
   await accept(workspace, accepted.chat);
 
+  const { version } = await copyOf(workspace);
   await server.restart(() => {
     // As if what these apps have were the code that an earlier server gave.
     const database = new Database(join(server.dataDir, "server.db"));
@@ -113,6 +114,8 @@ test("apps that nobody changed get the newest code with everything that was ente
     database.close();
   });
   const later = await reopen();
+  // All at once: with a step for each, a workspace of 150 apps kept everybody waiting for more than a minute.
+  expect((await copyOf(later)).version).toBe(version + 1);
   for (const [at, [, , method, found]] of STORED.entries()) {
     expect(await (await connect(later, apps[at]!))[method]!()).toMatchObject(found);
     expect(await later.getBrimlo(apps[at]!).listSetAside()).toEqual([]);

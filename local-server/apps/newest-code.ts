@@ -1,4 +1,5 @@
 import type { Store } from "../store.ts";
+import type { Branch } from "./app-data.ts";
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
@@ -30,15 +31,27 @@ export function bringNewestCode({ store, apps, brimlos, code }: Collaborators) {
     .map((line) => line.split(" ") as [string, string]);
   const starterOf = new Map([...earlier, ...given.map(({ digest, starter }) => [digest, starter] as const)]);
   if (newest.every(({ digest }) => given.some((known) => known.digest === digest))) return;
-  for (const app of brimlos.everywhere()) {
+  /** The newest files of an app that is as some server made it, and that no chat is changing. */
+  function filesFor(app: Branch) {
+    const digest = digestOfAll(apps.filesOfBranch(app));
+    const next = newest.find(({ id }) => id === starterOf.get(digest));
+    const isChanging = () =>
+      apps.versions(app.workspaceId, app.brimloId).some(({ chatId }) => chatId !== null && chatId !== app.chatId);
+    return next && next.digest !== digest && !isChanging() ? next.files : null;
+  }
+  const all = brimlos.everywhere();
+  for (const workspaceId of new Set(all.map((app) => app.workspaceId))) {
     try {
-      const digest = digestOfAll(apps.filesOfBranch(app));
-      const next = newest.find(({ id }) => id === starterOf.get(digest));
-      const isChanging = () =>
-        apps.versions(app.workspaceId, app.brimloId).some(({ chatId }) => chatId !== null && chatId !== app.chatId);
-      if (next && next.digest !== digest && !isChanging()) code.renew(app, next.files);
+      // Each change reads all the code of the workspace, so its accepted apps share one.
+      const accepted = new Map<number, Record<string, string>>();
+      for (const app of all) {
+        const files = app.workspaceId === workspaceId && filesFor(app);
+        if (files && app.chatId === null) accepted.set(app.brimloId, files);
+        else if (files) code.renewProposed(workspaceId, app.chatId!, app.brimloId, files);
+      }
+      if (accepted.size) code.renew(workspaceId, accepted);
     } catch (error) {
-      console.error(`app ${app.brimloId} keeps its earlier code:`, error);
+      console.error(`apps of workspace ${workspaceId} keep their earlier code:`, error);
     }
   }
   for (const { digest, id } of newest) store.replace("starter_code", { digest, starter: id });

@@ -47,6 +47,7 @@ test("secrets, binaries, large files and what tools make are never copied", asyn
     put("node_modules/x.js", `hidden ${mark}`);
     put(".git/config", `hidden ${mark}`);
     put(".a.txt.velmo-save-0a1b2c3d", `hidden ${mark}`);
+    for (const name of ["~$bills.xlsx", ".~lock.bills.xlsx#"]) put(`office/${name}`, `hidden ${mark}`);
   };
   await turn(() => {
     change("one");

@@ -18,7 +18,8 @@ const CLOCK_STEP_MS = 2_000;
  * person attached, which are no work of a task.
  */
 const VELMOS_OWN = /(?:^|\/)\.velmo\/(?:(?:keys|attached)(?:\/.*)?|build-state\.json)$/s;
-const SAVE_IN_PROGRESS = /\.velmo-(save|aside)-[0-9a-f]+$/;
+/** A save that is not over yet, and what Office programs put beside a document while somebody has it open. */
+const PASSING = /\.velmo-(?:save|aside)-[0-9a-f]+$|(?:^|\/)(?:~\$|\.~lock\.)[^/]*$/;
 
 /**
  * What a path holds. A text stays as bytes, since thousands are kept and few are ever looked at; of a secret, a picture or a
@@ -103,7 +104,7 @@ export async function snapshotFolder(dir: string, { reuse, first = [], ...option
   const walk = walkFolder(root, limits.ms);
   const nextFiles = () => walk.next(bytes < limits.bytes ? Math.min(FILES_AT_ONCE, limits.files - items.size) : 0);
   for (let batch = await nextFiles(); batch.length > 0; batch = await nextFiles()) {
-    await look(batch.filter((path) => !SAVE_IN_PROGRESS.test(path) && !items.has(path)));
+    await look(batch.filter((path) => !PASSING.test(path) && !items.has(path)));
   }
   for (const path of walk.unseen()) unknown.add(path);
   // Folders come last, and the whole one too: their times tell when something was removed that was not found before.

@@ -142,8 +142,6 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   await workspace.newChat("And a list of orders", "velmo/pro");
   await idle(workspace);
   expect((await workspace.getMetadata()).title).toBe("Crumb & Co");
-  const { outputs } = await api.listOutputs();
-  expect(outputs.map(({ title }) => title)).toEqual(["Crumb & Co", "Cakes", "Rolls website", "Orders"]);
 });
 
 test("what people entered in a chat's version of an app goes only with their word", async () => {

@@ -101,13 +101,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     return this.#listed.workspaces.describe(this.#session.accountId, this.#id);
   }
   setTitle(title: string) {
-    const { brimlos, workspaces } = this.#open;
-    const { accountId } = this.#session;
-    const { title: before } = workspaces.describe(accountId, this.#id);
-    workspaces.rename(accountId, this.#id, title);
-    // What is called like its workspace goes on so, until it gets a name of its own. Visitors of its website read it.
-    const same = String(title).trim() ? brimlos.list(this.#id).filter((app) => app.title === before) : [];
-    for (const app of same) brimlos.rename(this.#id, app.id, title);
+    this.#open.workspaces.rename(this.#session.accountId, this.#id, title);
   }
   setPinned(pinned: boolean) {
     this.#listed.workspaces.pin(this.#session.accountId, this.#id, pinned);

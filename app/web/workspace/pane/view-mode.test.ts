@@ -26,6 +26,11 @@ test("a turn ends where its work is to be seen, unless the person chose", () => 
   expect(tabAfterTurn({ ...turn, wroteFile: true })).toBe("code");
   expect(tabAfterTurn({ ...turn, wroteFile: true, wroteAppCode: true })).toBe("app");
   expect(tabAfterTurn({ ...turn, wroteFile: true, wroteAppCode: true, personChose: true })).toBeNull();
-  const files = ["a.tsx", "server.js", "prices.js", "style.css", "logo.png", "types.d.ts", "notes.md"];
-  expect(files.filter(isAppCodeFile)).toEqual(files.slice(0, 5));
+  expect(["a.tsx", "server.js", "types.d.ts", "notes.md", "other.js"].map(isAppCodeFile)).toEqual([
+    true,
+    true,
+    false,
+    false,
+    false,
+  ]);
 });

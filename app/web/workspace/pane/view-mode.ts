@@ -38,8 +38,9 @@ export function confirmedViewMode(mode: ViewMode, apps: readonly Workpiece[], de
   return app ? { mode: "app", appId: app.id } : { mode: "chat" };
 }
 
-/** Files that make up an app's page or its server side, colours and pictures too; notes and types are read, not run. */
-export const isAppCodeFile = (name: string) => !/\.(md|txt|d\.ts)$/.test(name);
+/** Files that make up an app's page or its server side; others are read, not run. */
+export const isAppCodeFile = (name: string) =>
+  name === "server.js" || name === "client.js" || (/\.(tsx|jsx|ts)$/.test(name) && !name.endsWith(".d.ts"));
 
 /** What an agent's turn did so far, to go back to the app or to the code at its end. */
 export type TurnTracker = { chatId: number; wroteFile: boolean; wroteAppCode: boolean; personChose: boolean };

@@ -444,6 +444,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     "old.php": "old",
     "home.md": "Welcome",
     "robots.txt": "all",
+    "theme/a.css": "old",
     "hours.json": "9 to 18",
     "team.json": "anna, bert",
     "theme.json": "red",
@@ -459,16 +460,19 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     ["team.json", "bert", "ben"],
   ] as const)
     await site.edit(name, from, to);
-  expect((await site.call("exec", { host: "tried", command: "echo blue > theme.json", cwd: root })).isError).toBe(false);
-  expect(
-    (await site.call("exec", { host: "tried", command: "rm old.php; mkdir wishes; echo none > robots.txt", cwd: root })).isError,
-  ).toBe(false);
+  const run = async (command: string) =>
+    expect((await site.call("exec", { host: "tried", command, cwd: root })).isError).toBe(false);
+  await run("rm old.php; mkdir wishes new; echo none > robots.txt; echo new > new/a.css");
+  // Its files are older than this step.
+  await run("rm -r theme; mv new theme");
   const shown = await staging.resume(host);
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("Thanks");
+  // The agent goes on at once.
+  await run("echo blue > theme.json");
   const listed = await staging.changed(host);
   if (!listed.ok) throw new Error(listed.error);
   // Its pages need the folder that they wrote in.
-  const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json", "wishes/"];
+  const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json", "theme/a.css", "wishes/"];
   const tried = ["home.md", "orders.csv", "orders/2.json", "start.html", "wishes/1.json"];
   expect(listed).toMatchObject({
     files: expect.arrayContaining([...meant, ...tried]),

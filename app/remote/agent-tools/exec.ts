@@ -127,6 +127,7 @@ export function createExec(access: StagedAccess) {
       const lines = [
         NO_INPUT,
         above && `export GIT_CEILING_DIRECTORIES=${shellQuote(above)}`,
+        found.first,
         // A command that the person wasn't asked about must not run a hook.
         isGuarded(host) && decidedBy !== "user" && NO_HOOKS,
         command,

@@ -4,6 +4,7 @@
  */
 
 import { AsyncLocalStorage } from "node:async_hooks";
+import { randomUUID } from "node:crypto";
 import { basename, join, relative } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
@@ -17,6 +18,7 @@ import { FILE_TOOLS } from "../agent-tools/tool-table.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isSameSite, parsePreviewUrl } from "../site-address.ts";
+import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import { follow, isOnlyGit, placesUsed } from "./command-reach.ts";
 import { samePageAt, showsCopy } from "./page-in-copy.ts";
@@ -35,14 +37,15 @@ type Call = {
   entry?: Staged;
   /** What a command does beside printing: it stays in the copy ("own"), reads the live site, or may change it. */
   does?: "own" | "reads" | "changes";
-  begun?: number;
+  /** The list of what the copy held as a command began. */
+  begun?: string;
   /** What its text says that it writes. */
   writes?: string[];
   /** What the agent has to know of the copy that this call made. */
   note?: string;
 };
-/** Where a command runs; `live` says why the person is asked first. */
-export type CommandPlace = Place & { command: string; live?: string };
+/** Where a command runs, and what its shell does `first`; `live` says why the person is asked before. */
+export type CommandPlace = Place & { command: string; live?: string; first?: string };
 const isSite = (found: Awaited<ReturnType<typeof siteChanged>> | undefined): found is Site =>
   typeof found === "object" && found !== null;
 /** Why a change of a site is asked about while another one's changes wait, and what would spare the question. */
@@ -222,7 +225,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     // The copy is no repository.
     const placed = await (isOnlyGit(command) ? livePlace(args) : place(args));
     if (!placed.ok) return placed;
-    let at = { ...placed, command };
+    let at: CommandPlace & { ok: true } = { ...placed, command };
     // Where none runs, the tool says so.
     if (!home || placesUsed(command, "/")?.length === 0 || !(await hasShell(session))) return at;
     let reaches = await reachOf(at.cwd ?? home, host, command, session);
@@ -245,7 +248,12 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       );
     }
     const does = site ? "changes" : takesOver ? "reads" : "own";
-    if (entry) Object.assign(call, { host, entry, begun: Date.now(), writes, does });
+    if (entry) {
+      const begun = join(entry.paths.root, `begun.${randomUUID()}`);
+      Object.assign(call, { host, entry, begun, writes, does });
+      const first = `find ${shellQuote(`${entry.paths.dir}/`)} -printf '%i:%s:%C@ ./%P\\0' > ${shellQuote(begun)} 2>/dev/null`;
+      at = { ...at, first };
+    }
     if (site === "other" && entry) return { ...at, live: "It changes another live site.", instead: waitFor(entry) };
     return site ? { ...at, live: "Velmo can’t tell what it changes, or can’t keep that in a copy of the site." } : at;
   }

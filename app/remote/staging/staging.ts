@@ -382,14 +382,13 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       }),
 
     /**
-     * Somebody means to change these files of the copy, or whatever else changed there since a program of the agent `begun`. It goes live,
-     * unlike what the copy's own pages write.
+     * Somebody means to change these files of the copy, or whatever else changed there since a program of the agent made the list `begun` of
+     * what it held. It goes live, unlike what the copy's own pages write.
      */
-    meant: (host: ServerRecord, files: readonly string[], begun?: number) =>
+    meant: (host: ServerRecord, files: readonly string[], begun = "") =>
       step<object>(host, async () => {
         const entry = store.get(host.id);
-        const seconds = begun === undefined ? "" : Math.ceil((Date.now() - begun) / 1000) + 1;
-        if (entry) await run(host, MEANT, entry, { input: bytesOf(files), args: [seconds], timeoutMs: 60_000 });
+        if (entry) await run(host, MEANT, entry, { input: bytesOf(files), args: [begun], timeoutMs: 60_000 });
         return { ok: true };
       }),
 

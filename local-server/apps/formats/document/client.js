@@ -256,13 +256,18 @@ function addRow(table) {
   return row;
 }
 
+/** The blocks, but for those that the other side has: these are named by their places there. */
+function withPlaces(blocks, there) {
+  const places = new Map(there.map((html, place) => [html, place]));
+  return blocks.map((html) => places.get(html) ?? html);
+}
+
 /** Takes in what the server has now. What was written here since `base` stays. */
 function take({ revision, blocks }, base) {
   const theirs = elementsOf(blocks).map((element) => element.outerHTML);
   show(changed ? merge(base, blocksOf(), theirs) : theirs);
   const read = changed ? theirs : blocksOf();
-  const places = new Map(blocks.map((html, place) => [html, place]));
-  known = { revision, blocks: read, read: read.map((html) => places.get(html) ?? html) };
+  known = { revision, blocks: read, read: withPlaces(read, blocks) };
 }
 async function look() {
   const call = ++calls;
@@ -290,7 +295,9 @@ async function save() {
   changed = false;
   sent.set(number, blocks);
   try {
-    const news = await brimlo.save({ revision: known.revision, read: known.read, title: titleOf(), blocks, page, number });
+    const { revision, read } = known;
+    const written = withPlaces(blocks, known.blocks);
+    const news = await brimlo.save({ revision, read, title: titleOf(), blocks: written, page, number });
     // More was sent since; that answer counts.
     if (number !== calls) return;
     if (news.isKept && !news.blocks) known = { revision: news.revision, blocks };

@@ -111,7 +111,8 @@ export class Brimlo extends DurableObject {
    * is too old to say what the person did, `isKept` is false, and `arrived` names the page's last call that was kept.
    *
    * `read` is that revision as a browser writes it, where that differs, with the places of blocks that are the same: an agent leaves
-   * out ends of a table's parts. What the person did is told from this, else everybody would have put them there.
+   * out ends of a table's parts. What the person did is told from this, else everybody would have put them there. In `blocks`, too,
+   * those of `read` are named by their places: pictures are large.
    */
   save({ revision, title, blocks, page, number, read }) {
     const [last] = this.sql.exec("select number from pages where page = ?", page).toArray();
@@ -120,12 +121,13 @@ export class Brimlo extends DurableObject {
     const sent = this.#sent.get(page);
     // The page has not heard of its last words yet: these are in the new ones, too.
     const given = this.#texts.get(revision);
-    const known = given && read ? read.map((part) => given[part] ?? part) : given;
+    if (!given) return { isKept: false, revision: this.#about().revision, blocks: this.#blocks(), arrived: last?.number };
+    const known = read ? read.map((part) => given[part] ?? part) : given;
+    const written = blocks.map((part) => known[part] ?? part);
     const base = sent?.revision === revision ? sent.blocks : known;
     const there = revision === this.#about().revision ? known : this.#blocks();
-    if (base) this.#sent.set(page, { revision, blocks: this.#write(String(title), base, blocks, page, number, there) });
-    const now = { isKept: Boolean(base), revision: this.#about().revision };
-    if (!base) return { ...now, blocks: this.#blocks(), arrived: last?.number };
-    return this.#isNow(blocks) ? now : { ...now, blocks: this.#blocks() };
+    this.#sent.set(page, { revision, blocks: this.#write(String(title), base, written, page, number, there) });
+    const now = { isKept: true, revision: this.#about().revision };
+    return this.#isNow(written) ? now : { ...now, blocks: this.#blocks() };
   }
 }

@@ -140,6 +140,16 @@ test("trying again tells the agent what was done before the failure", async () =
   await button("Try again").click();
   await becomes("Completed");
   expect(model.work().at(-1)!.said).toMatch(/Go on from there.*\nRoses are red$/);
+
+  // A summary that the engine makes of a long chat is no answer, and nobody sees its words.
+  model.say({ text: "Done.", tokens: 5_000_000 }, { text: "Verses, and more", breaksOff: true }, { text: "All is well." });
+  await say("Make it longer");
+  await becomes("Failed");
+  await button("Try again").click();
+  await becomes("Completed");
+  const heard = JSON.stringify(model.work().at(-1)!.body.messages);
+  expect(heard).toContain("Please try that again.");
+  expect(heard).not.toContain("Verses, and more");
 });
 
 test("a failure can be tried again while something that the agent has not read stands below it", async () => {

@@ -139,7 +139,9 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
 }
 
 const isOpen = (block: TimelineBlock) => block.kind === "tools" && (block.running || block.interrupted > 0);
-const isSummary = (message: EngineMessage | undefined) => message?.info.role === "assistant" && message.info.summary === true;
+/** The engine sums up a long chat in a message that nobody sees. */
+export const isSummary = (message: EngineMessage | undefined) =>
+  message?.info.role === "assistant" && message.info.summary === true;
 /** A request that made the chat too long is asked once more after the summary, with the names of its pictures in their place. */
 const isRepeated = (messages: readonly EngineMessage[], at: number, asked: number | undefined) =>
   asked !== undefined &&

@@ -1,7 +1,7 @@
 /** "Try again" tells the agent what the failed attempt had already done, so that it isn't done twice. */
 import type { ActivityEntry } from "../../../bridge/records.ts";
 import type { EngineMessage } from "../../engine/engine-records.ts";
-import { sentText } from "../timeline.ts";
+import { isSummary, sentText } from "../timeline.ts";
 
 const MAX_STEPS = 12;
 const MAX_STEP_LENGTH = 120;
@@ -85,7 +85,7 @@ const MOST_WORDS = 20_000;
 /** The engine leaves an answer that failed out of what it tells the agent. These are its last words; empty for any other. */
 export function wordsBeforeFailure(messages: readonly EngineMessage[]): string {
   const last = messages.findLast(({ info }) => info.role === "assistant");
-  return last?.info.error ? sentText(last.parts).slice(-MOST_WORDS) : "";
+  return last?.info.error && !isSummary(last) ? sentText(last.parts).slice(-MOST_WORDS) : "";
 }
 
 /** What the agent is told beside those words. `written` is the end of the answer that failed. */

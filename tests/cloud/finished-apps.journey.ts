@@ -209,6 +209,13 @@ test("cells pasted with a picture of them are a table that Tab goes through, and
   await app.getByText("This picture can't be read. Save it as JPEG or PNG.").waitFor();
   await choose("plan.svg", "image/svg+xml", '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"/>');
   await until(async () => expect(await html()).toMatch(/<img src="data:image\/png[^>]* alt="plan"/));
+  // Each has a paragraph of its own: several in one would soon be too large to be saved.
+  await goTo(page, "Ours");
+  for (const name of ["first", "second"]) {
+    await choose(`${name}.svg`, "image/svg+xml", '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"/>');
+    await until(async () => expect(await html()).toContain(`alt="${name}"`));
+  }
+  expect(await html()).toMatch(/<p>Ours<img [^>]*alt="first"><\/p>,<p><img [^>]*alt="second"><\/p>/);
 });
 
 let tries = 0;

@@ -416,7 +416,10 @@ function toggleList(command) {
 async function insertPicture(file) {
   try {
     const { src } = await pictureFrom(file);
-    run("insertHTML", make("img", { src, alt: file.name.replace(/\.\w+$/, "") }).outerHTML);
+    const html = make("img", { src, alt: file.name.replace(/\.\w+$/, "") }).outerHTML;
+    paper.focus();
+    // The next one stands below it: several in one paragraph would be too large to be saved.
+    run("insertHTML", aroundCaret(".paper > p") ? `<p>${html}</p><p><br></p>` : html);
   } catch (error) {
     note(error.message);
   }

@@ -95,12 +95,17 @@ function Websites() {
 }
 
 const WebsiteCard = memo(function WebsiteCard({ website }: { website: Website }) {
-  const { workspaceId, title, workspaceTitle, lastActive, address } = website;
+  const { workspaceId, workpieceId, title, workspaceTitle, lastActive, address } = website;
   const name = title || workspaceTitle || "Untitled";
   return (
     <li className="output-card">
       <OutputFormatThumbnail icon="globe" hue={nameHue(name)} />
-      <Link to="/workspace/$id" params={{ id: workspaceId }} className="mt-2.5 flex items-center gap-2 px-0.5">
+      <Link
+        to="/workspace/$id"
+        params={{ id: workspaceId }}
+        search={{ w: workpieceId }}
+        className="mt-2.5 flex items-center gap-2 px-0.5"
+      >
         <Globe className="text-ink-soft" />
         <strong className="min-w-0 flex-1 truncate" dir="auto">
           {name}

@@ -441,7 +441,8 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     "orders.csv": "anna\n",
     "orders/1.json": "anna",
     "start.html": "kept for visitors",
-    "old.php": "old",
+    "old/page.php": "old",
+    "error.log": "old",
     "home.md": "Welcome",
     "robots.txt": "all",
     "theme/a.css": "old",
@@ -462,7 +463,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     await site.edit(name, from, to);
   const run = async (command: string) =>
     expect((await site.call("exec", { host: "tried", command, cwd: root })).isError).toBe(false);
-  await run("rm old.php; mkdir wishes new; echo none > robots.txt; echo new > new/a.css");
+  await run("rm -r old error.log; mkdir wishes new; echo none > robots.txt; echo new > new/a.css");
   // Its files are older than this step.
   await run("rm -r theme; mv new theme");
   const shown = await staging.resume(host);
@@ -476,13 +477,13 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   const tried = ["home.md", "orders.csv", "orders/2.json", "start.html", "wishes/1.json"];
   expect(listed).toMatchObject({
     files: expect.arrayContaining([...meant, ...tried]),
-    deleted: ["old.php", "orders/1.json"],
+    deleted: ["error.log", "old/page.php", "orders/1.json"],
     written: [...tried, "orders/1.json"].sort(),
   });
   // A visitor who orders meanwhile stops nothing.
   site.live("orders.csv", "anna\nbert\n");
   const done = await staging.deploy(host, listed.files, listed.deleted, listed.written);
-  expect(done).toMatchObject({ files: meant, deleted: ["old.php"] });
+  expect(done).toMatchObject({ files: meant, deleted: ["error.log", "old/page.php"] });
   expect([...tried, "orders/1.json"].map(site.read)).toEqual([
     "Welcome",
     "anna\nbert\n",
@@ -492,7 +493,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     "anna",
   ]);
   expect(["robots.txt", "hours.json"].map(site.read)).toEqual(["none\n", "10 to 19"]);
-  expect(existsSync(join(root, "wishes"))).toBe(true);
+  expect(["wishes", "old"].map((folder) => existsSync(join(root, folder)))).toEqual([true, false]);
   // A text that somebody saved in the copy can still go live with the next one, until the live site has another one. Then it is kept.
   for (const _ of ["once", "again"]) {
     expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
@@ -665,6 +666,10 @@ test("what was taken back is told from the rest, and can stay behind whole until
   expect((await site.deployAll()).changes).toMatchObject({ taken: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   site.staged("index.html", "2");
+  // What holds some of it back for a while changes nothing about that.
+  site.live("hours.html", "by phone");
+  expect(await staging.changed(host)).toMatchObject({ left: ["hours.html"], kept: ["blog/a.html", "blog/b.html"] });
+  site.live("hours.html", "9 to 5");
 
   const listed = await staging.changed(host);
   if (!listed.ok) throw new Error(listed.error);

@@ -39,7 +39,7 @@ sed -z 's/^/left 0 0 - /' "$work/left"
 comm -z -23 "$work/written" "$work/done" | sed -z 's/^/written 0 0 - /'
 comm -z -23 "$work/going" "$work/remove" | sed -z 's/^/kept 0 0 - /'
 if [ -s "$root/taken" ]; then
-  sort -z -u "$work/bring" "$work/remove" "$work/left" | comm -z -12 - "$root/taken" > "$work/taken" && cp -- "$work/taken" "$root/taken" || no_room
+  sort -z -u "$work/bring" "$work/going" "$work/remove" "$work/left" | comm -z -12 - "$root/taken" > "$work/taken" && cp -- "$work/taken" "$root/taken" || no_room
   sed -z 's/^/taken 0 0 - /' "$work/taken"
 fi
 

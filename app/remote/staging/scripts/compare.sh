@@ -39,8 +39,8 @@ unmeant() {
     [ "$here" = 0 ] || [ $((here & ~022)) != $((entry & ~022)) ] || [ $((entry & ~here)) != 0 ] || say "$name"
   done < "$work/modes"
   sort -z "$work/differing" "$work/missing" > "$work/written" || no_room
-  # Earlier versions didn't note what was meant.
-  [ -f "$root/meant" ] || cp -- "$work/written" "$root/meant" || no_room
+  # Earlier versions didn't note what was meant, and brought no database that pages write.
+  [ -f "$root/meant" ] || while IFS= read -r -d '' name; do stays_own "$name" || say "$name"; done < "$work/written" > "$root/meant" || no_room
   # Without pages that run, nobody else writes there.
   if grep -zqi '\.php$' "$work/looks"; then cat "$root/meant" && { [ ! -f "$root/taken" ] || cat "$root/taken"; }; else cat "$work/written"; fi | sort -z -u > "$work/meant" &&
     comm -z -23 "$work/written" "$work/meant" > "$work/tried" && mv -- "$work/tried" "$work/written" || no_room

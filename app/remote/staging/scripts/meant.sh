@@ -1,6 +1,6 @@
 # Notes what was meant to change in the copy, and was not written by its pages: the files whose paths come in, with all that a folder holds,
 # and with the list $3 of what was there as a program of the agent began, whatever came, went or was changed since. Pages may have been at
-# work meanwhile, too, and no program brings a database.
+# work meanwhile, too, and no program brings a database or a log. It may delete a log.
 [ ! "$3" ] || [ -f "$3" ] || exit 0
 top=$(realpath -- "$copy") && cd -- "$top" || exit 6
 {
@@ -10,7 +10,10 @@ top=$(realpath -- "$copy") && cd -- "$top" || exit 6
     [ "$3" ] || [ ! -d "$name" ] || find "./${name#"$top"/}" ! -type d -print0
   done
   if [ "$3" ]; then
-    find "$copy/" -printf '%i:%s:%C@ ./%P\0' | cat "$3" - | sort -z | uniq -zu | names | while IFS= read -r -d '' name; do stays_own "$name" || say "$name"; done
+    find "$copy/" -printf '%i:%s:%C@ ./%P\0' | cat "$3" - | sort -z | uniq -zu | names | while IFS= read -r -d '' name; do
+      { [[ ${name,,} == *.log ]] && ! exists "$name"; } || ! stays_own "$name" || continue
+      say "$name"
+    done
   fi
 } >> "$root/meant"
 [ ! "$3" ] || rm -f -- "$3"

@@ -14,7 +14,9 @@ if IFS= read -r -d '' name < <(comm -z -12 "$work/other" "$work/left"; cat "$wor
   stop 4 "${name#./} is not as it was when the changes were listed. Look through them once more."
 fi
 # A folder that was emptied in the copy goes with all that it held, or not at all.
-if IFS= read -r -d '' name < <(comm -z -23 "$work/remove" "$work/deletions"); then : > "$work/emptied"; fi
+comm -z -23 "$work/remove" "$work/deletions" | while IFS= read -r -d '' name; do
+  while name=${name%/*}; [ "$name" != . ]; do say "$name/"; done
+done | sort -z -u | comm -z -23 "$work/emptied" - > "$work/whole" && mv -- "$work/whole" "$work/emptied" || no_room
 mkdir -p -- "$root/backups"
 stem() { backup=$root/backups/$(date +%Y%m%d-%H%M%S); }
 stem

@@ -76,12 +76,15 @@ async function stagedFiles(dir: string, base: string[]): Promise<Staged[] | GitA
   return files;
 }
 
-/** Makes files again what they are in `base`, the last commit by itself. */
+/** Makes files again what they are in `base`, the last commit by itself. Gives whether Git did so. */
 export async function unstage(dir: string, files: readonly string[], base: string[] = [], settings: string[] = []) {
+  let isDone = true;
   for (let at = 0; at < files.length; at += NAMES_AT_ONCE) {
     const names = files.slice(at, at + NAMES_AT_ONCE);
-    await runGit(dir, [...settings, "--literal-pathspecs", "reset", "-q", ...base, "--", ...names]);
+    const { code } = await runGit(dir, [...settings, "--literal-pathspecs", "reset", "-q", ...base, "--", ...names]);
+    isDone &&= code === 0;
   }
+  return isDone;
 }
 
 /** The tree that Git itself makes of both sides of a merge, and whether it left the marks of a conflict in a file there. */

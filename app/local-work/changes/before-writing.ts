@@ -80,6 +80,9 @@ const FORGETS =
 /** They change what they name, and nothing else. */
 const NAMES_ALL = /^(?:cd|ls|echo|rm|rmdir|mv|cp|mkdir|touch|shred|trash)$/;
 
+export const isWithin = (path: string, paths: ReadonlySet<string>) =>
+  path.split("/").some((_, at, names) => paths.has(names.slice(0, at + 1).join("/")));
+
 /** What a command may change or remove of which nobody has a copy: Git's own records, and what a large folder has besides. */
 export async function withoutCopy(
   { items, unknown, truncated }: FolderSnapshot,
@@ -97,9 +100,6 @@ export async function withoutCopy(
     if (removes) for (const path of found) removed.add(path);
     if (texts[0] === "cd") from = resolve(dir, from, texts[1]!);
   }
-  const isWithin = (path: string, paths: ReadonlySet<string>) =>
-    path.split("/").some((_, at, names) => paths.has(names.slice(0, at + 1).join("/")));
-
   const isHistory = (path: string) => /(?:^|\/)\.git$/.test(path);
   const histories = [...unknown].filter((path) => isHistory(path) && (isWithin(path, removed) || FORGETS.test(command)));
   if (!truncated) return histories;

@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { beforeEach, expect, test } from "vitest";
@@ -218,13 +218,44 @@ test("work that wasn't committed, and that Git wrote over, comes back", async ()
   expect([text("site.css"), text("new/team.html")]).toEqual(["mine", "team\n"]);
 });
 
-test("the next commit has nothing of what an undo took out, and what the person made ready for it", async () => {
+test("a look at the changes on another branch, where a colleague's work joined the task's, spoils no undo on the first one", async () => {
+  await tracker.begin("ses_1", dir);
+  for (const command of ["git checkout -qb work", MINE, COMMIT]) await tool(() => work(command), { command });
+  await tracker.finish("ses_1");
+  run("git checkout -q main && git pull -q && git merge -q --no-edit work");
+  expect(await listed()).toEqual(["modified site.css"]);
+  run("git checkout -q work");
+  expect(await listed()).toEqual(["modified site.css"]);
+  await tracker.reject("ses_1", dir, null);
+  expect(text("site.css")).toBe(numbered());
+});
+
+test("a colleague's “executable” stays on a file of which the task's lines are undone", async () => {
+  await tracker.begin("ses_1", dir);
+  await tool(() => work(MINE), { command: MINE });
+  await tracker.finish("ses_1");
+  run("chmod +x site.css");
+  await tracker.reject("ses_1", dir, null);
+  expect([text("site.css"), statSync(join(dir, "site.css")).mode & 0o777]).toEqual([numbered(), 0o755]);
+});
+
+const RENAMES = "git mv logo.png sign.png && git mv old aged";
+test.each([
+  ["in a project", ":"],
+  ["in a new project without a commit", "rm -rf .git && git init -qb main && git add ."],
+  [
+    "after a rebase that had a conflict",
+    `sed -i '2s/.*/ours/' site.css && ${COMMIT}
+    git pull -q --rebase || git checkout -q --theirs site.css && git add . && GIT_EDITOR=true git rebase --continue
+    git rev-parse -q --verify REBASE_HEAD && mkdir old && echo old > old/page.html && git add . && git commit -qm page`,
+  ],
+])("the next commit has nothing of what an undo took out, and what the person made ready for it: %s", async (_, before) => {
+  run(before);
   put("mine.txt", "mine");
-  run("sed -i '2s/.*/ours/' site.css && git add .");
-  const ready =
-    "git mv logo.png sign.png && git rm -q old/page.html && echo x > more.txt && sed -i s/Old/New/ index.html && git add .";
-  await undoAfter(ready);
-  run("git commit -qm ours");
-  expect(run("git diff --name-only HEAD~1").split("\n")).toEqual(["mine.txt", "site.css", ""]);
-  expect(status()).toBe("");
+  run(`sed -i '6s/.*/ours/' site.css && git add . && sed -i '3s/.*/later/' site.css`);
+  // Without what Git has no earlier version of, and the task made ready anew.
+  const others = "cp .git/index .git/other && export GIT_INDEX_FILE=.git/other && git reset -q -- index.html logo.png old";
+  const ready = run(`${others} && git write-tree`);
+  await undoAfter(`${RENAMES} && echo x > more.txt && sed -i s/Old/New/ index.html && git add more.txt index.html`, MINE);
+  expect(run("git write-tree")).toBe(ready);
 });

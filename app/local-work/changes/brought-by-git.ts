@@ -68,8 +68,10 @@ async function withoutBrought<T extends Work>(
   }
   // Work that wasn't committed, and that Git wrote over, comes back: only an undo leads to it.
   if (before === null) return (await isFrom(history, left.after, way.next)) ? left : joined;
-  if (await isFrom(history, change.before, before)) return left;
-  const { from, ...changed } = left;
+  // Both texts are now as Git stands, and it may go back: from here on the change is measured from this.
+  const moved = { ...left, stand: history.stand };
+  if (await isFrom(history, change.before, before)) return left === change ? change : moved;
+  const { from, ...changed } = moved;
   if (!before) return { ...changed, before: null } as T;
   const text = await plainTextOf(history, path, before);
   if (text === null || isTorn(text)) return joined;

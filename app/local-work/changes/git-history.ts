@@ -26,9 +26,9 @@ type Ways = ReadonlyMap<string, Way>;
  * What became of a repository's files, by path from its folder on: all of it, and of that what was committed here, or taken away by a
  * reset, the oldest first. Null where Git can't tell.
  */
-export type History = { home: string; folder: string; isOpen: boolean; ways: { all: Ways; made: Ways[] } | null };
+export type History = { home: string; folder: string; stand: string; isOpen: boolean; ways: { all: Ways; made: Ways[] } | null };
 
-const OPEN = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD"];
+const OPEN = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "rebase-merge", "rebase-apply"];
 /** What Git LFS keeps in place of a large file. */
 const POINTER = /^version https:\/\/git-lfs.*^size (\d+)$/ms;
 const LONGEST_POINTER = 1_024;
@@ -168,7 +168,7 @@ async function historySince(home: string, folder: string, stand: string, state: 
   const step = { from: merge || head || (lines[0]?.from ?? ""), to: state.merge || (lines.at(-1)?.to ?? head) };
   if (step.from === step.to || (!merge && !state.merge && lines.every(({ what }) => COMMITS.test(what)))) return null;
   const ways = await waysSince(`${stand}\n${now}\n${folder}`, folder, step, lines, merge);
-  return { home, folder, isOpen: state.merge !== "", ways };
+  return { home, folder, stand: now, isOpen: state.merge !== "", ways };
 }
 
 /** Tells in which folder's repository a file lies. */
@@ -237,7 +237,7 @@ async function asKept(history: History, content: Content | null, likely: (Kept |
 }
 
 /** A text of Git's, where that is all it takes to have the file again. */
-export async function plainTextOf(history: History, path: string, kept: Kept): Promise<string | null> {
+export async function plainTextOf(history: Repository, path: string, kept: Kept): Promise<string | null> {
   if (!kept.mode.startsWith("100")) return null;
   const text = await textOf(history, kept);
   return !POINTER.test(text) && !looksSecret(path, text) && (await isFrom(history, text, kept)) ? text : null;
@@ -275,6 +275,6 @@ export async function withBrought(history: History, path: string, { old, next }:
 export async function readyIn(folder: string): Promise<Ways> {
   const place = await stateFolderOf(folder);
   if (!place || OPEN.some((name) => existsSync(join(place, name)))) return new Map();
-  const found = await readGit(folder, ["diff-index", "--cached", ...DIFFER, "HEAD"]);
+  const found = await readGit(folder, ["diff", "--cached", "--raw", "--no-abbrev", "--no-ext-diff", ...DIFFER]);
   return waysIn(found.stdout)[0] ?? new Map();
 }

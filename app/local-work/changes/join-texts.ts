@@ -2,8 +2,9 @@ import { changedLines } from "../../common/changed-lines.ts";
 
 /** A text with what two others changed in it; null where both changed the same lines, or neighbours, to something else. */
 export function joinTexts(first: string, ours: string, theirs: string): string | null {
-  const ends = ours.includes("\r\n") ? "\r\n" : "\n";
-  const [lines, own, others] = [first, ours, theirs].map((text) => text.split(/\r?\n/)) as [string[], string[], string[]];
+  // A text in which only some lines end as on Windows keeps them.
+  const [end, ends] = /(?<!\r)\n/.test(ours) || !ours.includes("\r") ? ["\n", "\n"] : [/\r?\n/, "\r\n"];
+  const [lines, own, others] = [first, ours, theirs].map((text) => text.split(end)) as [string[], string[], string[]];
   const changes = [own, others]
     .flatMap((text) => changedLines(lines, text).map(({ a, aEnd, b, bEnd }) => ({ a, aEnd, put: text.slice(b, bEnd) })))
     .sort((one, other) => one.a - other.a || one.aEnd - other.aEnd);

@@ -1,26 +1,46 @@
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { NO_HOOKS } from "../../git/branches.ts";
 import { unstage } from "../../git/commit.ts";
 import { withoutFilters } from "../../git/status.ts";
-import type { Content } from "./change.ts";
-import { homesIn, insideOf, isFrom, readyIn } from "./git-history.ts";
+import { isWithin } from "./before-writing.ts";
+import type { Change } from "./change.ts";
+import { homesIn, insideOf, isFrom, plainTextOf, readyIn } from "./git-history.ts";
+import { joinTexts } from "./join-texts.ts";
+import { statesAt } from "./snapshot.ts";
+
+const BUSY_MS = 1_000;
 
 /**
- * After an undo: what was made ready of these files would bring the task's work into the project with the next commit, so it stays only
- * where it is what lies there again. `files`: what each of them holds.
+ * After an undo: what was made ready of these files and folders would bring the task's work into the project with the next commit, so it
+ * stays only where it is what lies there again, or has nothing of that work. `undone`: the ways back.
  */
-export async function leaveNothingReady(dir: string, files: ReadonlyMap<string, Content | null>) {
+export async function leaveNothingReady(dir: string, undone: ReadonlyMap<string, Change>) {
   const homeOf = homesIn(dir);
-  for (const home of new Set([...files.keys()].map(homeOf))) {
+  const names = new Set([...undone].flatMap(([path, { from = path }]) => [path, from]));
+  for (const home of new Set([...names].map(homeOf))) {
     const repository = { home, folder: join(dir, home) };
     const ready = await readyIn(repository.folder);
+    const paths = [...ready.keys()]
+      .map((inside) => (home ? `${home}/${inside}` : inside))
+      .filter((path) => isWithin(path, names));
     const wrong: string[] = [];
-    for (const [path, content] of ready.size > 0 ? files : []) {
+    for (const [path, { content }] of await statesAt(dir, paths)) {
       const inside = insideOf(repository, path);
-      const way = homeOf(path) === home && ready.get(inside);
-      if (way && !(await isFrom(repository, content, way.next))) wrong.push(inside);
+      const { next } = ready.get(inside)!;
+      if (await isFrom(repository, content, next)) continue;
+      const text = next && typeof content === "string" ? await plainTextOf(repository, path, next) : null;
+      const { before = content } = undone.get(path) ?? {};
+      const isOthers = text !== null && typeof before === "string" && joinTexts(before, text, content as string) === text;
+      if (!isOthers) wrong.push(inside);
     }
     const filters = wrong.length > 0 ? await withoutFilters(repository.folder) : [];
-    if (Array.isArray(filters)) await unstage(repository.folder, wrong, [], [...NO_HOOKS, ...filters]);
+    if (!Array.isArray(filters)) continue;
+    const leave = () => unstage(repository.folder, wrong, [], [...NO_HOOKS, ...filters]);
+    // An editor or another Git may be at work there for a moment.
+    if (!(await leave())) {
+      await setTimeout(BUSY_MS);
+      await leave();
+    }
   }
 }

@@ -40,6 +40,8 @@ export async function setContent(
   }
   if ((content !== null || brought) && !holds(content, after, before)) return { failed: CHANGED };
   const lastMode = content === null ? newMode : now!.mode;
+  // Permissions that somebody else gave it since stay.
+  const nextMode = newMode === undefined || lastMode === undefined || lastMode === newMode ? mode : lastMode;
   const link = linkTarget(before);
   const copy = await copies.read(before);
   if (isMark(before) && link === null && !copy) return { failed: NO_COPY };
@@ -59,12 +61,12 @@ export async function setContent(
       return { failed: null, mode: lastMode };
     }
     await replaceFile(at.abs, typeof before === "string" ? Buffer.from(before) : await copy!.open(), {
-      mode,
+      mode: nextMode,
       overwrite: false,
       temporary: join(dirname(at.abs), `.${basename(at.abs)}${UNFINISHED}${randomBytes(4).toString("hex")}`),
       // The new text is whole on the disk by now, so that a full one costs nothing.
       async beforeMove(temporary) {
-        await chmod(temporary, mode);
+        await chmod(temporary, nextMode);
         if (copy) await utimes(temporary, copy.atime, copy.mtimeMs / 1_000);
         if (content !== null) await remove(at.abs, content);
       },

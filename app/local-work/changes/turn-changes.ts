@@ -425,7 +425,7 @@ export class ChangeTracker {
       );
       // An undone change is turned round.
       const again = [...changes.undone].flatMap(([path, change]) =>
-        from === "undone" || undone.get(path) === change ? [] : [[path, change.after] as const],
+        from === "undone" || undone.get(path) === change ? [] : [[path, change] as const],
       );
       await leaveNothingReady(dir, new Map(again));
       const undoneAt = Date.now();

@@ -43,6 +43,10 @@ test("orders that somebody tried in the copy go live only where nothing else doe
   const cached = Array.from({ length: 20 }, (_, at) => `data/cache/${at % 3}/${at}.html`);
   const wiki = { ...none, files: ["data/pages/news.txt", ...cached], written: ["data/pages/news.txt", ...cached] };
   expect(writtenByPages(wiki, wiki)).toMatch(/go live: data\/pages\/news\.txt, data\/cache \(20 files\)\.$/);
+  const spread = Array.from({ length: 24 }, (_, at) => `cache/${Math.floor(at / 2)}/${at}.html`);
+  expect(writtenByPages({ ...none, files: spread }, { ...none, files: spread, written: spread })).toMatch(
+    /cache\/9 \(2 files\), 4 more\.$/,
+  );
   const only = { ...listed, files: ["orders.csv"] };
   expect(meantOf(only)).toMatchObject({ changes: { files: ["orders.csv"], deleted: ["orders/1.json"] }, tried: [] });
   expect(writtenByPages(meantOf(only).changes, only)).toMatch(/and would go live: orders\.csv, orders\/1\.json\.\n/);

@@ -38,11 +38,13 @@ function namesOf(paths: readonly string[]): string {
     inside.push(path);
     folders.set(folder, inside);
   }
-  const told = [...folders].flatMap(([folder, inside]) =>
-    folder && inside.length > 1 ? [`${inLine(folder)} (${howMany(inside.length, "file")})`] : inside.map(inLine),
+  const groups = [...folders].flatMap(([folder, inside]) =>
+    folder && inside.length > 1
+      ? [{ words: `${inLine(folder)} (${howMany(inside.length, "file")})`, files: inside.length }]
+      : inside.map((path) => ({ words: inLine(path), files: 1 })),
   );
-  const more = told.length - MOST_STAYING;
-  return [...told.slice(0, MOST_STAYING), ...(more > 0 ? [`${more} more`] : [])].join(", ");
+  const more = groups.slice(MOST_STAYING).reduce((sum, { files }) => sum + files, 0);
+  return [...groups.slice(0, MOST_STAYING).map(({ words }) => words), ...(more ? [`${more} more`] : [])].join(", ");
 }
 
 /** The agent finds its way from there: what it takes over from the live site, it can change anew. */

@@ -437,7 +437,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   const site = liveSite("tried", {
     "index.php": `<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); file_put_contents("home.md", "We moved");
       file_put_contents("orders/2.json", "a test"); unlink("orders/1.json"); file_put_contents("new", "seen"); rename("new", "start.html");
-      file_put_contents("wishes/1.json", "a test"); echo "Thank you";`,
+      file_put_contents("wishes/1.json", "a test"); rmdir("cache"); mkdir("sessions"); echo "Thank you";`,
     "orders.csv": "anna\n",
     "orders/1.json": "anna",
     "start.html": "kept for visitors",
@@ -451,6 +451,8 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     "theme.json": "red",
   });
   const { staging, host, root } = site;
+  site.live("cache/x", "x");
+  site.live("cache/x", null);
   for (const name of ["hours.json", "theme.json"]) chownSync(join(root, name), SOMEBODY_ELSE, SOMEBODY_ELSE);
   await site.edit("index.php", "Thank you", "Thanks");
   // A second edit often gets the place on the disk that the first one left.
@@ -474,11 +476,11 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   if (!listed.ok) throw new Error(listed.error);
   // Its pages need the folder that they wrote in.
   const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json", "theme/a.css", "wishes/"];
-  const tried = ["home.md", "orders.csv", "orders/2.json", "start.html", "wishes/1.json"];
+  const tried = ["home.md", "orders.csv", "orders/2.json", "sessions/", "start.html", "wishes/1.json"];
   expect(listed).toMatchObject({
     files: expect.arrayContaining([...meant, ...tried]),
-    deleted: ["error.log", "old/page.php", "orders/1.json"],
-    written: [...tried, "orders/1.json"].sort(),
+    deleted: ["cache/", "error.log", "old/page.php", "orders/1.json"],
+    written: [...tried, "cache/", "orders/1.json"].sort(),
   });
   // A visitor who orders meanwhile stops nothing.
   site.live("orders.csv", "anna\nbert\n");
@@ -488,19 +490,20 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     "Welcome",
     "anna\nbert\n",
     null,
+    null,
     "kept for visitors",
     null,
     "anna",
   ]);
   expect(["robots.txt", "hours.json"].map(site.read)).toEqual(["none\n", "10 to 19"]);
-  expect(["wishes", "old"].map((folder) => existsSync(join(root, folder)))).toEqual([true, false]);
+  expect(["wishes", "cache", "old"].map((folder) => existsSync(join(root, folder)))).toEqual([true, true, false]);
   // A text that somebody saved in the copy can still go live with the next one, until the live site has another one. Then it is kept.
   for (const _ of ["once", "again"]) {
     expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
     expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });
     expect(await staging.changed(host)).toMatchObject({
-      files: ["orders/2.json", "wishes/1.json", "home.md", "start.html"],
-      deleted: ["orders/1.json"],
+      files: ["orders/2.json", "sessions/", "wishes/1.json", "home.md", "start.html"],
+      deleted: ["cache/", "orders/1.json"],
     });
   }
   site.live("home.md", "Come in");

@@ -251,7 +251,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     if (entry) {
       const begun = join(entry.paths.root, `begun.${randomUUID()}`);
       Object.assign(call, { host, entry, begun, writes, does });
-      const first = `find ${shellQuote(`${entry.paths.dir}/`)} -printf '%i:%s:%C@ ./%P\\0' > ${shellQuote(begun)} 2>/dev/null`;
+      const look = "%i:%s:%C@ ./%P";
+      const first = `find ${shellQuote(`${entry.paths.dir}/`)} -type d -printf '${look}/\\0' -o -printf '${look}\\0' > ${shellQuote(begun)} 2>/dev/null`;
       at = { ...at, first };
     }
     if (site === "other" && entry) return { ...at, live: "It changes another live site.", instead: waitFor(entry) };

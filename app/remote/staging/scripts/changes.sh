@@ -36,7 +36,9 @@ for index in "${!texts[@]}"; do
 done
 sed -z 's/^/deleted 0 0 - /' "$work/remove"
 sed -z 's/^/left 0 0 - /' "$work/left"
-comm -z -23 "$work/written" "$work/done" | sed -z 's/^/written 0 0 - /'
+# Of the folders, only those that hold nothing come or go by themselves.
+{ sed -z '/\/$/d' "$work/written"; sort -z "$work/bring" "$work/going" | comm -z -12 - "$work/written"; } | sort -z -u | comm -z -23 - "$work/done" |
+  sed -z 's/^/written 0 0 - /'
 comm -z -23 "$work/going" "$work/remove" | sed -z 's/^/kept 0 0 - /'
 if [ -s "$root/taken" ]; then
   sort -z -u "$work/bring" "$work/going" "$work/remove" "$work/left" | comm -z -12 - "$root/taken" > "$work/taken" && cp -- "$work/taken" "$root/taken" || no_room

@@ -38,7 +38,7 @@ unmeant() {
     name=${entry#* } entry=$((8#${entry%% *})) here=$((8#0${may[$name]}))
     [ "$here" = 0 ] || [ $((here & ~022)) != $((entry & ~022)) ] || [ $((entry & ~here)) != 0 ] || say "$name"
   done < "$work/modes"
-  sort -z "$work/differing" "$work/missing" > "$work/written" || no_room
+  { cat "$work/differing" "$work/missing" && sort -z "$root/folders" "$work/copied" | uniq -zu | names; } | sort -z -u > "$work/written" || no_room
   # Earlier versions didn't note what was meant, and brought no database that pages write.
   [ -f "$root/meant" ] || while IFS= read -r -d '' name; do stays_own "$name" || say "$name"; done < "$work/written" > "$root/meant" || no_room
   # Without pages that run, nobody else writes there.
@@ -53,7 +53,7 @@ compare() {
   [ -f "$root/sums" ] && cd -- "$copy" 2>/dev/null || stop 6 "The staging copy is not on the server any more."
   # What can't be read would count as deleted.
   [ -z "$(find . -type d \( ! -readable -o ! -executable \) -print -quit 2>/dev/null)" ] || stop 6 "This account may not read all of the staging copy any more."
-  looks > "$work/looks" && { comm -z -13 "$root/looks" "$work/looks" | names && new_settings; } > "$work/candidates" &&
+  folders > "$work/copied" && looks > "$work/looks" && { comm -z -13 "$root/looks" "$work/looks" | names && new_settings; } > "$work/candidates" &&
     sums < "$work/candidates" | sort -z > "$work/touched" || no_room
   # Whatever vanished while it was looked at is no matter.
   if [ "$(count "$work/candidates")" != "$(count "$work/touched")" ]; then
@@ -96,7 +96,6 @@ weigh() {
     # A live file that stays as it is may need what the copy did away with.
     comm -z -12 "$work/left" "$work/changed" | comm -z -23 - "$work/written" | comm -z -12 - "$work/there" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done | cat - "$work/stuck" > "$work/older" || no_room
   : > "$work/emptied"
-  (cd -- "$copy" && folders) > "$work/copied" || no_room
   shopt -s nullglob dotglob
   cmp -s "$root/folders" "$work/copied" || { weigh_folders; weigh_gone_folders; }
   shopt -u nullglob dotglob
@@ -113,7 +112,7 @@ weigh_folders() {
   [ -s "$work/folders" ] || return 0
   while IFS= read -r -d '' entry; do known[${entry#* }]=${entry%% *}; done < "$root/folders"
   while IFS= read -r -d '' entry; do now[${entry#* }]=${entry%% *}; done < "$work/live.folders"
-  while IFS= read -r -d '' name; do meant[$name/]=1; done < "$work/meant"
+  while IFS= read -r -d '' name; do meant[$name]=1; done < "$work/meant"
   while IFS= read -r -d '' name; do
     while name=${name%/*}; [ ! "${filled[$name/]}" ]; do filled[$name/]=1; done
   done < <(comm -z -23 "$work/changed" "$work/written")

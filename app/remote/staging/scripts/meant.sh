@@ -7,10 +7,10 @@ top=$(realpath -- "$copy") && cd -- "$top" || exit 6
   xargs -0r realpath -mz -- | while IFS= read -r -d '' name; do
     [[ $name == "$top"/* ]] && { [ ! "$3" ] || ! is_data "$name"; } || continue
     say "./${name#"$top"/}"
-    [ "$3" ] || [ ! -d "$name" ] || find "./${name#"$top"/}" ! -type d -print0
+    [ "$3" ] || [ ! -d "$name" ] || find "./${name#"$top"/}" -type d -printf '%p/\0' -o -print0
   done
   if [ "$3" ]; then
-    find "$copy/" -printf '%i:%s:%C@ ./%P\0' | cat "$3" - | sort -z | uniq -zu | names | while IFS= read -r -d '' name; do
+    find "$copy/" -type d -printf '%i:%s:%C@ ./%P/\0' -o -printf '%i:%s:%C@ ./%P\0' | cat "$3" - | sort -z | uniq -zu | names | while IFS= read -r -d '' name; do
       { [[ ${name,,} == *.log ]] && ! exists "$name"; } || ! stays_own "$name" || continue
       say "$name"
     done

@@ -28,7 +28,7 @@ list() { find . \( "${never[@]}" -o "${runtime[@]}" -o -name wp-config.php -o -n
 # The settings of the WordPress sites there, which a deploy brings only where the live site has none.
 configs() { find . \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -name wp-config.php -type f -print0 2>/dev/null || :; }
 # How a file looks from outside. While that stays, nobody needs to read it again.
-looks() { list "$@" -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
+looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
 inodes() { sed -z 's/:[^ ]*//' "$1" | sort -z; }
 
 # The folders as "0755 ./name/", as the copy last took them over or gave them back in the list of that name; $1 may ask for more of them.

@@ -242,7 +242,8 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     },
     /** What an agent made says better what the workspace is than the first words of the wish. A name that somebody gave stays. */
     nameAfter(id: string, made: string) {
-      const wish = "select title from chats where workspace_id = ?2 order by id limit 1";
+      const wish =
+        "select title from chats where workspace_id = ?2 and (select count(*) from brimlos where workspace_id = ?2) = 1 order by id limit 1";
       if (store.run(`update workspaces set title = ?1 where id = ?2 and title = (${wish})`, made, id)) changed(id);
     },
     /** Somebody works in it, which is noted once a minute. */

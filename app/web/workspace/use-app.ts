@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { useEffect, useMemo } from "react";
 import type { Brimlo, BrimloConnection, Workpiece } from "../../../server-api/index.ts";
+import { isRecord } from "../../common/is-record.ts";
 import { type WorkspaceStub, withApp } from "../foundation/open-workspace.ts";
 import { lastingCall } from "../foundation/session/lasting-call.ts";
 import { addToast } from "../ui/index.ts";
@@ -13,11 +14,16 @@ const KEEPING_ONCE = ["document", "spreadsheet", "presentation"];
 export function sendLater(workspaceId: string, { id: brimloId, title, output }: Workpiece): Told["onLeft"] {
   if (!KEEPING_ONCE.includes(output?.id ?? "")) return undefined;
   return (calls, { chatId, page }) =>
+    // Whoever only read there has nothing to bring.
+    calls.some(({ name }) => name !== "look") &&
     void lastingCall((api) =>
       withApp(api, { workspaceId, brimloId }, async (app) => {
         const connection = (await app.connectToBrimlo(chatId, page)) as unknown as RpcStub<BrimloConnection>;
         try {
-          for (const { name, values } of calls) await connection[name]!(...values);
+          for (const { name, values } of calls) {
+            const answer: unknown = await connection[name]!(...values);
+            if (isRecord(answer) && answer.isKept === false) throw new Error("Others changed what this was written in.");
+          }
         } finally {
           connection[Symbol.dispose]();
         }

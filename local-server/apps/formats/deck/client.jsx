@@ -425,7 +425,16 @@ function App() {
         />
         <Status notice={notice} />
       </div>
-      {isTalk && <button type="button" className="ground next" autoFocus aria-label="Next slide" onClick={() => turn(1)} />}
+      {isTalk && (
+        <button
+          type="button"
+          className="ground next"
+          autoFocus
+          aria-label={current === slides.at(-1) ? "End" : "Next slide"}
+          // A phone has no Escape key.
+          onClick={() => (current === slides.at(-1) ? setTalk(false) : turn(1))}
+        />
+      )}
       <div className="work">
         <nav aria-label="Slides">
           {slides.map(({ slide: { id, ...one }, drawn }, at) => (

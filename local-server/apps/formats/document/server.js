@@ -121,7 +121,9 @@ export class Brimlo extends DurableObject {
     const sent = this.#sent.get(page);
     // The page has not heard of its last words yet: these are in the new ones, too.
     const given = this.#texts.get(revision);
-    if (!given) return { isKept: false, revision: this.#about().revision, blocks: this.#blocks(), arrived: last?.number };
+    // Sent once more, it may be here already.
+    const isHere = number !== undefined && last?.number === number;
+    if (!given) return { isKept: isHere, revision: this.#about().revision, blocks: this.#blocks(), arrived: last?.number };
     const known = read ? read.map((part) => given[part] ?? part) : given;
     const written = blocks.map((part) => known[part] ?? part);
     const base = sent?.revision === revision ? sent.blocks : known;

@@ -126,9 +126,11 @@ function createFollower() {
     if (!step) return;
     const [there, back] = [{}, {}];
     for (const [name, before] of Object.entries(step.before)) {
-      const [after, value] = [step.after[name], now.get(name) ?? null];
+      // A cell without words may have a colour.
+      const nothing = name.startsWith("cell/") ? { value: "" } : null;
+      const [after, was, value] = [step.after[name], before, now.get(name)].map((one) => one ?? nothing);
       if (same(value, after)) back[name] = before;
-      else if (before && after && value) back[name] = (join ?? besideOthers)(after, before, value);
+      else if (was && after && value) back[name] = (join ?? besideOthers)(after, was, value);
       else continue;
       there[name] = value;
     }

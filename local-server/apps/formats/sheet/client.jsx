@@ -90,6 +90,10 @@ function App() {
   useEffect(() => {
     if (isLoaded) field.current?.focus();
   }, [isLoaded, sheetId]);
+  // Paper has no field: whoever printed types on afterwards.
+  useEffect(() => {
+    if (document.hasFocus()) field.current?.focus();
+  }, [isPaper]);
   if (!isLoaded || !sheet) return <Status />;
   if (isPaper) return <Paper book={book} />;
 

@@ -32,10 +32,13 @@ export class Brimlo extends DurableObject {
   }
   /** Keeps what the person made of the records `before`, beside what others did, and answers like `look`. */
   change(records, revision, before) {
-    const next = Object.entries(records).map(([name, mine]) => [
-      name,
-      before ? join(before[name], mine, this.#records.get(name)) : mine,
-    ]);
+    const next = Object.entries(records).map(([name, mine]) => {
+      if (!before) return [name, mine];
+      // A cell without words may have a colour.
+      const nothing = name.startsWith("cell/") ? { value: "" } : null;
+      const record = join(...[before[name], mine, this.#records.get(name)].map((one) => one ?? nothing));
+      return [name, nothing && record.value === "" && !record.fmt ? null : record];
+    });
     this.#records.change(Object.fromEntries(next));
     return this.#records.since(revision);
   }
@@ -106,7 +109,9 @@ export class Brimlo extends DurableObject {
           write(column, row, ({ fmt }) => ({ fmt: { ...fmt, ...look } }));
     }
     this.#records.change(changed);
-    return `“${name}” has it now. This is revision ${this.#records.latest()}.`;
+    // The new revision also has what others wrote elsewhere.
+    const isRead = revision ? !Object.keys(unread).length : sheets.every(({ cells }) => !cells.size);
+    return `“${name}” has it now. ${isRead ? `This is revision ${this.#records.latest()}.` : "Read it again before you change more."}`;
   }
   removeSheet(name) {
     const records = this.#records.all();

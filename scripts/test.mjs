@@ -2,7 +2,7 @@
 /** `npm test`: installs what is missing, then checks types, lint, units and journeys. Name one of them to run it alone. */
 import { spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { availableParallelism, tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { installPackages, installPrograms } from "./setup.mjs";
 
@@ -77,10 +77,12 @@ const steps = {
 async function vitest(/** @type {string[]} */ ...projects) {
   const named = projects.flatMap((project) => ["--project", project]);
   const label = projects.join(" and ");
-  const attempt = (/** @type {string[]} */ files) => run(label, bin("vitest"), ["run", ...named, ...files], true);
+  const attempt = (/** @type {string[]} */ files, /** @type {string[]} */ ...more) =>
+    run(label, bin("vitest"), ["run", ...named, ...more, ...files], true);
   if (!process.env.CI) return attempt(names);
 
-  // On the build machine something may come late. What failed begins anew by itself, from an empty home: a real fault fails again.
+  // On the build machine something may come late. What failed begins anew by itself, from an empty home and with more room: a real fault
+  // fails again.
   const folder = mkdtempSync(join(tmpdir(), "velmo-tests-"));
   process.env.FAILED_TEST_FILES = join(folder, "failed");
   // A run that breaks off names none.
@@ -91,7 +93,7 @@ async function vitest(/** @type {string[]} */ ...projects) {
       const files = readFileSync(process.env.FAILED_TEST_FILES, "utf8").split("\n");
       if (files.length > MOST_LATE || !files.every((file) => file.startsWith(root))) break;
       const before = failures.pop();
-      fine = await attempt(files);
+      fine = await attempt(files, `--maxWorkers=${Math.ceil(availableParallelism() / (2 * tries))}`);
       if (fine)
         console.log(`\nPassed only at a later try:\n  ${files.map((file) => relative(root, file)).join("\n  ")}\n\n${before}`);
     }

@@ -55,15 +55,21 @@ const CODE: GithubSignIn = { phase: "code", code: "TEAP-0T42", url: "https://git
 /** A task's page on a shell where nobody is signed in yet. */
 function openTask({ output = "fatal: terminal prompts disabled" } = {}) {
   let signedIn = false;
-  let news: (state: GithubSignIn) => void = () => {};
-  const ensure = vi.fn(async () => ({ ready: signedIn, status: ADA, ...(!signedIn && { state: CODE }) }));
+  const listeners = new Set<(state: GithubSignIn) => void>();
+  const news = (state: GithubSignIn) => listeners.forEach((listener) => void listener(state));
+  const ensure = vi.fn(async () => {
+    if (signedIn) return { ready: true, status: ADA };
+    // A quick GitHub is heard before the shell's answer is.
+    news(CODE);
+    return { ready: false, status: ADA, state: { phase: "starting" } };
+  });
   const github = {
     ensure,
     status: async () => ({ ...ADA, signedIn }),
     cancel: vi.fn(async () => ({ ok: true })),
     onSignIn(listener: typeof news) {
-      news = listener;
-      return () => {};
+      listeners.add(listener);
+      return () => listeners.delete(listener);
     },
   } as unknown as GithubBridge;
   const assist = createSignInAssist({ github, outputOf: async () => output });

@@ -60,9 +60,19 @@ export function createSignInAssist({ github, outputOf }: Given) {
     nudge = undefined;
   }
 
+  /** Begins a sign-in, unless the person is signed in. What is told of it meanwhile is newer than the answer. */
+  async function ask() {
+    let told: GithubSignIn | undefined;
+    const end = github?.onSignIn((state) => {
+      told = state;
+    });
+    const answer = await github?.ensure().catch(() => null);
+    end?.();
+    return answer && told ? { ...answer, state: told } : answer;
+  }
   /** Has the person sign in, unless they are; whether a sign-in is shown now. */
   async function ensure(): Promise<boolean> {
-    const answer = await github?.ensure().catch(() => null);
+    const answer = await ask();
     if (!answer || answer.ready) return false;
     show(answer.state ?? { phase: "starting" });
     return true;
@@ -151,7 +161,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
 
     async begin() {
       show({ phase: "starting" });
-      const answer = await github?.ensure().catch(() => null);
+      const answer = await ask();
       if (answer?.ready && answer.status) show({ phase: "done", status: answer.status });
       else show(answer?.state ?? { phase: "error", message: "GitHub sign-in did not finish." });
     },

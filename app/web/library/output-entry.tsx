@@ -17,7 +17,14 @@ const linkTo = ({ workspaceId, workpieceId }: OutputEntry) =>
 const active = ({ lastActive }: OutputEntry) => `Workspace active ${formatTimeAgo(lastActive)}`;
 
 /** A draft goes with its chat's changes, where the person discards them. */
-const Draft = ({ entry }: { entry: OutputEntry }) => entry.draft && <Pill tone="outline">Draft</Pill>;
+const Title = ({ entry: { title, draft }, look }: { entry: OutputEntry; look: string }) => (
+  <span className="flex items-center gap-2">
+    <strong className={`truncate ${look}`} dir="auto" title={title}>
+      {title || "Untitled"}
+    </strong>
+    {draft && <Pill tone="outline">Draft</Pill>}
+  </span>
+);
 
 /** Each card has one, and few are ever opened: it is made with the first press. */
 function OutputActionsMenu({ entry, openDialog }: Props) {
@@ -69,7 +76,7 @@ function OutputActionsMenu({ entry, openDialog }: Props) {
 
 /** An output as a picture that opens it. */
 export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props) {
-  const { title, workspaceTitle, owner, output } = entry;
+  const { workspaceTitle, owner, output } = entry;
   const { icon } = resolveOutputFormat(output);
   return (
     <li className="output-card">
@@ -77,12 +84,7 @@ export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props)
       <Link {...linkTo(entry)} className="mt-2.5 flex gap-2.5 px-0.5">
         <OutputFormatBadge icon={icon} />
         <span className="min-w-0 flex-1 text-small text-ink-soft">
-          <span className="flex items-center gap-2">
-            <strong className="truncate text-base text-ink" dir="auto" title={title}>
-              {title || "Untitled"}
-            </strong>
-            <Draft entry={entry} />
-          </span>
+          <Title entry={entry} look="text-base text-ink" />
           <span className="block truncate" title={workspaceTitle}>
             {workspaceTitle || "Untitled workspace"}
             {owner && ` · Shared by ${owner.name}`}
@@ -97,19 +99,14 @@ export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props)
 
 /** The same on one line. */
 export const OutputRow = memo(function OutputRow({ entry, openDialog }: Props) {
-  const { title, workspaceTitle, owner, output } = entry;
+  const { workspaceTitle, owner, output } = entry;
   const { icon, noun } = resolveOutputFormat(output);
   return (
     <li className="ui-thing">
       <Link {...linkTo(entry)} className="ui-thing-main">
         <OutputFormatBadge icon={icon} />
         <span className="min-w-0 flex-1">
-          <span className="flex items-center gap-2">
-            <strong className="truncate font-medium" dir="auto" title={title}>
-              {title || "Untitled"}
-            </strong>
-            <Draft entry={entry} />
-          </span>
+          <Title entry={entry} look="font-medium" />
           <span className="block truncate text-small text-ink-soft" title={workspaceTitle}>
             {noun} · {workspaceTitle || "Untitled workspace"}
           </span>

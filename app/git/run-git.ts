@@ -40,15 +40,17 @@ type Options = {
   env?: NodeJS.ProcessEnv;
   /** What it is told by its standard input, where a command line has too little room. */
   input?: string;
+  /** It starts no other programs. */
+  alone?: boolean;
 };
 
 /** Never fails: whatever happened is in the answer. */
 export function runGit(dir: string, args: string[], options: Options = {}): Promise<GitRun> {
-  const { quietMs, signal, input } = options;
+  const { quietMs, signal, input, alone } = options;
   const limit = quietMs ?? (options.timeoutMs === undefined ? TIMEOUT : options.timeoutMs);
   return new Promise((resolve) => {
     const env = { ...envForGit(), ...GIT_ENV, ...options.env };
-    const { child, run } = startProcess("git", args, { dir, env, input, shell: false });
+    const { child, run } = startProcess("git", args, { dir, env, input, alone, shell: false });
     const said = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     const sizes = { stdout: 0, stderr: 0 };
     let why = "";
@@ -106,4 +108,4 @@ export function runGit(dir: string, args: string[], options: Options = {}): Prom
 
 /** Only looks. It takes no lock from whoever works there, and starts nothing that the folder names, which may have been downloaded. */
 export const readGit = (dir: string, args: string[], input?: string) =>
-  runGit(dir, [...READING, ...args], { env: OFFLINE, input });
+  runGit(dir, [...READING, ...args], { env: OFFLINE, input, alone: true });

@@ -54,18 +54,18 @@ export async function gitStatus(dir: string): Promise<GitStatus> {
   // Nothing else that reads the files may start before this is known.
   const filters = await withoutFilters(dir);
   if (!Array.isArray(filters)) return failure("status", filters) as GitStatus;
-  const [status, places, remotes, last] = await Promise.all([
-    readGit(dir, [
-      ...filters,
-      // What changed inside another repository can't be committed here, and looking there would heed that one's settings.
-      ..."status --porcelain=v1 -z -b --untracked-files=all --ignore-submodules=dirty".split(" "),
-      // The repository around a project may be somebody's whole home.
-      ...["--", "."],
-    ]),
-    readGit(dir, ["rev-parse", "--absolute-git-dir", "--show-toplevel"]),
-    readGit(dir, ["remote", "-v"]),
-    readGit(dir, ["log", "-1", "--format=%h %s"]),
+  const reading = readGit(dir, [
+    ...filters,
+    // What changed inside another repository can't be committed here, and looking there would heed that one's settings.
+    ..."status --porcelain=v1 -z -b --untracked-files=all --ignore-submodules=dirty".split(" "),
+    // The repository around a project may be somebody's whole home.
+    ...["--", "."],
   ]);
+  // One after another: to start a program holds up the shell.
+  const places = await readGit(dir, ["rev-parse", "--absolute-git-dir", "--show-toplevel"]);
+  const remotes = await readGit(dir, ["remote", "-v"]);
+  const last = await readGit(dir, ["log", "-1", "--format=%h %s"]);
+  const status = await reading;
   if (places.missing) return { ok: false, category: "git-missing", message: "Git is not installed." };
   const failed = [places, status].find(({ code }) => code !== 0);
   if (failed) {

@@ -17,17 +17,19 @@ type Place = {
   input?: string;
   /** For what `invocation` says how to start: elsewhere Windows' shell finds the program and reads the arguments. */
   shell?: boolean;
+  /** It starts no other programs, so it needs no mark by which they stay known; a process less has to begin for it. */
+  alone?: boolean;
 };
 
 /**
  * Starts a process in a group of its own, for whoever reads its output by themselves; `killTree` ends the run. On Windows a shell
  * reads the arguments.
  */
-export function startProcess(bin: string, args: string[], { dir, env, input, shell }: Place): { child: ChildProcess; run: Run } {
+export function startProcess(bin: string, args: string[], { dir, env, input, shell, alone }: Place): { child: ChildProcess; run: Run } {
   const windows = process.platform === "win32";
   const mark = newMark();
   const run: Run = { pid: 0, mark, startedAt: Date.now(), exitedAt: null };
-  const marked = withMark(mark, bin, args, { dir, env });
+  const marked = alone ? { bin, args } : withMark(mark, bin, args, { dir, env });
   const child: ChildProcess = spawn(marked.bin, marked.args, {
     cwd: dir,
     env,

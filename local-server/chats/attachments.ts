@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFile } from "../../app/common/atomic-write.ts";
+import { decodeText } from "../../app/common/decode-text.ts";
 import type { AttachmentReference, ChatAttachment } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
@@ -11,6 +12,9 @@ const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
 const MAX_SHOWN_BYTES = 8 * 1024 * 1024;
 const DAY = 24 * 60 * 60_000;
 const TEXT = /^text\/|\b(json|javascript|typescript|xml|yaml|csv|markdown)\b/;
+
+/** Something of a text can be read also where its encoding isn't known. */
+const textOf = (bytes: Uint8Array) => decodeText(bytes)?.text ?? Buffer.from(bytes).toString("latin1");
 
 /** What is in a file: its text where it has one, else its bytes. */
 export type AttachedFile = { name: string; mimeType: string; content: string | Uint8Array };
@@ -35,7 +39,7 @@ export function createAttachments(store: Store, dataDir: string) {
   const roomForPictures = () => ({ bytes: MAX_SHOWN_BYTES });
   const read = (row: Row) => new Uint8Array(readFileSync(fileOf(row)));
   const open = (row: Row): AttachedFile => {
-    const content = TEXT.test(row.mime_type) ? decode(read(row)) : read(row);
+    const content = TEXT.test(row.mime_type) ? textOf(read(row)) : read(row);
     return { name: row.name, mimeType: row.mime_type, content };
   };
   const ofChat = (workspaceId: string, chatId: number) =>
@@ -137,13 +141,3 @@ export function createAttachments(store: Store, dataDir: string) {
 /** A picture or another file as a text that a page can show. */
 export const dataAddress = (mimeType: string, bytes: Uint8Array) =>
   `data:${mimeType};base64,${Buffer.from(bytes).toString("base64")}`;
-
-/** Spreadsheets still save their tables in the letters of before Unicode. */
-function decode(bytes: Uint8Array): string {
-  const wide = bytes[0] === 0xff && bytes[1] === 0xfe;
-  try {
-    return new TextDecoder(wide ? "utf-16le" : "utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder("windows-1252").decode(bytes);
-  }
-}

@@ -8,9 +8,9 @@ import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, utimes, wri
 import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { LOOKED_AT_FOR_NUL } from "../../common/decode-text.ts";
 import { freeBytesAt } from "../../common/disk-full.ts";
 import { looksSecret } from "../../common/looks-secret.ts";
-import { LOOKED_AT_FOR_NUL } from "../files/content.ts";
 import { asGoodAs, type Change, type Content, contentsIn, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
 import { contentsAt, type State } from "./snapshot.ts";
 import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes.ts";

@@ -146,13 +146,14 @@ test("a save keeps the link it goes through, the file's permissions and its byte
   expect(readdirSync(dir).sort()).toEqual([".git", "a.txt", "run.sh", "src"]);
 });
 
-test("the editor opens UTF-8 text up to its limit", async () => {
+test("the editor opens text up to its limit", async () => {
   const late = Buffer.from(`${"x".repeat(8_000)}\0`);
   const files: [string | Uint8Array, object][] = [
     ["", { ok: true, content: "" }],
     [late, { ok: true }],
     [late.subarray(1), { binary: true }],
-    [Buffer.from([0x61, 0xff]), { binary: true }],
+    [Buffer.from([0x61, 0x1, 0xff]), { binary: true }],
+    [Buffer.from([0xff, 0xfe, 0x0, 0xd8]), { binary: true }],
     ["x".repeat(MAX_FILE_BYTES), { ok: true }],
     ["x".repeat(MAX_FILE_BYTES + 1), { tooLarge: true }],
   ];
@@ -162,6 +163,35 @@ test("the editor opens UTF-8 text up to its limit", async () => {
   }
   expect(await readTextFile(dir, "gone.txt")).toMatchObject({ missing: true });
   expect(await readTextFile(dir, "gone/c.txt")).toEqual({ ok: false, error: "Its folder is not there.", missing: true });
+});
+
+test("an export in an older or a wider encoding is read, found and saved as such", async () => {
+  const lines = "Empfänger;€\r\nMüller;1,50";
+  const wide = Buffer.from(`\uFEFF${lines}`, "utf16le");
+  const files = {
+    "old.csv": Buffer.from(lines.replace("€", "\x80"), "latin1"),
+    "wide.csv": wide,
+    "turned.csv": Buffer.from(wide).swap16(),
+  };
+  for (const [path, bytes] of Object.entries(files)) {
+    put(path, bytes);
+    const read = await readTextFile(dir, path);
+    expect(read).toMatchObject({ ok: true, content: lines, bom: path !== "old.csv" });
+    if (!read.ok) continue;
+    const { version, bom } = read;
+    const saved = await writeTextFile(dir, path, lines.replace("1,50", "1,60"), version, { bom });
+    expect(saved).toMatchObject({ ok: true });
+    expect(await readTextFile(dir, path)).toMatchObject({ content: lines.replace("1,50", "1,60") });
+    expect(await writeTextFile(dir, path, lines, (saved as typeof read).version, { bom })).toEqual({ ok: true, version });
+  }
+  const found = Object.keys(files).map((path) => ({ path, line: 2, text: "Müller;1,50" }));
+  expect(await searchFiles(dir, "MÜLLER")).toMatchObject({ matches: expect.arrayContaining(found) });
+  const { version } = (await readTextFile(dir, "old.csv")) as { version: string };
+  expect(await writeTextFile(dir, "old.csv", "Łódź", version)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("lacks a character"),
+  });
+  expect(readFileSync(join(dir, "old.csv"))).toEqual(files["old.csv"]);
 });
 
 test("renaming and deleting a link leave what it leads to", async () => {

@@ -1,7 +1,7 @@
 import type { Stats } from "node:fs";
 import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
-import { LOOKED_AT_FOR_NUL } from "./content.ts";
+import { LOOKED_AT_FOR_NUL } from "../../common/decode-text.ts";
 import READING from "./reading.js?raw";
 
 type Facts = Pick<Stats, "size" | "mtimeMs" | "ctimeMs" | "birthtimeMs" | "ino" | "mode">;
@@ -75,7 +75,7 @@ async function ask(request: Omit<Request, "id">): Promise<unknown[]> {
 /**
  * Reads many small texts in one go, on threads of their own: handing over each file by itself takes longer than reading it.
  * Answers in the order asked, with null for a file that is larger than `limit`, no plain file, plainly no text, or not to be
- * read; also for one whose text lacks `holding`, a text in small letters, whatever its case there.
+ * read; also for one whose UTF-8 text lacks `holding`, a text in small letters, whatever its case there.
  */
 export async function readMany(files: Pick<Wanted, "file">[], limit: number, holding?: string): Promise<(ReadFile | null)[]> {
   return files.length === 0 ? [] : ((await ask({ files, limit, holding })) as (ReadFile | null)[]);

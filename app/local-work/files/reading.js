@@ -1,9 +1,13 @@
 // Reads many files in a thread of its own. `read-many.ts` starts it, and says what it asks and hears.
+const { isUtf8 } = require("node:buffer");
 const { closeSync, constants, fstatSync, lstatSync, openSync, readlinkSync, readSync } = require("node:fs");
 const { parentPort, workerData } = require("node:worker_threads");
 
 /** Enough for most texts in one go, and little to read in vain of a picture or an archive. */
 const FIRST_BYTES = 64 * 1024;
+
+/** Whether a mark says that each character takes two bytes, of which one is mostly 0. */
+const isWide = ([a, b]) => (a === 0xff && b === 0xfe) || (a === 0xfe && b === 0xff);
 
 function factsOf(file, info) {
   const { size, mtimeMs, ctimeMs, birthtimeMs, ino, mode } = info;
@@ -52,9 +56,12 @@ parentPort.on("message", (request) => {
       for (let more = -1; length < size && more !== 0; length += more) {
         const wanted = length === 0 ? Math.min(size, FIRST_BYTES) : size - length;
         more = readSync(handle, bytes, end + length, wanted, null);
-        if (length === 0 && bytes.subarray(end, end + Math.min(more, workerData.lookedAtForNul)).includes(0)) return unread;
+        const first = bytes.subarray(end, end + Math.min(more, workerData.lookedAtForNul));
+        if (length === 0 && first.includes(0) && !isWide(first)) return unread;
       }
-      if (holding && !Buffer.from(bytes.buffer, end, length).toString("utf8").toLowerCase().includes(holding)) return null;
+      const text = Buffer.from(bytes.buffer, end, length);
+      // Texts in other encodings are few: whoever asked reads them.
+      if (holding && isUtf8(text) && !text.toString("utf8").toLowerCase().includes(holding)) return null;
       end += length;
       // It may have been written since it was opened: its times must not be older than its content.
       return { ...(facts && factsOf("", fstatSync(handle))), length };

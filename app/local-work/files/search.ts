@@ -1,6 +1,6 @@
 import { realpath } from "node:fs/promises";
 import type { FileMatch, Result } from "../../bridge/records.ts";
-import { decodeText } from "./content.ts";
+import { decodeText } from "../../common/decode-text.ts";
 import { readMany } from "./read-many.ts";
 import { walkFolder } from "./walk.ts";
 
@@ -69,8 +69,7 @@ export async function searchFiles(
 }
 
 function matchingLines(path: string, bytes: Buffer, wanted: string): FileMatch[] {
-  const text = decodeText(bytes);
-  if (text === null) return [];
+  const text = decodeText(bytes)?.text ?? "";
   const found: FileMatch[] = [];
   for (const [at, line] of text.split(/\r?\n/).entries()) {
     if (!line.toLowerCase().includes(wanted)) continue;

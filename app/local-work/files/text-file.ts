@@ -3,7 +3,8 @@ import { chmod, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { Result } from "../../bridge/records.ts";
 import { replaceFile } from "../../common/atomic-write.ts";
-import { decodeText, versionOf } from "./content.ts";
+import { decodeText, type Encoding } from "../../common/decode-text.ts";
+import { encodeText, versionOf } from "./content.ts";
 import {
   codeOf,
   failure,
@@ -43,10 +44,9 @@ export async function readTextFile(dir: string, rel: unknown): Promise<TextFile>
   }
   try {
     const bytes = await readFile(at.abs);
-    const text = decodeText(bytes);
-    if (text === null) return refuse("This is not a text file.", { binary: true });
-    const bom = text.startsWith(BYTE_ORDER_MARK);
-    return { ok: true, content: bom ? text.slice(1) : text, version: versionOf(bytes), bom };
+    const read = decodeText(bytes);
+    if (read === null) return refuse("This is not a text file.", { binary: true });
+    return { ok: true, content: read.text, version: versionOf(bytes), bom: read.bom };
   } catch (error) {
     return refuse(`This file could not be read (${codeOf(error)}).`);
   }
@@ -54,7 +54,8 @@ export async function readTextFile(dir: string, rel: unknown): Promise<TextFile>
 
 /**
  * Saves a text, but only over the version that was edited; `baseVersion` is null for a file that should not exist yet, whose
- * folder is made where it is missing. Whatever happens, the disk holds the old file or the new one, whole.
+ * folder is made where it is missing. A file that is there keeps its encoding. Whatever happens, the disk holds the old file or
+ * the new one, whole.
  */
 export async function writeTextFile(
   dir: string,
@@ -65,8 +66,6 @@ export async function writeTextFile(
 ): Promise<Result<{ version: string }, { conflict: true }>> {
   if (typeof content !== "string") return refuse("Nothing to save.");
   if (namesGit(rel)) return refuse(NOT_SAVED_IN_GIT);
-  const bytes = Buffer.from(bom ? BYTE_ORDER_MARK + content : content);
-  if (bytes.length > MAX_FILE_BYTES) return refuse("The file is larger than 2 MB, which is more than the editor saves.");
   let at = await place(dir, rel);
   if (!at.ok && at.missing) {
     if (baseVersion !== null) return REMOVED;
@@ -76,8 +75,12 @@ export async function writeTextFile(
   }
   if (!at.ok) return refuse(at.error);
   if (leadsIntoGit(at)) return refuse(NOT_SAVED_IN_GIT);
-  const mode = await checkBase(at, baseVersion);
-  if (typeof mode === "object") return mode;
+  const base = await checkBase(at, baseVersion);
+  if ("ok" in base) return base;
+  const { mode, encoding } = base;
+  const bytes = encodeText(bom ? BYTE_ORDER_MARK + content : content, encoding);
+  if (bytes === null) return refuse(LACKS_A_CHARACTER);
+  if (bytes.length > MAX_FILE_BYTES) return refuse("The file is larger than 2 MB, which is more than the editor saves.");
 
   let changed: Refusal | null = null;
   try {
@@ -90,7 +93,7 @@ export async function writeTextFile(
         await chmod(temporary, mode);
         // Writing took a moment, in which the agent may have written the same file.
         const now = await checkBase(at, baseVersion);
-        if (typeof now === "object") changed = now;
+        if ("ok" in now) changed = now;
         if (changed) throw changed;
       },
     });
@@ -103,19 +106,27 @@ export async function writeTextFile(
   return { ok: true, version: versionOf(bytes) };
 }
 
+const LACKS_A_CHARACTER =
+  "This file keeps its older encoding (Windows-1252), which lacks a character that you typed. Take that out, then save.";
 const REMOVED = refuse("This file was removed while you were editing it.", { conflict: true });
 const NO_FOLDER = "Its folder can't be made again: something else may have its name now. Rename that, then save.";
 const APPEARED = "A file with that name appeared in the meantime.";
 
-/** The permissions of the file about to be replaced, undefined when there is none; or why it may not be replaced. */
-async function checkBase({ abs, exists }: Place, baseVersion: string | null): Promise<number | undefined | Refusal> {
-  if (!exists) return baseVersion === null ? undefined : REMOVED;
+type Base = { mode?: number; encoding: Encoding };
+const NEW_FILE: Base = { encoding: "utf-8" };
+
+/** The permissions and the encoding of the file about to be replaced; or why it may not be replaced. */
+async function checkBase({ abs, exists }: Place, baseVersion: string | null): Promise<Base | Refusal> {
+  if (!exists) return baseVersion === null ? NEW_FILE : REMOVED;
   const info = await stat(abs).catch(() => null);
   if (!info) return REMOVED;
   if (!info.isFile()) return refuse(A_FOLDER, { conflict: true });
   if (baseVersion === null) return refuse(APPEARED, { conflict: true });
   try {
-    if (versionOf(await readFile(abs)) === baseVersion) return info.mode & PERMISSIONS;
+    const bytes = await readFile(abs);
+    if (versionOf(bytes) === baseVersion) {
+      return { mode: info.mode & PERMISSIONS, encoding: decodeText(bytes)?.encoding ?? "utf-8" };
+    }
     return refuse("This file changed on disk since you opened it.", { conflict: true });
   } catch (error) {
     return refuse(`This file could not be read to check it (${codeOf(error)}).`);

@@ -85,8 +85,8 @@ test("an attached file can't close its own wrapper, and is found again in the se
 
 test.each([
   ["empty.txt", bytes(""), "empty.txt is empty."],
-  ["wide.txt", new Uint8Array([0xff, 0xfe, 65, 0]), "wide.txt is not readable text. "],
-  ["old.txt", new Uint8Array([0xe9, 65]), "old.txt is not readable text. "],
+  ["wide.txt", new Uint8Array([0xff, 0xfe, 0, 0xd8]), "wide.txt is not readable text. "],
+  ["old.txt", new Uint8Array([0xe9, 1]), "old.txt is not readable text. "],
   ["key.txt", bytes("-----BEGIN PRIVATE KEY-----"), "key.txt holds a private key, so it was not attached."],
 ])("%s is refused with a sentence", (name, content, sentence) => expect(() => textFilePart(name, content)).toThrow(sentence));
 

@@ -3,6 +3,7 @@
  * parts, and the way back from a sent message's parts.
  */
 
+import { decodeText } from "../../common/decode-text.ts";
 import { containsPrivateKey } from "../../common/private-keys.ts";
 import type { PicturePart, TextFilePart } from "../engine/engine-records.ts";
 import { BIG_FOLDER_HINT } from "../engine/message-length.ts";
@@ -118,13 +119,8 @@ export function textFilePart(path: string, bytes: Uint8Array): TextFilePart {
   const name = safeAttachmentName(path);
   if (!bytes.length) throw new Error(`${name} is empty.`);
   if (bytes.length > MAX_TEXT_FILE_BYTES) throw new Error(`Text files must be 128 KB or smaller. ${BIG_FOLDER_HINT}`);
-  let text: string;
-  try {
-    if (bytes.includes(0)) throw new TypeError("a zero byte");
-    text = new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    throw new Error(`${name} is not readable text. ${UNSUPPORTED_FILE_MESSAGE}`);
-  }
+  const text = decodeText(bytes)?.text;
+  if (text === undefined || text.includes("\0")) throw new Error(`${name} is not readable text. ${UNSUPPORTED_FILE_MESSAGE}`);
   if (containsPrivateKey(text)) throw new Error(privateKeyFileError(name));
   const wrapped =
     [ATTACHED_FILE_PREAMBLE, openingLine(name, bytes.length), escapeAttachedFileTags(text)].join("\n") + CLOSING_LINE;

@@ -1,0 +1,35 @@
+/** What a text is written in. Exports of banks and offices are often older than UTF-8, or wider. */
+export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "windows-1252";
+/** `bom`: it begins with a byte-order mark, which `text` leaves out. */
+type DecodedText = { text: string; encoding: Encoding; bom: boolean };
+
+/** A NUL in so many bytes at its beginning tells that a file is no text, unless its mark says that it is a wide one. */
+export const LOOKED_AT_FOR_NUL = 8_000;
+/** Control characters, but for the white space among them: bytes that make such letters are no text. */
+const NO_LETTER = /[^\P{Cc}\s]/u;
+
+/** What bytes say in an encoding, with their mark. Throws where they say nothing in it. */
+export function lettersOf(bytes: Uint8Array, encoding: Encoding): string {
+  // Asked for the whole at once, Node reads "€" and typographic quotes as control characters.
+  const stream = encoding === "windows-1252";
+  return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes, { stream });
+}
+
+function decode(bytes: Uint8Array, encoding: Encoding): DecodedText | null {
+  try {
+    const text = lettersOf(bytes, encoding);
+    if (encoding !== "utf-8" && NO_LETTER.test(text)) return null;
+    const bom = text.startsWith("\uFEFF");
+    return { text: bom ? text.slice(1) : text, encoding, bom };
+  } catch {
+    return null;
+  }
+}
+
+/** The text in a file's bytes; null where there is none. */
+export function decodeText(bytes: Uint8Array): DecodedText | null {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, "utf-16le");
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, "utf-16be");
+  if (bytes.subarray(0, LOOKED_AT_FOR_NUL).includes(0)) return null;
+  return decode(bytes, "utf-8") ?? decode(bytes, "windows-1252");
+}

@@ -25,7 +25,11 @@ type Place = {
  * Starts a process in a group of its own, for whoever reads its output by themselves; `killTree` ends the run. On Windows a shell
  * reads the arguments.
  */
-export function startProcess(bin: string, args: string[], { dir, env, input, shell, alone }: Place): { child: ChildProcess; run: Run } {
+export function startProcess(
+  bin: string,
+  args: string[],
+  { dir, env, input, shell, alone }: Place,
+): { child: ChildProcess; run: Run } {
   const windows = process.platform === "win32";
   const mark = newMark();
   const run: Run = { pid: 0, mark, startedAt: Date.now(), exitedAt: null };

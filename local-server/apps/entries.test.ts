@@ -274,7 +274,7 @@ test("whoever only watched an app while others changed it isn't taken for them, 
 type Page = Record<string, (...values: unknown[]) => Promise<never>>;
 const emptyRecords = async (page: Page) => {
   const { records, revision } = (await page.look!()) as { records: Record<string, unknown>; revision: number };
-  await page.change!(Object.fromEntries(Object.keys(records).map((name) => [name, null])), revision);
+  await page.change!(Object.fromEntries(Object.keys(records).map((name) => [name, null])), revision, records);
 };
 test.each<[string, fill: string, empty: (page: Page) => Promise<unknown>]>([
   ["spreadsheet", 'await brimlo.writeSheet({ sheet: "Prices", rows: [["Rye bread", 4.5]] })', emptyRecords],

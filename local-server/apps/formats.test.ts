@@ -256,3 +256,37 @@ test("in a sheet, colours go beside what others type, and an agent writes over n
     C2: { value: "paid" },
   });
 });
+
+test("what a page sends again, since it heard no answer, counts once beside what others did", { timeout: 60_000 }, async () => {
+  const { api } = await (await serve()).signUp();
+  type Records = Record<string, object | null>;
+  async function begin(starter: string) {
+    const workspace = api.newBrimloFromBlueprint(starter) as unknown as RpcStub<Workspace>;
+    const { defaultBrimloId } = await workspace.getMetadata();
+    const app = await workspace.getBrimlo(defaultBrimloId!).connectToBrimlo();
+    return {
+      save: (page: string, ...changes: [number: number, before: Records, records: Records][]) =>
+        app.save!({ page, revision: 0, changes: changes.map(([number, before, records]) => ({ number, before, records })) }),
+      read: async () => ((await app.look!(0)) as { records: Records }).records,
+    };
+  }
+
+  const sheet = await begin("spreadsheet");
+  const [a1, b1] = ["cell/1/A1", "cell/1/B1"];
+  const typed: [number, Records, Records] = [1, { [a1]: null }, { [a1]: { value: "Rye" } }];
+  await sheet.save("ada", typed);
+  await sheet.save("ben", [1, { [a1]: { value: "Rye" } }, { [a1]: null }]);
+  await sheet.save("ada", typed, [4, { [b1]: null }, { [b1]: { value: "12" } }]);
+  // Held up on its way.
+  await sheet.save("ada", typed);
+  expect(await sheet.read()).toEqual({ "sheet/1": expect.anything(), [b1]: { value: "12" } });
+
+  const deck = await begin("presentation");
+  const block = (text: string) => ({ "block/1/a": { type: "text", props: { text }, place: 1 } });
+  await deck.save("ben", [1, { "block/1/a": null }, block("Rolls")]);
+  const written: [number, Records, Records] = [1, block("Rolls"), block("Rolls and t")];
+  await deck.save("ada", written);
+  await deck.save("ben", [2, block("Rolls and t"), block("Warm rolls and t")]);
+  await deck.save("ada", written, [2, block("Rolls and t"), block("Rolls and tea")]);
+  expect(await deck.read()).toMatchObject(block("Warm rolls and tea"));
+});

@@ -20,6 +20,7 @@ import DECK_STYLE from "./formats/deck/style.css?raw";
 import DOCUMENT_PAGE from "./formats/document/client.js?raw";
 import DOCUMENT_SERVER from "./formats/document/server.js?raw";
 import DOCUMENT_STYLE from "./formats/document/style.css?raw";
+import CALLS from "./formats/shared/calls.js?raw";
 import FOLLOW from "./formats/shared/follow.jsx?raw";
 import JOIN from "./formats/shared/join.js?raw";
 import LOOK from "./formats/shared/look.css?raw";
@@ -42,6 +43,7 @@ import WORKBOOK from "./formats/sheet/workbook.js?raw";
 type Files = Record<string, string>;
 
 const SHARED: Files = {
+  "calls.js": CALLS,
   "records.js": RECORDS,
   "join.js": JOIN,
   "merge.js": MERGE,
@@ -79,6 +81,7 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
   document: app({
     "server.js": DOCUMENT_SERVER,
     "client.js": DOCUMENT_PAGE,
+    "calls.js": CALLS,
     "merge.js": MERGE,
     "pictures.js": PICTURES,
     "look.css": LOOK,

@@ -66,7 +66,7 @@ test("visitors of a sheet only read it, whatever they send", async () => {
   const workspace = (await api.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
   const sheet = workspace.getBrimlo((await workspace.getMetadata()).defaultBrimloId!);
   const own = (await sheet.connectToBrimlo()) as unknown as Calls;
-  await own.change!({ "cell/1/A1": { value: "Rye" } }, 0);
+  await own.change!({ "cell/1/A1": { value: "Rye" } }, 0, {});
   await sheet.publishSite("prices");
   const visitor = visit("prices.localhost");
   expect(await visitor.look!(0)).toMatchObject({ records: { "cell/1/A1": { value: "Rye" } } });

@@ -123,7 +123,7 @@ test("two people write in one text of a slide at once, and every word stays", as
   await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee");
 
   // The server has the words, but its answer never comes.
-  const answer = line.hold("change");
+  const answer = line.hold("save");
   await other.keyboard.type(" and t");
   await until(async () => expect(JSON.stringify(await read())).toContain("Coffee and t"));
   await other.keyboard.press("Backspace");
@@ -133,7 +133,7 @@ test("two people write in one text of a slide at once, and every word stays", as
   await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee and milk");
 
   // Whoever turns to something else meanwhile sends the rest at once, and only once.
-  const late = line.hold("change");
+  const late = line.hold("save");
   await other.keyboard.type(", t");
   await until(async () => expect(JSON.stringify(await read())).toContain("milk, t"));
   await other.keyboard.type("ea");

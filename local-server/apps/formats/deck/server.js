@@ -1,40 +1,26 @@
 import { DurableObject } from "cloudflare:workers";
-import { join } from "../shared/join.js";
 import { createRecords } from "../shared/records.js";
 
 /** A deck of slides. The records are "theme", "slide/ID" and "block/SLIDE/ID"; each has its place among its like. */
 export class Brimlo extends DurableObject {
   #records;
-  #sql;
 
   constructor(ctx, env) {
     super(ctx, env);
     this.#records = createRecords(ctx.storage, { "slide/1": { place: 1 } });
-    this.#sql = ctx.storage.sql;
-    // Which page wrote a record last, where it stands there just as that page sent it.
-    this.#sql.exec("create table if not exists writers (name text primary key, page text not null, revision integer not null)");
   }
 
   /** What a page doesn't know yet, or null. */
   look(revision) {
     return this.#records.since(revision);
   }
-  /** Keeps what the person made of the records `before`, beside what others did, and answers like `look`. */
-  change(records, revision, before, page) {
-    const next = Object.entries(records).map(([name, mine]) => {
-      // A page that never heard whether its words arrived sends them again, with more.
-      const isOwn = !before || this.#isAsSentBy(page, name);
-      return [name, isOwn ? mine : join(before[name], mine, this.#records.get(name))];
-    });
-    this.#records.change(Object.fromEntries(next));
-    const latest = this.#records.latest();
-    for (const [name] of next.filter(([name, value]) => value === records[name]))
-      this.#sql.exec("insert or replace into writers values (?, ?, ?)", name, String(page), latest);
-    return this.#records.since(revision);
+  /** Keeps what was changed on a page, and answers like `look`. */
+  save(sent) {
+    return this.#records.save(sent);
   }
-  #isAsSentBy(page, name) {
-    const [last] = this.#sql.exec("select revision from writers where name = ? and page = ?", name, String(page)).toArray();
-    return Boolean(last) && !this.#records.isChanged(name, last.revision);
+  /** The same for pages that don't number their calls. */
+  change(records, revision, before) {
+    return this.#records.save({ revision, changes: [{ number: 1, records, before }] });
   }
 
   #inOrder(start) {

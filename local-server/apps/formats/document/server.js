@@ -1,10 +1,10 @@
 import { DurableObject } from "cloudflare:workers";
+import { createCalls } from "../shared/calls.js";
 import { merge } from "../shared/merge.js";
 
 const DRAFT_MS = 20_000;
 const MOST_BLOCK = 1_800_000;
 const MOST_TEXTS = 1_000;
-const MOST_PAGES = 1_000;
 
 /**
  * A document: a title and blocks of HTML, in order. Whoever writes names the revision they began with; what others wrote since then
@@ -18,14 +18,14 @@ export class Brimlo extends DurableObject {
   #texts = new Map();
   /** What each open page sent last, and of which revision it was made. */
   #sent = new Map();
+  #calls;
 
   constructor(ctx, env) {
     super(ctx, env);
     this.sql = ctx.storage.sql;
     this.sql.exec("create table if not exists blocks (place integer primary key, html text not null)");
     this.sql.exec("create table if not exists about (title text not null, revision integer not null)");
-    // Which call of each page came last: its answer may be lost with this program.
-    this.sql.exec("create table if not exists pages (page text primary key, number integer not null)");
+    this.#calls = createCalls(ctx.storage);
     if (!this.#about()) this.sql.exec("insert into about values ('', 0)");
     const rows = this.sql.exec("select html from blocks order by place").toArray();
     this.#texts.set(
@@ -52,10 +52,7 @@ export class Brimlo extends DurableObject {
       for (const [place, html] of next.entries())
         if (html !== stored[place]) this.sql.exec("insert or replace into blocks values (?, ?)", place, html);
       this.sql.exec("delete from blocks where place >= ?", next.length);
-      if (page) {
-        this.sql.exec("insert or replace into pages values (?, ?)", page, number);
-        this.sql.exec("delete from pages where rowid <= last_insert_rowid() - ?", MOST_PAGES);
-      }
+      if (page) this.#calls.note(page, number);
       // A chat may go on with a copy of the document: revisions that are named by their time don't meet in both.
       this.sql.exec("update about set title = ?, revision = max(revision + 1, ?)", title, Date.now());
     });
@@ -115,15 +112,14 @@ export class Brimlo extends DurableObject {
    * those of `read` are named by their places: pictures are large.
    */
   save({ revision, title, blocks, page, number, read }) {
-    const [last] = this.sql.exec("select number from pages where page = ?", page).toArray();
+    const last = this.#calls.last(page);
     // It was held up on its way, and the page has sent more since.
-    if (last?.number > number) return null;
+    if (last > number) return null;
     const sent = this.#sent.get(page);
     // The page has not heard of its last words yet: these are in the new ones, too.
     const given = this.#texts.get(revision);
     // Sent once more, it may be here already.
-    const isHere = number !== undefined && last?.number === number;
-    if (!given) return { isKept: isHere, revision: this.#about().revision, blocks: this.#blocks(), arrived: last?.number };
+    if (!given) return { isKept: last === number, revision: this.#about().revision, blocks: this.#blocks(), arrived: last };
     const known = read ? read.map((part) => given[part] ?? part) : given;
     const written = blocks.map((part) => known[part] ?? part);
     const base = sent?.revision === revision ? sent.blocks : known;

@@ -34,10 +34,12 @@ function createFollower() {
   let revision = 0;
   let version = 0;
   let snapshot = { version: 0, isLoaded: false, status: "" };
-  /** What isn't on its way to the server yet, and what is. */
+  /** What was changed since the last call to the server. */
   let waiting = NOTHING;
-  let sent = NOTHING;
+  /** What went out before, by the numbers of the calls. Until an answer comes, the server may have any of it, and hears it again. */
+  let sent = [];
   let calls = 0;
+  let isSaving = false;
   // The page that becomes a PDF has no secure address, and so no `randomUUID`.
   const page = crypto.getRandomValues(new Uint32Array(2)).join("-");
   let timer;
@@ -46,6 +48,7 @@ function createFollower() {
   /** What a record is when one person made something of it and another something else. Without it, nobody undoes over others. */
   let join = null;
 
+  const isUnsaved = () => sent.length > 0 || isAny(waiting);
   function tell(news) {
     snapshot = { ...snapshot, ...news, version };
     for (const listener of listeners) listener();
@@ -76,23 +79,22 @@ function createFollower() {
   }
   async function exchange() {
     const call = ++calls;
-    const { records, before } = waiting;
-    sent = joined(sent, waiting);
+    if (isAny(waiting)) sent = [...sent, { number: call, ...waiting }];
     waiting = NOTHING;
-    const late = setTimeout(() => isAny(sent) && tell({ status: "Not saved yet: there is no connection." }), LATE_MS);
+    isSaving = sent.length > 0;
+    const late = setTimeout(() => isSaving && tell({ status: "Not saved yet: there is no connection." }), LATE_MS);
     try {
-      const news = await (isAny(sent) ? brimlo.change(records, revision, before, page) : brimlo.look(revision));
+      const news = await (isSaving ? brimlo.save({ page, revision, changes: sent }) : brimlo.look(revision));
       // Where more was sent since, the answer to that has all of this.
       if (call !== calls) return;
-      const isSaved = isAny(sent) && !isAny(waiting);
-      sent = NOTHING;
+      const isSaved = isSaving && !isAny(waiting);
+      sent = [];
       takeIn(news);
       if (isSaved) tell({ status: "Saved" });
     } catch (error) {
-      waiting = joined(sent, waiting);
-      sent = NOTHING;
-      throw isAny(waiting) ? new Error(`Not saved yet: ${error.message}`) : error;
+      if (call === calls) throw isUnsaved() ? new Error(`Not saved yet: ${error.message}`) : error;
     } finally {
+      if (call === calls) isSaving = false;
       clearTimeout(late);
     }
   }
@@ -100,10 +102,10 @@ function createFollower() {
     clearTimeout(timer);
     let pause = LOOK_MS;
     try {
-      const isDue = isAny(waiting) || document.visibilityState === "visible" || !snapshot.isLoaded;
-      if (isDue && !isAny(sent)) {
+      const isDue = isUnsaved() || document.visibilityState === "visible" || !snapshot.isLoaded;
+      if (isDue && !isSaving) {
         await exchange();
-        if (snapshot.status && snapshot.status !== "Saved") tell({ status: "" });
+        if (!isUnsaved() && snapshot.status && snapshot.status !== "Saved") tell({ status: "" });
       }
     } catch (error) {
       if (snapshot.status !== error.message) tell({ status: error.message });
@@ -142,7 +144,7 @@ function createFollower() {
   function leave() {
     for (const keep of unfinished) keep();
     // Where the page stays after all, it tries again.
-    if (isAny(waiting)) exchange().catch(() => {});
+    if (isAny(waiting) || (sent.length && !isSaving)) exchange().catch(() => {});
   }
   for (const event of ["blur", "pagehide"]) addEventListener(event, leave);
   void follow();
@@ -196,13 +198,16 @@ export const useRecords = () => useSyncExternalStore(records.subscribe, records.
 export function Status({ notice = "" }) {
   const { status } = useRecords();
   const line = useRef(null);
+  const isUnsaved = status.startsWith("Not saved");
   // Like text in a field, what isn't saved is lost with the page: a new version of it asks first.
   useEffect(() => {
-    if (status.startsWith("Not saved")) line.current.dispatchEvent(new Event("input", { bubbles: true }));
-  }, [status]);
+    if (isUnsaved) line.current.dispatchEvent(new Event("input", { bubbles: true }));
+  }, [isUnsaved]);
   return (
     <span role="status" className="status">
-      <span ref={line}>{notice || status}</span>
+      <span key={String(isUnsaved)} ref={line}>
+        {notice || status}
+      </span>
     </span>
   );
 }

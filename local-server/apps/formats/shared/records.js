@@ -1,3 +1,6 @@
+import { createCalls } from "./calls.js";
+import { join } from "./join.js";
+
 const MOST_RECORD = 1_800_000;
 
 /**
@@ -8,6 +11,7 @@ export function createRecords(storage, first) {
   const { sql } = storage;
   sql.exec("create table if not exists records (name text primary key, value text not null, revision integer not null)");
   sql.exec("create index if not exists records_by_revision on records (revision)");
+  const calls = createCalls(storage);
   const rowsOf = (rows) => Object.fromEntries([...rows].map(({ name, value }) => [name, JSON.parse(value)]));
   const latest = () => sql.exec("select coalesce(max(revision), 0) as latest from records").one().latest;
   // They are the same wherever the app begins, also in their revision.
@@ -36,6 +40,24 @@ export function createRecords(storage, first) {
     isChanged: (start, revision) =>
       sql.exec("select 1 from records where substr(name, 1, ?) = ? and revision > ?", start.length, start, revision).toArray()
         .length > 0,
+    /**
+     * Keeps what a page made of records, each as it was `before`, beside what others did, and answers like `since`. `changes` are all
+     * of its calls that it has no answer to, in their order. What arrived of them is where it went on from.
+     */
+    save({ page, revision, changes }) {
+      const last = calls.last(page);
+      const news = changes.filter(({ number }) => number > last);
+      const before = Object.assign({}, ...news.map((one) => one.before).reverse());
+      const next = Object.entries(Object.assign({}, ...news.map(({ records }) => records))).map(([name, mine]) => {
+        // A cell without words may have a colour.
+        const nothing = name.startsWith("cell/") ? { value: "" } : null;
+        const record = join(...[before[name], mine, this.get(name)].map((one) => one ?? nothing));
+        return [name, nothing && record.value === "" && !record.fmt ? null : record];
+      });
+      if (next.length) this.change(Object.fromEntries(next));
+      if (page && news.length) calls.note(page, news.at(-1).number);
+      return this.since(revision);
+    },
     change(records) {
       const texts = Object.entries(records).map(([name, value]) => [name, JSON.stringify(value ?? null)]);
       if (texts.some(([, text]) => text.length > MOST_RECORD))

@@ -1,5 +1,4 @@
 import { DurableObject } from "cloudflare:workers";
-import { join } from "../shared/join.js";
 import { createRecords } from "../shared/records.js";
 import { cellIn } from "./references.js";
 import { readWorkbook } from "./workbook.js";
@@ -30,17 +29,13 @@ export class Brimlo extends DurableObject {
   look(revision) {
     return this.#records.since(revision);
   }
-  /** Keeps what the person made of the records `before`, beside what others did, and answers like `look`. */
+  /** Keeps what was changed on a page, and answers like `look`. */
+  save(sent) {
+    return this.#records.save(sent);
+  }
+  /** The same for pages that don't number their calls. */
   change(records, revision, before) {
-    const next = Object.entries(records).map(([name, mine]) => {
-      if (!before) return [name, mine];
-      // A cell without words may have a colour.
-      const nothing = name.startsWith("cell/") ? { value: "" } : null;
-      const record = join(...[before[name], mine, this.#records.get(name)].map((one) => one ?? nothing));
-      return [name, nothing && record.value === "" && !record.fmt ? null : record];
-    });
-    this.#records.change(Object.fromEntries(next));
-    return this.#records.since(revision);
+    return this.#records.save({ revision, changes: [{ number: 1, records, before }] });
   }
 
   /** The whole workbook, as exports read it. */

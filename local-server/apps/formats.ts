@@ -1,4 +1,5 @@
 import CALCULATE from "../../app/common/cells/calculate.ts?raw";
+import DECIMAL_MARKS from "../../app/common/cells/decimal-marks.ts?raw";
 import FORMULA from "../../app/common/cells/formula.ts?raw";
 import FUNCTIONS from "../../app/common/cells/functions.ts?raw";
 import LINES_IN from "../../app/common/cells/lines-in.ts?raw";
@@ -104,6 +105,7 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "formula.ts": FORMULA,
     "typed-value.ts": TYPED_VALUE,
     "shown-format.ts": SHOWN_FORMAT,
+    "decimal-marks.ts": DECIMAL_MARKS,
     "style.css": SHEET_STYLE,
     ...SHARED,
   }),

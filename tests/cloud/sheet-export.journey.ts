@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { createCalculator } from "../../app/common/cells/calculate.ts";
+import { createDecimalMarks } from "../../app/common/cells/decimal-marks.ts";
 import { showNumber } from "../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../app/common/cells/shown-format.ts";
 import { officeFile } from "../office-file.ts";
@@ -116,9 +117,12 @@ test("money and marks are counted in whatever way they were typed", async () => 
     ["31.2.2026", "31.2.2026"],
     ["8:30", "8:30"],
     ["=A36+A36+A36", "25:30"],
+    ["1.234", "1.234"],
+    ["=A38*2", "2.468,00"],
   ];
   const cells = Object.fromEntries(rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt }]));
-  const cellAt = (_: string, reference: string) => cells[reference];
+  const marks = createDecimalMarks(() => Object.entries(cells));
+  const cellAt = (_: string, reference: string) => ({ ...cells[reference], hasComma: () => marks(reference) });
   const calculate = createCalculator({ cellAt, sheetOf: () => "s0", sizeOf: () => ({ columns: 1, rows: rows.length }) });
   const formatOf = createShownFormats(cellAt, () => "s0");
   const ours = rows.map((_, at) => {

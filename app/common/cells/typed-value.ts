@@ -81,8 +81,11 @@ export function numberFormatCode(format: CellFormat, value = 0): string | null {
   }
 }
 
-/** What `value`, as it was typed or stored, means in a cell of this format. */
-export function readCell(value: unknown, format: CellFormat): TypedValue {
+/**
+ * What `value`, as it was typed or stored, means in a cell of this format. Where a text alone leaves open whether "1.234" is more than
+ * a thousand, `hasComma` says whether decimals begin with a comma there.
+ */
+export function readCell(value: unknown, format: CellFormat, hasComma = () => false): TypedValue {
   if (typeof value === "boolean" || (typeof value === "number" && Number.isFinite(value))) {
     if (format.nf === "text") return { kind: "text", text: String(value) };
     if (typeof value === "boolean") return { kind: "boolean", value };
@@ -94,16 +97,20 @@ export function readCell(value: unknown, format: CellFormat): TypedValue {
   if (value.startsWith("=")) return { kind: "formula", formula: value.slice(1) };
   const text = value.trim();
   if (/^(true|false)$/i.test(text)) return { kind: "boolean", value: text.length === 4 };
-  const number = readNumber(text, format) ?? (/^\d/.test(text) ? readDate(text, format) : null);
+  const number = readNumber(text, format, hasComma) ?? (/^\d/.test(text) ? readDate(text, format) : null);
   return number ? { kind: "number", ...number } : { kind: "text", text: value };
 }
 
+/** With the one mark before three digits, a thousand for some people and a little more than one for others. */
+const OPEN = /^[1-9]\d{0,2}[.,]\d{3}$/;
+
 /** An amount of money as a plain number with its groups, and what a format shows around it. */
-function readMoney(text: string) {
+function readMoney(text: string, hasCommaThere: () => boolean) {
   const [, sign = "", before, gap = "", digits = "", gapBehind = "", behind] = AMOUNT.exec(text) ?? [];
   const money = before ?? behind;
   if (!money || (before && behind)) return null;
-  const isLikelyComma = /^[^,]*[.\s]\d{3}$/.test(digits) || (behind && /^\d+$/.test(digits));
+  const isLikelyComma =
+    /^[^,]*[.\s]\d{3}$/.test(digits) || (behind && /^\d+$/.test(digits)) || (OPEN.test(digits) && hasCommaThere());
   const hasComma = /^[^,]*,\d\d?$/.test(digits) || (isLikelyComma && !WITH_POINT.test(money));
   const amount = hasComma ? digits.replace(/[.,'’\s]/g, (mark) => (mark === "," ? "." : ",")) : digits.replace(/['’\s]/g, ",");
   // With a language, the page writes a comma, too. Other programs go by their own.
@@ -116,17 +123,24 @@ function readMoney(text: string) {
   };
 }
 
-/** A number with a comma before its decimals, one that can't part thousands, or with points that can only part thousands. */
-function readWithComma(text: string) {
-  const hasComma = /^[-+−]?(?![1-9]\d{0,2},\d{3}%?$)(\d+|\d{1,3}([.\s]\d{3})+),\d+(\s?%)?$/.test(text);
-  if (!hasComma && !/^[-+−]?\d{1,3}(\.\d{3}){2,}$/.test(text)) return null;
+/** A number with a comma before its decimals, or with points that part thousands. */
+function readWithComma(text: string, hasCommaThere: () => boolean) {
+  const hasComma = OPEN.test(text.replace(/^[-+−]|%$/g, ""))
+    ? hasCommaThere()
+    : /^[-+−]?((\d+|\d{1,3}([.\s]\d{3})+),\d+(\s?%)?|\d{1,3}(\.\d{3}){2,})$/.test(text);
+  if (!hasComma) return null;
   const amount = text.replace(/[.,]|\s(?=\d)/g, (mark) => (mark === "," ? "." : ","));
   return { money: "", amount, start: "[$-407]", end: "" };
 }
 
 /** A number, with the format that shows it as it was typed unless the cell has one. */
-function readNumber(text: string, format: CellFormat) {
-  const { money = "", amount = text, start = "", end: behind = "" } = readMoney(text) ?? readWithComma(text) ?? {};
+function readNumber(text: string, format: CellFormat, hasComma: () => boolean) {
+  const {
+    money = "",
+    amount = text,
+    start = "",
+    end: behind = "",
+  } = readMoney(text, hasComma) ?? readWithComma(text, hasComma) ?? {};
   const [, sign, whole = "", fraction = "", gap = "", percent = ""] =
     /^([-+−]?)([\d,]*)(\.\d+)?(?:(\s?)(%))?$/.exec(amount) ?? [];
   const isGrouped = whole.includes(",");
@@ -152,6 +166,18 @@ function readNumber(text: string, format: CellFormat) {
   const isCalculated = fraction.length - 1 > MOST_DECIMALS;
   const isPlain = !start && (isCalculated || (text === String(value) && text.length <= MOST_SHOWN)) && !hasDecimals(format);
   return isPlain ? { value } : { value, code: start + body };
+}
+
+/** What a number's decimals begin with, where its text leaves no doubt: "1.250,00" or "12.5". */
+export function decimalMarkIn(text: string): "," | "." | null {
+  if (!/[.,]/.test(text)) return null;
+  let isOpen = false;
+  const number = readNumber(text.trim(), {}, () => {
+    isOpen = true;
+    return false;
+  });
+  if (!number || isOpen) return null;
+  return number.code?.includes("-407]") ? "," : ".";
 }
 
 /** With points, everybody writes the day first. */

@@ -1,4 +1,5 @@
 import { columnOf, createCalculator, lettersOf } from "../../../common/cells/calculate.ts";
+import { createDecimalMarks } from "../../../common/cells/decimal-marks.ts";
 import { parseFormula } from "../../../common/cells/formula.ts";
 import { createShownFormats } from "../../../common/cells/shown-format.ts";
 import { numberFormatCode, readCell } from "../../../common/cells/typed-value.ts";
@@ -27,7 +28,13 @@ type SheetRecord = {
   frozenRows?: unknown;
   frozenCols?: unknown;
 };
-type Sheet = { given: string; name: string; record: SheetRecord; cells: Record<string, unknown> };
+type Sheet = {
+  given: string;
+  name: string;
+  record: SheetRecord;
+  cells: Record<string, unknown>;
+  hasComma: (reference: string) => boolean;
+};
 
 const WORKBOOK_TYPES = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 const PIECE = 128 * 1024;
@@ -106,16 +113,19 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   const given = records.map(({ name }) => String(name ?? ""));
   const names = uniqueSheetNames(given);
   const sheets: Sheet[] = records.map((record, at) => {
-    const cells = workbook.cells[ids[at] ?? ""];
-    return { given: given[at]!, name: names[at]!, record, cells: isRecord(cells) ? cells : {} };
+    const kept = workbook.cells[ids[at] ?? ""];
+    const cells = isRecord(kept) ? kept : {};
+    const hasComma = createDecimalMarks(() => Object.entries(cells));
+    return { given: given[at]!, name: names[at]!, record, cells, hasComma };
   });
   const sheetOf = (name: string) =>
     sheets.find((sheet) => sheet.given === name) ?? sheets.find((sheet) => sheet.given.toLowerCase() === name.toLowerCase());
   const nameOf = (name: string) => sheetOf(name)?.name;
-  const formatOf = createShownFormats<Sheet>((sheet, reference) => {
+  function cellAt(sheet: Sheet, reference: string) {
     const cell = sheet.cells[reference];
-    return isRecord(cell) ? cell : undefined;
-  }, sheetOf);
+    return isRecord(cell) ? { ...cell, hasComma: () => sheet.hasComma(reference) } : undefined;
+  }
+  const formatOf = createShownFormats(cellAt, sheetOf);
   const styles = createStyles();
   const pause = createPauses();
   const placeIn = (name: string) => {
@@ -124,10 +134,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   };
   const sizes = new Map<string, { columns: number; rows: number }>();
   const calculate = createCalculator({
-    cellAt(at, reference) {
-      const cell = sheets[Number(at)]!.cells[reference];
-      return isRecord(cell) ? cell : undefined;
-    },
+    cellAt: (at, reference) => cellAt(sheets[Number(at)]!, reference),
     sheetOf: placeIn,
     sizeOf(at) {
       const size = sizes.get(at) ?? { columns: 0, rows: 0 };
@@ -144,7 +151,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
 
   type Columns = ReturnType<typeof createColumns>;
   function cellXml(sheet: Sheet, reference: string, value: unknown, look: CellLook, column: number, columns: Columns): string {
-    const typed = readCell(value, look);
+    const typed = readCell(value, look, () => sheet.hasComma(reference));
     const own = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode(look);
     const code = typed.kind === "formula" ? formatOf(sheet, reference) : own;
     const style = styles.styleFor(look, code);

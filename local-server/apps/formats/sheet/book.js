@@ -1,4 +1,5 @@
 import { createCalculator } from "../../../../app/common/cells/calculate.ts";
+import { createDecimalMarks } from "../../../../app/common/cells/decimal-marks.ts";
 import { showNumber } from "../../../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../../../app/common/cells/shown-format.ts";
 import { records } from "../shared/follow.jsx";
@@ -8,11 +9,11 @@ import { readWorkbook } from "./workbook.js";
 /** The workbook as it is now, with what its formulas come to. */
 export function readBook() {
   const { sheets, named } = readWorkbook(records.all(""));
-  const byId = new Map(sheets.map((sheet) => [sheet.id, sheet]));
+  const byId = new Map(sheets.map((sheet) => [sheet.id, { ...sheet, hasComma: createDecimalMarks(() => sheet.cells) }]));
   function cellAt(id, reference) {
-    const sheet = byId.get(id);
-    const cell = sheet.cells.get(reference);
-    return typeof cell?.value === "string" ? { ...cell, value: sheet.shown(cell.value) } : cell;
+    const { cells, shown, hasComma } = byId.get(id);
+    const cell = cells.get(reference);
+    return typeof cell?.value === "string" ? { ...cell, value: shown(cell.value), hasComma: () => hasComma(reference) } : cell;
   }
   const sheetOf = (name) => named(name)?.id;
   const calculate = createCalculator({ cellAt, sheetOf, sizeOf: (id) => byId.get(id) });

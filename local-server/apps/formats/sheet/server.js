@@ -8,8 +8,12 @@ const SIZES = ["colWidths", "rowHeights", "frozenRows", "frozenCols"];
 
 /** Without a power of ten, which reads as the code of something. */
 const inDigits = new Intl.NumberFormat("en", { useGrouping: false, maximumSignificantDigits: 17 });
-/** A value as somebody would type it. */
-const textOf = (value) => (typeof value === "number" ? inDigits.format(value) : String(value));
+/** A value as somebody would type it. Beside numbers with a comma, 1.234 would read as a thousand, and 1.2340 doesn't. */
+function textOf(value, isBesideCommas) {
+  if (typeof value !== "number") return String(value);
+  const digits = inDigits.format(value);
+  return isBesideCommas ? digits.replace(/^-?[1-9]\d{0,2}\.\d{3}$/, "$&0") : digits;
+}
 function placeOf(reference) {
   const text = String(reference).trim().toUpperCase();
   if (!/^[A-Z]{1,3}[1-9]\d{0,6}$/.test(text)) throw new Error(`“${reference}” names no cell. Write it like B2.`);
@@ -88,11 +92,14 @@ export class Brimlo extends DurableObject {
     const start = placeOf(from);
     if (!Array.isArray(rows) || !rows.every(Array.isArray))
       throw new Error("writeSheet needs rows: a list with a list of values for each row.");
+    const isBesideCommas = [...rows.flat(), ...[...target.cells.values()].map(({ value }) => value)].some((value) =>
+      /\d,\d/.test(value),
+    );
     for (const [down, values] of rows.entries())
       for (const [across, value] of values.entries())
         if (value !== null && value !== undefined)
           write(start.column + across, start.row + down, ({ value: before }, key) => {
-            const text = target.kept(textOf(value));
+            const text = target.kept(textOf(value, isBesideCommas));
             if (key in unread && before && before !== text) fail();
             return { value: text };
           });

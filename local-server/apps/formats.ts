@@ -5,6 +5,7 @@ import FUNCTIONS from "../../app/common/cells/functions.ts?raw";
 import LINES_IN from "../../app/common/cells/lines-in.ts?raw";
 import SHOW_NUMBER from "../../app/common/cells/show-number.ts?raw";
 import SHOWN_FORMAT from "../../app/common/cells/shown-format.ts?raw";
+import TYPED_FORMULA from "../../app/common/cells/typed-formula.ts?raw";
 import TYPED_VALUE from "../../app/common/cells/typed-value.ts?raw";
 import VALUES from "../../app/common/cells/values.ts?raw";
 import DIRECTION from "../../app/common/direction.ts?raw";
@@ -36,6 +37,7 @@ import SHEET_PAGE from "./formats/sheet/client.jsx?raw";
 import GRID from "./formats/sheet/grid.jsx?raw";
 import MEASURE from "./formats/sheet/measure.js?raw";
 import PAPER from "./formats/sheet/paper.jsx?raw";
+import PASTED from "./formats/sheet/pasted.js?raw";
 import REFERENCES from "./formats/sheet/references.js?raw";
 import SHEET_SERVER from "./formats/sheet/server.js?raw";
 import SHEET_STYLE from "./formats/sheet/style.css?raw";
@@ -97,12 +99,14 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "measure.js": MEASURE,
     "lines-in.ts": LINES_IN,
     "references.js": REFERENCES,
+    "pasted.js": PASTED,
     "workbook.js": WORKBOOK,
     "calculate.ts": CALCULATE,
     "functions.ts": FUNCTIONS,
     "values.ts": VALUES,
     "show-number.ts": SHOW_NUMBER,
     "formula.ts": FORMULA,
+    "typed-formula.ts": TYPED_FORMULA,
     "typed-value.ts": TYPED_VALUE,
     "shown-format.ts": SHOWN_FORMAT,
     "decimal-marks.ts": DECIMAL_MARKS,

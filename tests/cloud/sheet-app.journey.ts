@@ -153,6 +153,45 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
   expect(copied).toContain("<tr><td>3,0</td><td>6,00</td>");
 });
 
+test("sums, formulas and pasted files of people who write 1.250,00 are right, and one undo takes a paste back", async () => {
+  await kept.writeSheet!({ sheet: "Kasse", rows: [["1.250,00", 1.234], ["1.234"]] });
+  const cells = async () => (await typed()).Kasse;
+  await sheet.getByRole("tab", { name: "Kasse" }).click();
+  await go("A3");
+  await page.keyboard.type("=SUMME(A1:A2;0,5)");
+  const before = { A1: "1.250,00", A2: "1.234", A3: "=SUM(A1:A2,0.5)", B1: "1.2340" };
+  await until(async () => expect(await cells()).toEqual(before));
+  // The field is still open.
+  expect(await sheet.getByRole("textbox", { name: /^A3/ }).inputValue()).toBe("=SUMME(A1:A2;0,5)");
+  await page.keyboard.press("Enter");
+  await until(async () => expect(await shown()).toEqual(["1.250,00 1.2340", "1.234", "2.484,50"]));
+
+  const paste = (text: string) =>
+    sheet.getByRole("textbox", { name: /^A\d/ }).evaluate((field, text) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", text);
+      field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    }, text);
+  const pasted: [text: string, cells: object][] = [
+    [
+      'Ware;Preis;Summe\r\n"Brot; dunkel";2,50;"=RUNDEN(B5;1)"\r\n',
+      { A4: "Ware", B4: "Preis", C4: "Summe", A5: "Brot; dunkel", B5: "2,50", C5: "=ROUND(B5,1)" },
+    ],
+    ["Item,Price\nBread,2.50", { A4: "Item", B4: "Price", A5: "Bread", B5: "2.50" }],
+    ["Ware\tPreis\nBrot, dunkel\t2,50", { A4: "Ware", B4: "Preis", A5: "Brot, dunkel", B5: "2,50" }],
+    ["12,50\n9,90 €", { A4: "12,50", A5: "9,90 €" }],
+    ["Dear Ada, thanks\nDear Ben, bye", { A4: "Dear Ada, thanks", A5: "Dear Ben, bye" }],
+    ["=SUMME(A1;A2)\n=SUMME(A1;B1)", { A4: "=SUM(A1,A2)", A5: "=SUM(A1,B1)" }],
+  ];
+  for (const [text, found] of pasted) {
+    await go("A4");
+    await paste(text);
+    await until(async () => expect(await cells()).toEqual({ ...before, ...found }));
+    await page.keyboard.press("Control+z");
+    await until(async () => expect(await cells()).toEqual(before));
+  }
+});
+
 test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {
   const cells = async () => (await typed()).Notes;
   const agentWrites = (from: string, text: string) => writeAsAgent({ sheet: "Notes", from, rows: [[text]] });

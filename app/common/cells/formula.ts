@@ -52,7 +52,7 @@ const SIGNS: Partial<Record<string, number>> = {
 const PERCENT = 6;
 const MINUS = 7;
 
-function tokensOf(formula: string): Token[] | null {
+export function tokensOf(formula: string): Token[] | null {
   if (formula.length >= LONGEST) return null;
   const tokens: Token[] = [];
   TOKEN.lastIndex = 0;

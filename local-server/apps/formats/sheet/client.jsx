@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { createRoot } from "react-dom/client";
+import { keptFormula } from "../../../../app/common/cells/typed-formula.ts";
 import { isReadOnly, records, Status, takeUndoKey, useRecords } from "../shared/follow.jsx";
 import "../shared/look.css";
 import "../shared/menu.css";
@@ -8,6 +9,7 @@ import { Colors, Menu, Tool } from "../shared/tools.jsx";
 import { changeSheet, keptIn, putIn, readBook, removeSheet, renameSheet, takeOut, withText } from "./book.js";
 import { areaOf, Grid } from "./grid.jsx";
 import { Paper } from "./paper.jsx";
+import { rowsIn } from "./pasted.js";
 import { copiedTo, lettersOf } from "./references.js";
 import "./style.css";
 
@@ -42,17 +44,6 @@ const GROUNDS = [
   ["Light blue", "#dce9fb"],
   ["Dark", "#1f2937"],
 ];
-
-/** Rows of cells from a text in which tabs part them; a quoted one may have breaks of its own. */
-function rowsIn(text) {
-  const rows = [[]];
-  for (const [, quoted, plain, end] of text.replace(/\r\n?/g, "\n").matchAll(/(?:"((?:[^"]|"")*)"|([^\t\n]*))(\t|\n|$)/g)) {
-    rows.at(-1).push(quoted === undefined ? plain : quoted.replaceAll('""', '"'));
-    if (end === "\n") rows.push([]);
-    if (!end) break;
-  }
-  return rows.at(-1).join("") ? rows : rows.slice(0, -1);
-}
 
 function tableOf(rows) {
   const table = document.createElement("table");
@@ -104,8 +95,15 @@ function App() {
   const look = records.get(activeKey)?.fmt ?? {};
 
   const there = keptIn(activeKey);
-  /** What the open field shows: what stands in the cell, until the person types something else. */
-  const text = editing && sheet.shown(editing.text === editing.kept ? there : editing.text);
+  /** A text of the open field as it is kept. The field goes on showing a formula as it was typed. */
+  function keptAs(text) {
+    const typed = sheet.shown(text);
+    const formula = keptFormula(typed);
+    return formula === typed ? text : sheet.kept(formula);
+  }
+  const isKept = editing && [editing.text, keptAs(editing.text)].includes(editing.kept);
+  /** What the open field shows: what others wrote in the cell, until the person types something else. */
+  const text = editing && sheet.shown(isKept && there !== editing.kept ? there : editing.text);
   /** All that is written until the field closes is one step to take back. */
   const write = (text) => records.change({ [activeKey]: withText(records.get(activeKey), text) }, editing.opened);
   function type(text, isOpened = editing?.isOpened) {
@@ -115,9 +113,10 @@ function App() {
     setEditing({ ...begun, text: sheet.kept(text), isOpened });
   }
   function keep() {
-    if (!editing || editing.text === editing.kept) return;
-    write(editing.text);
-    setEditing({ ...editing, kept: editing.text });
+    if (!editing || isKept) return;
+    const kept = keptAs(editing.text);
+    write(kept);
+    setEditing({ ...editing, kept });
   }
   function commit() {
     keep();
@@ -231,7 +230,9 @@ function App() {
         const cell = cells[down % height][across % width];
         const key = sheet.keyAt(column, row);
         const typed = cell?.value ?? "";
-        const value = sheet.kept(own ? copiedTo(typed, column - left - (across % width), row - top - (down % height)) : typed);
+        const value = sheet.kept(
+          own ? copiedTo(typed, column - left - (across % width), row - top - (down % height)) : keptFormula(typed),
+        );
         changed[key] = own ? cell && { ...cell, value } : withText(records.get(key), value);
       }
     records.change(changed);

@@ -144,7 +144,7 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
     const place = cellIn(event);
     event.preventDefault();
     // While a formula waits for a value, a press names a cell.
-    if (text !== null && /^=(.*[-+*/^&=<>(,:])?$/.test(text)) {
+    if (text !== null && /^=(.*[-+*/^&=<>(,;:])?$/.test(text)) {
       type(`${text}${lettersOf(place.column)}${place.row}`);
       return field.current.focus();
     }

@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import { keptFormula } from "./typed-formula.ts";
+
+test.each([
+  ["=SUMME(A1:A3)", "=SUM(A1:A3)"],
+  ['=wenn(A1>1,5;"ja; 1,5";Mittelwert(B1:B3))', '=IF(A1>1.5,"ja; 1,5",AVERAGE(B1:B3))'],
+  ["=RUNDEN(B2*1,19;2)+MAX(A1;2,5)", "=ROUND(B2*1.19,2)+MAX(A1,2.5)"],
+  ["=ZÄHLENWENN(Summe!A1:A9;WAHR)", "=COUNTIF(Summe!A1:A9,TRUE)"],
+  ["=(A1+0,5)*MIN(B1:B2)*1,19", "=(A1+0.5)*MIN(B1:B2)*1.19"],
+  ["=SUM(A1;1,5)", "=SUM(A1,1.5)"],
+  // An English one, to which somebody adds in German.
+  ["=WENN(A1>0;ROUND(A1*100,2);0)", "=IF(A1>0,ROUND(A1*100,2),0)"],
+])("%s is kept as %s", (typed, kept) => {
+  expect(keptFormula(typed)).toBe(kept);
+  expect(keptFormula(kept)).toBe(kept);
+});
+
+test.each(["SUMME(A1;B1)", "=> 12,50 offen; danke", "=SUMME(A1;", '=VLOOKUP(5,{1,"a";4,"b"},2)', "=ROUND(2,5)", "=A1&B1"])(
+  "%s stays as it is",
+  (typed) => expect(keptFormula(typed)).toBe(typed),
+);

@@ -1,0 +1,53 @@
+import { parseFormula, tokensOf } from "./formula.ts";
+
+/** The functions that German spreadsheet programs call otherwise. */
+const GERMAN = new Map(
+  `ABRUNDEN:ROUNDDOWN ANZAHL:COUNT ANZAHL2:COUNTA ANZAHLLEEREZELLEN:COUNTBLANK AUFRUNDEN:ROUNDUP DATUM:DATE DATWERT:DATEVALUE
+  EDATUM:EDATE ERSTERWERT:SWITCH FINDEN:FIND GANZZAHL:INT GLÄTTEN:TRIM GROSS:UPPER GROSS2:PROPER HEUTE:TODAY IDENTISCH:EXACT
+  ISTFEHLER:ISERROR ISTLEER:ISBLANK ISTNV:ISNA ISTTEXT:ISTEXT ISTZAHL:ISNUMBER JAHR:YEAR JETZT:NOW KGRÖSSTE:LARGE KKLEINSTE:SMALL
+  KLEIN:LOWER KÜRZEN:TRUNC LÄNGE:LEN LINKS:LEFT MAXWENNS:MAXIFS MINWENNS:MINIFS MITTELWERT:AVERAGE MITTELWERTWENN:AVERAGEIF
+  MITTELWERTWENNS:AVERAGEIFS MONAT:MONTH MONATSENDE:EOMONTH NICHT:NOT NV:NA OBERGRENZE:CEILING ODER:OR POTENZ:POWER PRODUKT:PRODUCT
+  QUANTIL:PERCENTILE QUANTIL.INKL:PERCENTILE.INC QUARTILE.INKL:QUARTILE.INC RANG:RANK RANG.GLEICH:RANK.EQ RECHTS:RIGHT REST:MOD
+  RMZ:PMT RUNDEN:ROUND SEKUNDE:SECOND SPALTE:COLUMN SPALTEN:COLUMNS STABW:STDEV STABW.N:STDEV.P STABW.S:STDEV.S STABWN:STDEVP
+  STUNDE:HOUR SUCHEN:SEARCH SUMME:SUM SUMMENPRODUKT:SUMPRODUCT SUMMEWENN:SUMIF SUMMEWENNS:SUMIFS SVERWEIS:VLOOKUP TAG:DAY TAGE:DAYS
+  TEIL:MID TEXTKETTE:CONCAT TEXTVERKETTEN:TEXTJOIN UND:AND UNTERGRENZE:FLOOR VARIANZ:VAR VARIANZEN:VARP VERGLEICH:MATCH
+  VERKETTEN:CONCATENATE VORZEICHEN:SIGN VRUNDEN:MROUND WAHL:CHOOSE WECHSELN:SUBSTITUTE WENN:IF WENNFEHLER:IFERROR WENNNV:IFNA
+  WENNS:IFS WERT:VALUE WIEDERHOLEN:REPT WOCHENTAG:WEEKDAY WURZEL:SQRT WVERWEIS:HLOOKUP XODER:XOR XVERWEIS:XLOOKUP ZÄHLENWENN:COUNTIF
+  ZÄHLENWENNS:COUNTIFS ZEILE:ROW ZEILEN:ROWS ZEIT:TIME ZUFALLSBEREICH:RANDBETWEEN ZUFALLSZAHL:RAND`
+    .split(/\s+/)
+    .map((pair) => pair.split(":") as [german: string, english: string]),
+);
+const TRUTHS: Partial<Record<string, string>> = { WAHR: "TRUE", FALSCH: "FALSE" };
+
+/**
+ * What was typed into a cell, with its formula as it is kept: English, with commas between a function's values. People who write 1,5 put
+ * semicolons there. A comma between digits begins decimals, but for a function that has neither a semicolon nor a German name.
+ *
+ * @public The page of sheets uses it.
+ */
+export function keptFormula(typed: string): string {
+  const tokens = typed.startsWith("=") && tokensOf(typed.slice(1));
+  if (!tokens) return typed;
+  const english = (call: string) => GERMAN.get(call.slice(0, -1).trimEnd().toUpperCase());
+  const open = [{ hasComma: true, isList: false }];
+  /** The brackets around each piece. */
+  const around = tokens.map(({ kind, text }) => {
+    const here = open.at(-1)!;
+    if (kind === "call") open.push({ hasComma: Boolean(english(text)), isList: false });
+    else if (text === "(" || text === "{") open.push({ hasComma: text === "(", isList: text === "{" });
+    else if ((text === ")" || text === "}") && open.length > 1) open.pop();
+    else if (text === ";" && !here.isList) here.hasComma = true;
+    return here;
+  });
+  const pieces = tokens.map(({ kind, text }, at) => {
+    const { hasComma, isList } = around[at]!;
+    if (kind === "call") return english(text)?.concat("(") ?? text;
+    if (kind === "name") return TRUTHS[text.toUpperCase()] ?? text;
+    if (text === ";" && !isList) return ",";
+    const isBetweenDigits = tokens[at - 1]?.kind === "number" && tokens[at + 1]?.kind === "number";
+    return text === "," && hasComma && isBetweenDigits ? "." : text;
+  });
+  const kept = pieces.join("");
+  // What only begins like a formula stays as it is.
+  return parseFormula(kept) ? `=${kept}` : typed;
+}

@@ -18,6 +18,7 @@ import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcess, AppProcesses } from "./process.ts";
 import { type Caller, createRunningApps } from "./running-apps.ts";
 import { digestOf, type ServerSide, serverModules, serverSide } from "./server-modules.ts";
+import { LAST_PROGRAMS, OWN_PROGRAMS } from "./starters.ts";
 import { createVisits, type Visitor } from "./visits.ts";
 
 const STRANGER: Visitor = { id: "", name: "a visitor" };
@@ -132,18 +133,20 @@ export function createApps({
       },
       page,
     );
+  /** Names what a page's calls mean: an app that began as a starter takes them alike, however new its server side is. */
+  const meaningOf = ({ digest }: ServerSide) => OWN_PROGRAMS.get(digest) ?? digest;
   /**
    * Names what a page was made for: the app's server side, the page itself, and a chat's own data. With another server side the
    * same call may mean something else, unless the page is still the app's newest. With other data the page shows what is gone.
    */
-  const versionOf = (code: ServerSide, page: string, chatData: string) => [code.digest, digestOf(page), chatData].join("~");
+  const versionOf = (code: ServerSide, page: string, chatData: string) => [meaningOf(code), digestOf(page), chatData].join("~");
   async function isOld(branch: Branch, pageVersion: string, code: ServerSide) {
-    const [server, page, chatData] = pageVersion.split("~");
+    const [server = "", page, chatData] = pageVersion.split("~");
     if (chatData) {
       const { id, copyOf } = await data.identity(branch);
       if (chatData !== id && chatData !== copyOf) return true;
     }
-    if (server === code.digest) return false;
+    if ([server, LAST_PROGRAMS.get(server)].includes(meaningOf(code))) return false;
     const now = await bundle(filesOfBranch(branch));
     return !now || page !== digestOf(now.code);
   }

@@ -9,7 +9,7 @@ import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import { filesOf, filesOfApp } from "./document.ts";
 import { serverSide } from "./server-modules.ts";
-import { STARTERS } from "./starters.ts";
+import { OWN_PROGRAMS } from "./starters.ts";
 
 type Collaborators = {
   store: Store;
@@ -33,9 +33,6 @@ type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; sign
 
 /** The most texts that a question names of those that would be set aside. */
 const MOST_TOLD = 4;
-
-/** What came with this server. An app has it by itself, where earlier code worked on what people entered. */
-const OWN_PROGRAMS = new Set(STARTERS.map(({ files }) => serverSide(new Map(Object.entries(files))).digest));
 
 const VELMO: ChatAuthor = { type: "agent", id: "", name: "Velmo" };
 
@@ -248,6 +245,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
      */
     async keepFrom(branch: Branch, program: string) {
       const last = data.programOf(branch, data.nameOf(branch));
+      // What came with this server is there by itself, and knows what earlier code stored.
       const isCopied = branch.chatId === null && !OWN_PROGRAMS.has(program);
       if (!isCopied && last !== null && last !== program && data.holdsEntries(branch)) await keepNow(branch, VELMO, null);
     },

@@ -1,8 +1,11 @@
 import { join } from "node:path";
+import type { RpcStub } from "capnweb";
 import Database from "libsql";
 import { expect, test } from "vitest";
+import { OLD_PAGE } from "../../app/common/old-page.ts";
+import type { Workspace } from "../../server-api/index.ts";
 import { accept, begin, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
-import { idle } from "../testing.ts";
+import { idle, serve } from "../testing.ts";
 import { digestOfAll } from "./newest-code.ts";
 
 const records = (values: Record<string, object>) => `
@@ -131,4 +134,43 @@ test("apps that nobody changed get the newest code with everything that was ente
   expect(await read(accepted.app)).toMatchObject(document);
   await undo(later, accepted.chat);
   expect(await read(accepted.app, accepted.chat)).toMatchObject(document);
+});
+
+const rye = { "cell/1/A1": { value: "Rye" } };
+const title = { "block/1/a": { type: "title", props: { text: "Rye" }, place: 1 } };
+/** How pages send what was entered, in every form that their code had since they name what they call, and in the last one before. */
+const SENT: [starter: string, server: string, method: string, (revision: number) => unknown[], found: object][] = [
+  ["document", "1CAhC9MyUhE1PSiIZYJ3QamkpSdvV1JtbN2Q3et3OB8", "save", document, { blocks: ["<p>Rye</p>"] }],
+  ["document", "document", "save", document, { blocks: ["<p>Rye</p>"] }],
+  ["spreadsheet", "3E0W8bm__NAuhyCuBo6PY6bW5VMg26M4nmrrK_SvVuQ", "change", (revision) => [rye, revision, {}], { records: rye }],
+  ["spreadsheet", "spreadsheet", "save", numbered(rye), { records: rye }],
+  [
+    "presentation",
+    "f89KXCKa6VGBiySF5wB7XSI-Rl5-BetqMUF9elhrX9w",
+    "change",
+    (revision) => [title, revision, {}, "ada"],
+    { records: title },
+  ],
+  ["presentation", "presentation", "save", numbered(title), { records: title }],
+];
+function document(revision: number) {
+  return [{ revision, title: "", blocks: ["<p>Rye</p>"], page: "ada", number: 3, read: [] }];
+}
+function numbered(records: object) {
+  return (revision: number) => [{ page: "ada", revision, changes: [{ number: 3, before: {}, records }] }];
+}
+test("what was entered in a page arrives also when a newer server came meanwhile, but not in an app that somebody changed", {
+  timeout: 60_000,
+}, async () => {
+  const { api } = await (await serve()).signUp();
+  for (const [starter, server, method, values, found] of SENT) {
+    const workspace = api.newBrimloFromBlueprint(starter) as unknown as RpcStub<Workspace>;
+    const app = (await workspace.getMetadata()).defaultBrimloId!;
+    const page = await workspace.getBrimlo(app).connectToBrimlo(null, `${server}~an earlier page~`);
+    const { revision } = (await page.look!(-1, 0)) as { revision: number };
+    await page[method]!(...values(revision));
+    expect(await page.look!(-1, 0)).toMatchObject(found);
+    await write(workspace, app, { "server.js": earlier(starter)["server.js"] });
+    await expect(page[method]!(...values(revision))).rejects.toThrow(OLD_PAGE);
+  }
 });

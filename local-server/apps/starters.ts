@@ -1,6 +1,7 @@
 import type { Blueprint, OutputKind } from "../../server-api/index.ts";
 import { keptKind, nameOfKind } from "../workspaces/output-formats.ts";
 import { FORMAT_APPS } from "./formats.ts";
+import { serverSide } from "./server-modules.ts";
 import PAGE from "./starters/client.jsx?raw";
 import CHECKLIST from "./starters/pictures/checklist.webp?inline";
 import DOCUMENT from "./starters/pictures/document.webp?inline";
@@ -126,3 +127,16 @@ export const STARTERS: Starter[] = [
     keptKind("presentation"),
   ),
 ];
+
+/**
+ * The starters by the digests of their server sides. To these, whatever a page of an earlier server sends means what it meant then.
+ */
+export const OWN_PROGRAMS = new Map(
+  STARTERS.map(({ blueprint, files }) => [serverSide(new Map(Object.entries(files))).digest, blueprint.id]),
+);
+/** Those of the last server whose pages named the digest and not the starter. */
+export const LAST_PROGRAMS = new Map([
+  ["1CAhC9MyUhE1PSiIZYJ3QamkpSdvV1JtbN2Q3et3OB8", "document"],
+  ["3E0W8bm__NAuhyCuBo6PY6bW5VMg26M4nmrrK_SvVuQ", "spreadsheet"],
+  ["f89KXCKa6VGBiySF5wB7XSI-Rl5-BetqMUF9elhrX9w", "presentation"],
+]);

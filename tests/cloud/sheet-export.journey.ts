@@ -119,6 +119,10 @@ test("money and marks are counted in whatever way they were typed", async () => 
     ["=A36+A36+A36", "25:30"],
     ["1.234", "1.234"],
     ["=A38*2", "2.468,00"],
+    ["1\u202f234", "1.234"],
+    ["12\u00a0500,50", "12.500,50"],
+    ["1'234.50", "1,234.50"],
+    ["501 234 567", "501 234 567"],
   ];
   const cells = Object.fromEntries(rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt }]));
   const marks = createDecimalMarks(() => Object.entries(cells));

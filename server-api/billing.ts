@@ -50,6 +50,8 @@ export type AiTokenUsage = {
   monthlyLimit?: number;
   monthlyUsed?: number;
   topupRemaining?: number;
+  /** The team whose allowance the person used until a while ago, when its paid seats ended. */
+  endedTeam?: string;
   /** The person's own Cloudflare connection pays for what goes beyond the free tokens. */
   connected?: boolean;
   /** It reaches several accounts, and none is chosen. */

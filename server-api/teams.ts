@@ -28,6 +28,8 @@ export type OrgRenewal = {
   next?: { seats: number; from: string };
   /** Whoever paid is no longer in the team. */
   payerLeft: boolean;
+  /** Who pays each month, where that is another member. Whoever adds seats pays for all of them from then on. */
+  payer?: string;
 };
 /** A team as its members see it. Everybody in it and everybody invited has a seat. */
 export type OrgDetail = {

@@ -124,6 +124,7 @@ test("a team that is used pays for models, and its owner's deleted account leave
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 32 * 24 * 60 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   expect((await bob.api.listOrgs()).activeOrgId).toBeNull();
+  expect(await bob.api.getCloudflareUsage()).toMatchObject({ monthlyUsed: expect.any(Number), endedTeam: "Harbour Bakery" });
   await expect(bob.api.setActiveOrg(orgId)).rejects.toThrow("has no AI allowance");
 });
 
@@ -149,6 +150,9 @@ test("seats are paid once, fewer of them count from the next renewal, and nobody
 
   // Two people with open pages, and one of them is paid for nothing.
   const pages = [await bob.api.createOrgCheckoutSession(orgId, 4), await ann.api.createOrgCheckoutSession(orgId, 4)];
+  const payer = async ({ api }: typeof ann) => (await api.getOrg(orgId)).renewal!.payer;
+  expect([await payer(ann), await payer(bob)]).toEqual([undefined, "Ann"]);
+  expect(pages.map(({ note }) => note!.split(" each month ")[1])).toEqual(["for all 4 seats, in place of Ann.", "for 4 seats."]);
   expect(await press(pages[0]!)).toContain("now has 4 seats");
   expect(await press(pages[1]!)).toContain("refunded");
   expect((await ann.api.getBillingStatus()).refund).toContain("changed meanwhile");

@@ -42,6 +42,8 @@ type Collaborators = {
 const described = ({ name, email, invitedBy }: OrgInvitation): OrgInvitation => ({ name, email, invitedBy });
 const INVITATION_LIFETIME = 14 * 24 * 60 * 60_000;
 const BILLING_PAGE_LIFETIME = 30 * 60_000;
+/** How long people are told that they are back on their own tokens. */
+const END_TOLD_FOR = 30 * 24 * 60 * 60_000;
 const MOST_SEATS = 500;
 /** The team's owner has one. */
 const FREE_SEATS = 1;
@@ -119,6 +121,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
        where team_id = ? order by role <> 'owner', team_members.rowid`,
       teamId,
     );
+  /** The member who pays each month, unless that is the account itself. */
+  const otherPayer = ({ id, renews, payer }: Team, accountId: string) =>
+    renews && payer !== accountId ? membersOf(id).find((member) => member.id === payer)?.username : undefined;
   const invitationsOf = (teamId: string) =>
     store.all<{ email: string; role: OrgRole; tokenHash: string }>(
       "select email, role, key as tokenHash from team_invitations where team_id = ? and expires > ? order by rowid",
@@ -164,7 +169,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
    * What so many seats cost now, and the sentence that says so. Those that are added are paid until the others end; a month of all of
    * them is paid at once only where nothing renews yet.
    */
-  function priceOf(team: Team, seats: number) {
+  function priceOf(team: Team, seats: number, accountId: string) {
     const { pricePaise, dailyCredits } = settings().teamSeat;
     const { turn, until: end, lowest } = paidAhead(team);
     const until = dateInWords(end);
@@ -176,12 +181,13 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const later = priceFor(addedLater, monthsBetween(turn, end));
     const rest = now + later;
     const monthly = seats * pricePaise;
+    const before = otherPayer(team, accountId);
     const words = [
       added && `You pay ${formatRupees(now)} for ${howMany(added, "more seat")} until ${dateInWords(turn)}.`,
       addedLater &&
         `You pay ${formatRupees(later)} for ${howMany(addedLater, "more seat")} from ${dateInWords(turn)} until ${until}.`,
       team.renews
-        ? `From then on you pay ${formatRupees(monthly)} each month for ${howManySeats(seats)}.`
+        ? `From then on you pay ${formatRupees(monthly)} each month for ${before ? `all ${howManySeats(seats)}, in place of ${before}` : howManySeats(seats)}.`
         : `You pay ${formatRupees(monthly)} for ${howManySeats(seats)}${isPaid(team) ? ` for the month from ${until} on` : ""}, and again each month until you stop renewing.`,
       settings().hostedAiLimitsEnabled && `Each seat adds ${formatTokenCount(dailyCredits)} AI tokens a day for the team.`,
     ];
@@ -238,12 +244,11 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const { limit, used } = todayOf(team);
     return !settings().hostedAiLimitsEnabled || used + setAside < limit;
   };
+  const chosenTeam = (accountId: string) =>
+    store.get<Team>("select teams.* from teams join team_members on team_id = id where account_id = ? and active = 1", accountId);
   /** The paid team whose allowance the account uses. */
   function payingTeam(accountId: string) {
-    const team = store.get<Team>(
-      "select teams.* from teams join team_members on team_id = id where account_id = ? and active = 1",
-      accountId,
-    );
+    const team = chosenTeam(accountId);
     return team && isPaid(team) ? team : null;
   }
 
@@ -277,11 +282,13 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       if (!myRole) throw new Refusal("You are no longer in this team.");
       const team = find(orgId);
       const next = nextOf(team);
+      const payer = otherPayer(team, accountId);
       const renewal = {
         renews: team.renews === 1,
         until: new Date(paidUntil(team)).toISOString(),
         ...(next && { next }),
         payerLeft: team.payer !== null && !roleOf(team.payer, team.id),
+        ...(payer && { payer }),
       };
       return {
         ...(isPaid(team) && { renewal }),
@@ -408,7 +415,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       if (ordered.renews && seats <= lowest)
         throw new Refusal(`${name} has ${howManySeats(lowest)} already. They renew by themselves.`);
       const { url, note } = till.start(account.id, account.email, {
-        ...priceOf(ordered, seats),
+        ...priceOf(ordered, seats, account.id),
         description: `${howManySeats(seats)} for ${name}${ordered.renews ? ` in place of ${lowest}` : ""}, each month`,
         recurring: true,
         // Until then the others are paid for. Afterwards, a whole month of the new ones is to be paid.
@@ -503,8 +510,11 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       },
     } satisfies Allowance,
     usageOf(accountId: string): AiTokenUsage {
-      const team = payingTeam(accountId);
-      if (!team || !settings().hostedAiLimitsEnabled) return allowance.usageOf(accountId);
+      const team = chosenTeam(accountId);
+      if (!team || !isPaid(team) || !settings().hostedAiLimitsEnabled) {
+        const hasJustEnded = team && !isPaid(team) && team.paid_until + END_TOLD_FOR > Date.now();
+        return { ...allowance.usageOf(accountId), ...(hasJustEnded && { endedTeam: team.name }) };
+      }
       const { limit: dailyLimit, used: dailyUsed } = todayOf(team);
       return { unlimited: false, hostedAiLimits: true, windowKind: "daily", resetAt: nextStart("day"), dailyLimit, dailyUsed };
     },

@@ -275,7 +275,8 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   setUpServer();
 });
 
-test("a task on this computer that ran out of tokens goes on with those of a team", async () => {
+test("a task on this computer that ran out of tokens goes on with those of a team, then with bought ones", async () => {
+  setUpServer({ teamSeat: { pricePaise: 100, dailyCredits: 10 } });
   const { account, token } = await newcomer();
   const { page } = app;
   model.say({ text: "Hello." });
@@ -300,6 +301,20 @@ test("a task on this computer that ran out of tokens goes on with those of a tea
   model.say({ text: "Here is the menu." });
   await dialog.getByRole("button", { name: "Go on" }).click();
   await page.getByText("Here is the menu.").waitFor();
+
+  // The team goes on paying until there is something else to pay with.
+  await page.getByRole("textbox", { name: "Message" }).fill("Add soups");
+  await page.keyboard.press("Enter");
+  await page.getByRole("alert").getByText("Harbour Bakery has used today’s AI tokens.").waitFor();
+  await button("Continue").click();
+  const topUp = dialog.getByRole("button", { name: "Top up personal AI by 250k (₹299)" });
+  await topUp.click();
+  await payment().waitFor();
+  expect((await account.listOrgs()).activeOrgId).toBe(orgId);
+  await press("Pay");
+  await topUp.waitFor({ state: "detached" });
+  expect((await account.listOrgs()).activeOrgId).toBeNull();
+  setUpServer();
 });
 
 test("without its script the payment provider's own page opens", async () => {

@@ -1,5 +1,5 @@
 import { Link } from "@tanstack/react-router";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useCallback, useEffect, useState } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, Purchase } from "../../../server-api/index.ts";
 import { formatRupees, formatTokenCount } from "../../common/amounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
@@ -25,16 +25,18 @@ function OutOfTokens({ onClose, onRetry }: Props) {
   /** What was known before the agent stopped says nothing of whether it can go on. */
   const [fresh, setFresh] = useState(false);
   const { authenticatedApi: api } = useAuthenticatedApi();
-  useEffect(() => void Promise.all([reload(), teams.load(api, [])]).then(() => setFresh(true)), [api, reload]);
+  /** A payment that takes its time also shows in who can pay. */
+  const look = useCallback(async () => void (await Promise.all([reload(), teams.load(api, [])])), [api, reload]);
+  useEffect(() => void look().then(() => setFresh(true)), [look]);
   function goOn() {
     onClose();
     onRetry();
   }
-  const { busy, buy } = usePurchases(figures, { label: "Go on", onClick: onRetry });
+  const { busy, buy } = usePurchases({ reload: look }, { label: "Go on", onClick: onRetry });
   const { orgs, activeOrgId, withTokens } = useTeams(api);
   const [switching, setSwitching] = useState<string | null>(null);
   /** The dialog then tells of what is left there. */
-  async function switchTo({ orgId, label }: (typeof others)[number]) {
+  async function switchTo({ orgId, label }: { orgId: string | null; label: string }) {
     setSwitching(label);
     try {
       await activateTeam(api, orgId);
@@ -47,19 +49,25 @@ function OutOfTokens({ onClose, onRetry }: Props) {
   // Where this deployment has no limits, the model's own provider has: there is nothing to count or to buy.
   const isKnown = fresh && isLimited && usage !== undefined && !usage.unlimited;
   const isOver = isKnown && hasTokens(usage, status);
-  // What is bought is the person's own, which a team's allowance never uses.
   const isTeamOut = isKnown && !isOver && isTeams(usage);
-  /** Whoever else can pay now. The person's own tokens can also be bought, which is offered once they are used. */
-  const others = [
-    ...withTokens.map((orgId) => {
+  /** Whoever else can pay now. */
+  const others = withTokens
+    .filter((orgId) => orgId !== activeOrgId)
+    .map((orgId) => {
       const team = orgs.find((org) => org.orgId === orgId);
       return { orgId, label: team ? `Use ${team.name}’s AI` : "Use personal AI" };
-    }),
-    ...(catalog && !withTokens.includes(null) ? [{ orgId: null, label: "Top up personal AI" }] : []),
-  ].filter(({ orgId }) => orgId !== activeOrgId);
+    });
   const offered = isKnown && !isOver ? others : [];
   const mayAddSeats = isTeamOut && orgs.some(({ orgId, role }) => orgId === activeOrgId && role !== "member");
-  const sold = isKnown && !isOver && !isTeamOut && catalog && status ? offers(catalog, status, usage) : [];
+  const isSold = isKnown && !isOver && !(isTeamOut && withTokens.includes(null));
+  const sold =
+    isSold && catalog && status ? (isTeamOut ? [topUpOf(catalog, " personal AI by")] : offers(catalog, status, usage)) : [];
+  async function take({ key, purchase }: Offer) {
+    if ((await buy(key, purchase)).state !== "applied") return;
+    // What is bought is the person's own, which a team's allowance never uses.
+    if (isTeamOut) await switchTo({ orgId: null, label: key });
+    onClose();
+  }
   return (
     <Dialog
       open
@@ -70,7 +78,7 @@ function OutOfTokens({ onClose, onRetry }: Props) {
       title={isOver ? "The AI tokens had run out" : "You've run out of AI tokens"}
       description={
         isKnown && !isOver ? (
-          <Reason usage={usage} sells={sold.length > 0} onElapsed={reload} />
+          <Reason usage={usage} sells={sold.length > 0 && !isTeamOut} onElapsed={reload} />
         ) : isLimited && !fresh ? (
           <Spinner label="Loading" />
         ) : (
@@ -104,15 +112,15 @@ function OutOfTokens({ onClose, onRetry }: Props) {
               Add seats for a larger team allowance
             </Link>
           )}
-          {sold.map(({ key, purchase, label }, index) => (
+          {sold.map((offer, index) => (
             <Button
-              key={key}
+              key={offer.key}
               variant={index === 0 && !offered.length ? "primary" : "secondary"}
-              busy={busy === key}
-              disabled={busy !== null && busy !== key}
-              onClick={async () => (await buy(key, purchase)).state === "applied" && onClose()}
+              busy={busy === offer.key}
+              disabled={busy !== null && busy !== offer.key}
+              onClick={() => void take(offer)}
             >
-              {label}
+              {offer.label}
             </Button>
           ))}
         </div>
@@ -122,17 +130,19 @@ function OutOfTokens({ onClose, onRetry }: Props) {
 }
 
 type Offer = { key: string; purchase: Purchase; label: ReactNode };
+const topUpOf = ({ topUp }: BillingCatalog, what = ""): Offer => ({
+  key: "topup",
+  purchase: { kind: "topup" },
+  label: `Top up${what} ${formatTokenCount(topUp.credits)} (${formatRupees(topUp.pricePaise)})`,
+});
 /** More tokens, and the next two plans that have more of them than the present one and than the month has taken. */
-function offers({ topUp, plans }: BillingCatalog, status: BillingStatus, { monthlyUsed = 0 }: AiTokenUsage): Offer[] {
+function offers(catalog: BillingCatalog, status: BillingStatus, { monthlyUsed = 0 }: AiTokenUsage): Offer[] {
+  const { plans } = catalog;
   const granted = plans.find(({ id }) => id === status.plan)?.monthlyCredits ?? 0;
   const present = Math.max(status.monthlyCreditGrant, granted, monthlyUsed);
   const larger = plans.filter(({ monthlyCredits, pricePaise }) => pricePaise > 0 && monthlyCredits > present);
   return [
-    {
-      key: "topup",
-      purchase: { kind: "topup" },
-      label: `Top up ${formatTokenCount(topUp.credits)} (${formatRupees(topUp.pricePaise)})`,
-    },
+    topUpOf(catalog),
     ...larger.slice(0, 2).map(({ id, label, pricePaise }): Offer => {
       const words = (
         <>

@@ -4,7 +4,7 @@ import { formatTokenCount } from "../../common/amounts.ts";
 import { IconButton, Popover, Progress } from "../ui/index.ts";
 import { useFigures } from "./figures.ts";
 import { planName } from "./plan.ts";
-import { formatResetTime, isTeams, percentTone, usagePercent, usageWindows } from "./usage-windows.ts";
+import { endedTeamWords, formatResetTime, isTeams, percentTone, usagePercent, usageWindows } from "./usage-windows.ts";
 
 const RADIUS = 6.5;
 const AROUND = 2 * Math.PI * RADIUS;
@@ -79,6 +79,7 @@ export function PlanUsageButton({ isAgentActive = false, spent = 0 }: ButtonProp
           See all
         </Link>
       </header>
+      {usage?.endedTeam && <p className="mt-2 text-small text-warn">{endedTeamWords(usage)}</p>}
       {windows.map((window) => (
         <section key={window.key} className="mt-3.5">
           <p className="flex items-baseline gap-3">

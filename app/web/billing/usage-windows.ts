@@ -55,6 +55,10 @@ export const percentTone = (percent: number) => (percent >= 100 ? "bad" : percen
 /** A team pays, and nothing that the person has of their own. */
 export const isTeams = ({ monthlyLimit, dailyLimit }: AiTokenUsage) => monthlyLimit === undefined && dailyLimit !== undefined;
 
+/** Why the person's own tokens are used again, for those who had chosen a team's. */
+export const endedTeamWords = ({ endedTeam }: AiTokenUsage) =>
+  endedTeam && `The paid seats of ${endedTeam} have ended, so your own AI tokens are used.`;
+
 /** Bought tokens that are left, or room in every window: a model would answer now. */
 export function hasTokens(usage: AiTokenUsage, status: BillingStatus | null | undefined): boolean {
   if (!isTeams(usage) && (status?.topupCredits ?? usage.topupRemaining ?? 0) > 0) return true;

@@ -5,7 +5,7 @@ import { billingStatus, type Figures, useFigures } from "../billing/figures.ts";
 import { planName } from "../billing/plan.ts";
 import { cancellable, dateOf, goesOn, renewalSentence } from "../billing/renewal.ts";
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
-import { isTeams, percentTone, usagePercent } from "../billing/usage-windows.ts";
+import { endedTeamWords, isTeams, percentTone, usagePercent } from "../billing/usage-windows.ts";
 import { usePurchases } from "../billing/use-purchases.ts";
 import { useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
@@ -88,6 +88,7 @@ function Tokens({ usage, status, onElapsed }: TokensProps) {
   return (
     <SettingsRow className="items-start py-4" label={<Remaining tokens={remaining} />}>
       <div className="grid min-w-0 flex-1 gap-3.5 text-small text-ink-soft">
+        {usage.endedTeam && <p className="text-warn">{endedTeamWords(usage)}</p>}
         {grant > 0 && (
           <div className="grid gap-2">
             <p>

@@ -108,10 +108,12 @@ function Person({ name, role, children }: { name: string; role: string; children
 }
 
 /** How the seats go on, for those who decide about them. */
-function renewalWords({ renews, until, next, payerLeft }: OrgRenewal): string {
-  if (renews && next?.from === until) return `Renews automatically on ${dateOf(until)}, with ${count(next.seats, "seat")}.`;
+function renewalWords({ renews, until, next, payerLeft, payer }: OrgRenewal): string {
+  const pays = payer ? ` ${payer} pays for all seats. If you add some, you do from then on.` : "";
+  if (renews && next?.from === until)
+    return `Renews automatically on ${dateOf(until)}, with ${count(next.seats, "seat")}.${pays}`;
   const then = next ? ` ${count(next.seats, "seat")} from ${dateOf(next.from)}.` : "";
-  if (renews) return `Renews automatically on ${dateOf(until)}.${then}`;
+  if (renews) return `Renews automatically on ${dateOf(until)}.${then}${pays}`;
   const why = payerLeft ? "Whoever paid for these seats has left, so they don’t renew." : "These seats don’t renew.";
   return `${why} The team keeps them until ${dateOf(until)}.${then}`;
 }

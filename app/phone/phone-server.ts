@@ -47,6 +47,8 @@ const FILE_TOOL: ToolDescriptor = {
 };
 
 export type PhoneQuestion = { verdict: Extract<Verdict, { ask: true }>; facts: Facts };
+/** Whether work on the phone, by what it was told to do there, belongs to another task than the one that was stopped. */
+type Spares = (task: string) => boolean;
 type Options = ListenOptions & {
   /** Asked for each request, so that a change takes effect at once. */
   getMode: () => ApprovalMode;
@@ -72,10 +74,12 @@ export async function startPhoneServer(options: Options) {
   let last: Promise<unknown> = Promise.resolve();
   /** "Don't ask again" holds as long as this number stays. */
   let round = 0;
-  /** How often the person stopped the agent's work on the phone, and wrote to the agent. */
-  let stops = 0;
+  /** Each stop of the agent's work on the phone, and which of it went on. */
+  const stops: Spares[] = [];
+  /** How often the person wrote to the agent. */
   let written = 0;
-  let stopping = new AbortController();
+  /** Questions that wait for the person, and what for. */
+  const open = new Set<{ task: string; gone: AbortController }>();
   const mode = () => normalizeMode(getMode());
   const spec = sendFile && {
     name: "velmo-phone",
@@ -108,23 +112,31 @@ export async function startPhoneServer(options: Options) {
     response.once("close", () => {
       if (!response.writableFinished) gone.abort();
     });
-    const signal = AbortSignal.any([gone.signal, stopping.signal]);
+    const question = { task: String(facts.task ?? ""), gone };
+    open.add(question);
+    const { signal } = gone;
     const mine = last.then(async () => {
       if (signal.aborted) return "deny";
       return mode() === "uninterrupted" ? "allow" : decide({ verdict, facts }, { signal });
     });
     last = mine.catch(() => {});
-    const decision = await mine.catch((error) => {
-      console.warn("[velmo] could not ask about a step on the phone:", error);
-      return "unanswered";
-    });
+    const decision = await mine
+      .catch((error) => {
+        console.warn("[velmo] could not ask about a step on the phone:", error);
+        return "unanswered";
+      })
+      .finally(() => open.delete(question));
     return { decision: normalizeDecision(decision), agreed: agreedTo(verdict, facts.agreed) };
   }
 
-  async function serveGuard(request: IncomingMessage, response: ServerResponse, path: string) {
+  async function serveGuard(request: IncomingMessage, response: ServerResponse, path: string, query?: string) {
     if (!bearerMatches(request, guardToken)) return sendJson(response, 401, { error: "unauthorized" });
     const asked = `${request.method} ${path}`;
-    if (asked === "GET /guard/mode") return sendJson(response, 200, { mode: isOn() ? mode() : "off", round, stops, written });
+    if (asked === "GET /guard/mode") {
+      const task = new URLSearchParams(query).get("task") ?? "";
+      const stopped = stops.filter((spares) => !spares(task)).length;
+      return sendJson(response, 200, { mode: isOn() ? mode() : "off", round, stops: stopped, written });
+    }
     const limit = REPORTS[asked];
     if (!limit) return sendJson(response, 404, { error: "not found" });
     let answer: object;
@@ -138,8 +150,8 @@ export async function startPhoneServer(options: Options) {
   }
 
   const serve = async (request: IncomingMessage, response: ServerResponse) => {
-    const path = request.url?.split("?")[0] ?? "";
-    if (path.startsWith("/guard/")) return serveGuard(request, response, path);
+    const [path = "", query] = request.url?.split("?") ?? [];
+    if (path.startsWith("/guard/")) return serveGuard(request, response, path, query);
     if (path === "/mcp" && tools) return tools(request, response);
     return sendJson(response, 404, { error: "not found" });
   };
@@ -155,11 +167,10 @@ export async function startPhoneServer(options: Options) {
     port: Number(new URL(url).port),
     /** The person wants to be asked again, also by tasks for which they had ticked "Don't ask again". */
     askAgain: () => void round++,
-    /** The person stopped a task that uses the phone: whatever works there does nothing more, and asks nothing. */
-    stopTasks() {
-      stops++;
-      stopping.abort();
-      stopping = new AbortController();
+    /** The person stopped a task that uses the phone: whatever works there for it does nothing more, and asks nothing. */
+    stopTasks(spares: Spares = () => false) {
+      stops.push(spares);
+      for (const { task, gone } of open) if (!spares(task)) gone.abort();
     },
     /** The person wrote to the agent: a no to its last task, or a tick, says nothing of the next one. */
     personWrote: () => void written++,

@@ -146,13 +146,23 @@ export function setUpPhone(collaborators: Collaborators) {
 
   if (platform === "darwin") {
     const { feed } = engine;
-    /** The tasks that use the phone in this turn: what they began there may run on by itself. */
-    const onPhone = new Set<string>();
+    /** What each task has told the phone in this turn: what it began there may run on by itself. */
+    const onPhone = new Map<string, Set<unknown>>();
     feed.on("event", ({ type, properties }) => {
       if (type !== "message.part.updated" || properties.part.type !== "tool") return;
-      if (properties.part.tool.startsWith("velmo_mobile_")) onPhone.add(feed.turns.taskOf(properties.part.sessionID));
+      const { tool, sessionID, state } = properties.part;
+      if (!tool.startsWith("velmo_mobile_")) return;
+      const task = feed.turns.taskOf(sessionID);
+      onPhone.set(task, new Set([...(onPhone.get(task) ?? []), ...Object.values(state.input ?? {})]));
     });
-    feed.turns.on("stopped", (task) => onPhone.has(task) && server?.stopTasks());
+    feed.turns.on("stopped", (task) => {
+      const own = onPhone.get(task);
+      if (!own) return;
+      const others = [...onPhone.values()].filter((told) => told !== own);
+      const isIn = (all: Set<unknown>, words: string) => [...all].some((one) => typeof one === "string" && one.includes(words));
+      // What only another task has told the phone goes on there.
+      server?.stopTasks((words) => words !== "" && !isIn(own, words) && others.some((other) => isIn(other, words)));
+    });
     feed.turns.on("ended", ({ task }) => onPhone.delete(task));
     feed.turns.on("written", () => server?.personWrote());
 

@@ -201,15 +201,17 @@ test("Don't ask again holds for one task, until the person wants to be asked aga
 test("whoever stops a task stops it on the phone too, and the next one begins afresh", async () => {
   show("com.whatsapp", SEND);
   const look = { action: "click", target: [100, 20] };
-  const tasks = [1, 2, 3].map((name) => start(server, ["--task-desc", `Task ${name}`]));
-  const [asking, working, thinking] = tasks as [Task, Task, Task];
-  expect([await working.step(look), await thinking.begun()]).toEqual(["done", "ready"]);
+  const tasks = [1, 2, 3, 4].map((name) => start(server, ["--task-desc", `Task ${name}`]));
+  const [asking, working, thinking, others] = tasks as [Task, Task, Task, Task];
+  expect([await working.step(look), await thinking.begun(), await others.step(look)]).toEqual(["done", "ready", "done"]);
   const asked = asking.step(onSend);
   await question("Let the agent tap “Send”?");
-  server.stopTasks();
+  const beside = others.step(onSend);
+  server.stopTasks((task) => task === "Task 4");
   expect(await asked).toMatch(/said no/);
   for (const task of [working, thinking]) expect(await task.step(look)).toMatch(/^The user stopped this task/);
-  expect(questions()).toEqual([]);
+  await press(await question("Let the agent tap “Send”?"), "Allow");
+  expect([await beside, await others.step(look), questions()]).toEqual(["done", "done", []]);
 
   // The runtime's own server goes on, and so does a no until the person writes again.
   const runtime = start();
@@ -220,7 +222,12 @@ test("whoever stops a task stops it on the phone too, and the next one begins af
   const next = runtime.step(onSend);
   await press(await question("Let the agent tap “Send”?"), "Allow");
   expect(await next).toBe("done");
-  expect(done().filter((line) => line.startsWith("click"))).toEqual(["click [100, 20]", "click [875, 925]"]);
+  expect(done().filter((line) => line.startsWith("click"))).toEqual([
+    ...Array(2).fill("click [100, 20]"),
+    "click [875, 925]",
+    "click [100, 20]",
+    "click [875, 925]",
+  ]);
 });
 
 test("tasks ask one after the other, and one that has ended asks nothing", async () => {

@@ -116,7 +116,7 @@ class Guard:
 
     async def _mode(self, package):
         """The application's answer; None when it can't be reached. Here this task learns that the person has stopped it."""
-        answer = await self.application.ask("/guard/mode")
+        answer = await self.application.ask(_mode_path())
         if answer is None:
             return None
         stops, written = answer.get("stops"), answer.get("written")
@@ -215,6 +215,13 @@ def _task_description():
         if flag in sys.argv[:-1]:
             return sys.argv[sys.argv.index(flag) + 1][:1000]
     return None
+
+
+def _mode_path():
+    """Names the task, since the person may have stopped another one."""
+    from urllib.parse import quote
+
+    return f"/guard/mode?task={quote(_task_description() or '', safe='')}"
 
 
 def _payload(result):
@@ -403,7 +410,7 @@ def wrap_device(module, package):
     module.ActionSession.call_raw = _wrapped(call_raw, guarded)
     if _task_description():
         # A task may be stopped before its first step.
-        GUARD.stops = (GUARD.application.ask_now("/guard/mode") or {}).get("stops")
+        GUARD.stops = (GUARD.application.ask_now(_mode_path()) or {}).get("stops")
 
 
 def wrap_commands(module, package):

@@ -98,10 +98,14 @@ test("no text holds up the page, however many of its marks are never closed", ()
   }
 });
 
-test.each(["word ", "x"])("of a paragraph without end, made of %j, a new word changes only the last part", (piece) => {
-  const text = piece.repeat(30_000);
-  const [before, after] = [text, `${text}and on`].map((grown) => splitBlocks(grown).blocks);
-  expect(before!.join("")).toBe(text);
-  expect(before!.length).toBeGreaterThan(2);
-  expect(after!.slice(0, before!.length - 1)).toEqual(before!.slice(0, -1));
-});
+test.each(["word ", "x", "all **two words** ", "a [long link](https://a.dev/b) ", "`x y` and "])(
+  "of a paragraph without end, made of %j, a new word changes only the last part",
+  (piece) => {
+    const text = piece.repeat(Math.ceil(30_000 / piece.length));
+    const [before, after] = [text, `${text}and on`].map((grown) => splitBlocks(grown).blocks);
+    expect(before!.join("")).toBe(text);
+    expect(before!.length).toBeGreaterThan(2);
+    expect(after!.slice(0, before!.length - 1)).toEqual(before!.slice(0, -1));
+    expect(draw(text)).not.toMatch(/[*`[]/);
+  },
+);

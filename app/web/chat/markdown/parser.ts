@@ -135,7 +135,22 @@ export type References = NonNullable<Environment["references"]>;
 
 /** A paragraph longer than this is drawn as several: with each word that comes, the browser lays out the last one anew. */
 const LONGEST = 10_000;
-const PARTS = new RegExp(`[^]{1,${LONGEST}}(?!\\S)|[^]{1,${LONGEST}}`, "g");
+const PART = new RegExp(`^(?:[^]{1,${LONGEST}}(?!\\S)|[^]{1,${LONGEST}})`);
+/** Bold words, code, a formula or a link that has begun and not ended yet. */
+const BEGUN = /(?<!\S)(?:(\*\*?|__?|~~|`+|\$\$)(?=\S)(?:(?!\1).)*|\[[^\]]*)$/s;
+
+function partsOf(paragraph: string): string[] {
+  const parts: string[] = [];
+  let rest = paragraph;
+  while (rest.length > LONGEST) {
+    const part = PART.exec(rest)![0];
+    const begun = part.search(BEGUN);
+    // What begins that early may be a lone sign.
+    parts.push(begun > LONGEST / 2 ? part.slice(0, begun) : part);
+    rest = rest.slice(parts.at(-1)!.length);
+  }
+  return [...parts, rest];
+}
 
 /**
  * The text's top-level blocks, each as it is written. While an answer grows only its last block changes, so only that one
@@ -149,7 +164,7 @@ export function splitBlocks(text: string): { blocks: string[]; references: Refer
     .filter(({ level, nesting, map }) => level === 0 && nesting >= 0 && map)
     .flatMap(({ type, map }) => {
       const block = lines.slice(map![0], map![1]).join("\n");
-      return type === "paragraph_open" && block.length > LONGEST ? block.match(PARTS)! : block;
+      return type === "paragraph_open" ? partsOf(block) : block;
     });
   return { blocks, references: environment.references ?? {} };
 }

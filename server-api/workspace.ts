@@ -27,6 +27,8 @@ export type BrimloSummary = {
   title: string;
   pinned: boolean;
   lastActive: Date;
+  /** An agent is at work in one of its chats. */
+  working?: boolean;
   created?: Date;
   /** What its agents cost so far, in US dollars. */
   totalCost?: number;

@@ -199,7 +199,8 @@ export class AccountTarget extends PageTarget implements AccountApi {
   }
 
   listBrimlos() {
-    return this.#services.workspaces.list(this.#me.id);
+    const { workspaces, chats } = this.#services;
+    return workspaces.list(this.#me.id).map((workspace) => ({ ...workspace, working: chats.isAtWork(workspace.id) }));
   }
   newBrimlo() {
     return new WorkspaceTarget(this.#services, this.#session, this.#services.workspaces.create(this.#worker.id));

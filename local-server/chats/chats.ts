@@ -111,7 +111,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   let clock = 0;
   let subscriptions = 0;
 
-  const turnKey = (workspaceId: string, chatId: number) => `${workspaceId}/${chatId}`;
+  const turnKey = (workspaceId: string, chatId: number | "") => `${workspaceId}/${chatId}`;
   const tell = (workspaceId: string, each: (listener: Listener) => void) =>
     store.afterwards(() => audiences.of(workspaceId).tell(each));
   /** No two entries have the same time, so that "everything after" loses none. */
@@ -210,6 +210,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       const rows = store.all<ChatRow>("select * from chats where workspace_id = ? order by last_active desc", workspaceId);
       return rows.map((row) => describe(workspaceId, row));
     },
+    isAtWork: (workspaceId: string) => [...turns.keys()].some((key) => key.startsWith(turnKey(workspaceId, ""))),
     setMode(workspaceId: string, chatId: unknown, mode: AgentMode) {
       const { id } = find(workspaceId, chatId);
       store.run("update chats set mode = ? where workspace_id = ? and id = ?", mode, workspaceId, id);

@@ -450,6 +450,30 @@ test("whoever comes back goes on with their last conversation, and begins anothe
   await chat.getByRole("region", { name: "Today" }).waitFor();
 });
 
+test("an answer that comes while the person is elsewhere is marked in the list of tasks until they look", async () => {
+  const { page } = app;
+  await page.goto(page.url().replace(/\?.*/, ""));
+  let goOn = () => {};
+  model.say({
+    text: "Counting. ",
+    until: new Promise<void>((resolve) => {
+      goOn = resolve;
+    }),
+  });
+  await box().fill("Count them again");
+  await box().press("Enter");
+  await page.getByText("Counting.").waitFor();
+  const tasks = page.getByRole("navigation", { name: "Primary" });
+  await tasks.getByRole("link", { name: "New task" }).click();
+  await tasks.getByRole("img", { name: "Working" }).waitFor();
+  goOn();
+  const mark = tasks.getByRole("img", { name: "New answer" });
+  await mark.waitFor();
+  await mark.click();
+  await mark.waitFor({ state: "detached" });
+  await page.getByText("Counting.").waitFor();
+});
+
 test("whoever reads back through a long chat keeps their place while earlier messages come", async () => {
   const { page } = app;
   const another = await connectAs(app, person.token);

@@ -62,6 +62,7 @@ const workspaceList = defineAnswer(
   },
   { what: "workspaces" },
 );
+const LOOK_EVERY = 5_000;
 const NO_WORKSPACES: BrimloSummary[] = [];
 /** Wherever workspaces are searched by their names. */
 export const workspacesByName = defineList({ words: ({ title }: BrimloSummary) => [title] });
@@ -89,8 +90,19 @@ export function useWorkspaceList(api: AccountStub) {
       for (const end of ends) end();
     };
   }, [reload]);
-  // A workspace that was just started is opened before the list knows it.
+  // An agent may go on where the person just was, and nobody else tells when it ends.
   const open = /^\/workspace\/([^/]+)/.exec(path)?.[1];
+  const before = useRef(open);
+  useEffect(() => {
+    if (before.current && before.current !== open) reload();
+    before.current = open;
+  }, [open, reload]);
+  const isAtWork = brimlos.some(({ working }) => working);
+  useEffect(() => {
+    const timer = isAtWork && setInterval(reload, LOOK_EVERY);
+    return () => clearInterval(timer || undefined);
+  }, [isAtWork, reload]);
+  // A workspace that was just started is opened before the list knows it.
   const unknown = open !== undefined && !loading && !brimlos.some(({ id }) => id === open) ? open : null;
   const askedFor = useRef<string | null>(null);
   useEffect(() => {

@@ -47,7 +47,7 @@ export function useLocalTaskRows(): TaskRow[] {
 const MARK_WORDS: Record<TaskMark, string> = { working: "Working", asks: "Needs you", failed: "Needs you", new: "New answer" };
 
 /** Stands in for a row's icon while there is something to say of its task. */
-function TaskMarkSign({ mark }: { mark: TaskMark }) {
+export function TaskMarkSign({ mark }: { mark: TaskMark }) {
   return (
     <span
       role="img"

@@ -2,7 +2,9 @@ import { useRouterState } from "@tanstack/react-router";
 import { Fragment, memo, useEffect, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
 import { useLostTasks } from "../../engine/task-list.ts";
+import type { TaskMark } from "../../engine/task-marks.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
+import { defineSetting, useSetting } from "../../foundation/setting.ts";
 import {
   Folder,
   FolderInput,
@@ -21,9 +23,12 @@ import { moveTaskToProject, projectOfTask, type StudioProject, useStudioProjects
 import { taskIcon, useKindsOfNewTasks, useTaskKinds } from "../task-kinds.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
-import { useLocalTaskRows } from "./sidebar-local-tasks.tsx";
+import { TaskMarkSign, useLocalTaskRows } from "./sidebar-local-tasks.tsx";
 import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
 import { orderTasks } from "./task-order.ts";
+
+/** Cloud tasks that were seen at work, until the person looks at them when they no longer are. */
+const followed = defineSetting("velmo:followed-cloud-tasks", (stored): string[] => JSON.parse(stored ?? "[]"));
 
 /** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
@@ -33,7 +38,14 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const kinds = useTaskKinds();
   useKindsOfNewTasks(brimlosLoading ? null : favorites.length + recent.length);
-  const cloud = [...favorites, ...recent].map((workspace) => ({
+  const workspaces = [...favorites, ...recent];
+  const [marked, mark] = useSetting(followed);
+  useEffect(() => {
+    const isMarked = ({ id, working }: BrimloSummary) => working || (marked.includes(id) && path !== `/workspace/${id}`);
+    const next = workspaces.filter(isMarked).map(({ id }) => id);
+    if (workspaces.length && String(next) !== String(marked)) mark(next);
+  });
+  const cloud = workspaces.map((workspace) => ({
     id: workspace.id,
     pinned: workspace.pinned,
     time: Number(workspace.lastActive) || 0,
@@ -41,6 +53,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
       <SidebarCloudTaskRow
         workspace={workspace}
         kind={kinds.get(workspace.id)?.id}
+        mark={workspace.working ? "working" : marked.includes(workspace.id) ? "new" : null}
         active={path === `/workspace/${workspace.id}`}
         projects={projects}
       />
@@ -88,11 +101,13 @@ function MoreRows({ onReached }: { onReached: () => void }) {
 const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
   workspace,
   kind = "",
+  mark,
   active,
   projects,
 }: {
   workspace: BrimloSummary;
   kind?: string;
+  mark: TaskMark | null;
   active: boolean;
   projects: readonly StudioProject[];
 }) {
@@ -157,8 +172,8 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
         </>
       }
     >
-      <SidebarLink to="/workspace/$id" params={{ id }} icon={<KindIcon />} active={active}>
-        {title || "Untitled task"}
+      <SidebarLink to="/workspace/$id" params={{ id }} icon={mark ? <TaskMarkSign mark={mark} /> : <KindIcon />} active={active}>
+        {mark === "new" ? <span className="font-medium">{title || "Untitled task"}</span> : title || "Untitled task"}
       </SidebarLink>
     </SidebarRowMenu>
   );

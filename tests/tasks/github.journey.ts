@@ -116,8 +116,6 @@ test("a push from the menu that GitHub refuses is asked about again after the si
   const panel = page.getByRole("button", { name: "Show the panel" });
   if (await panel.count()) await panel.click();
   await page.getByRole("button", { name: /^main/ }).click();
-  // The menu reads anew how the folder stands, and knows only then that this is GitHub's.
-  await page.getByRole("menu").getByText("github.com/acme/private").waitFor();
   await page.getByRole("menuitem", { name: "Push", exact: true }).click();
   const asked = "Push main to http://github.com/acme/private.git?";
   await (await app.dialog(asked)).getByRole("button", { name: "Push" }).click();

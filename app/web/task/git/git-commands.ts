@@ -2,8 +2,10 @@
 import { useEffect } from "react";
 import type { GitAnswer, GithubPageName, GitRepository, WorkspaceAction, WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { howMany } from "../../../common/how-many.ts";
+import { mainRemote } from "../../../common/main-remote.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { addToast } from "../../ui/index.ts";
+import { isGithubRemote } from "../github/needs-github.ts";
 import { GITHUB_NEEDED, type GithubNeeded } from "../github/use-sign-in-assist.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 
@@ -13,7 +15,6 @@ export type GitPlace = {
   /** The task whose folder it is. */
   sessionId: string;
   act: LocalWorkspace["act"];
-  onGithub: boolean;
   onFilesChanged: () => void;
   /** Opens a page beside the chat; null where it has no place. */
   openPage: ((url: string) => void) | null;
@@ -24,6 +25,12 @@ const REASON_LINES = 4;
 const reasonOf = ({ category, detail }: GitAnswer) =>
   (category === "unknown" || category === "conflict") && detail ? detail.split("\n").slice(-REASON_LINES).join("\n") : undefined;
 
+/** As the folder stands now: somebody may have changed its remote in a terminal. */
+async function isOnGithub({ act }: GitPlace): Promise<boolean> {
+  const status = await act({ type: "git:refresh" }).catch(() => null);
+  return status?.ok === true && status.repo && isGithubRemote(mainRemote(status.remotes)?.url ?? "");
+}
+
 /** Does one thing, named by `label` for when there is nothing else to say. Answers whether it was done. */
 export async function runGitAction(place: GitPlace, action: GitAction, label: string): Promise<boolean> {
   const answer = (await place.act(action).catch(({ message }: Error) => ({ ok: false, message }))) as GitAnswer | null;
@@ -33,7 +40,7 @@ export async function runGitAction(place: GitPlace, action: GitAction, label: st
     const identity = await askWhoCommits();
     return identity !== null && runGitAction(place, { ...action, ...identity }, label);
   }
-  if (!ok && category === "auth" && (place.onGithub || action.type === "git:create-github")) {
+  if (!ok && category === "auth" && (action.type === "git:create-github" || (await isOnGithub(place)))) {
     const detail: GithubNeeded = {
       sessionId: place.sessionId,
       retry: () => void runGitAction(place, action, label),

@@ -60,7 +60,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
   const onGithub = remote !== undefined && isGithubRemote(remote);
   const changes = repository?.changes ?? 0;
   const openPage = workbench && getBrowserBridge() ? workbench.openPage : null;
-  const place: GitPlace = { sessionId, act, onGithub, onFilesChanged, openPage };
+  const place: GitPlace = { sessionId, act, onFilesChanged, openPage };
 
   function opened(isOpen: boolean) {
     if (!isOpen) return;

@@ -151,7 +151,7 @@ test("the agent writes no whole file over what the person saved since it read th
 });
 
 test("the agent asks before it replaces what is too large for a copy", async () => {
-  truncateSync(join(dir, "cat.png"), 300 * 1024 * 1024);
+  truncateSync(join(dir, "cat.png"), 1100 * 1024 * 1024);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const { say, questions, allow } = await openTask(engineOf(app), dir);
   model.say(
@@ -169,7 +169,7 @@ test("the agent asks before it replaces what is too large for a copy", async () 
     const agreed = [{ commands: [{ text: "echo x > cat.png" }] }];
     expect(await questions()).toMatchObject([{ metadata: { card: { title, agreed } } }]);
   }, 30_000);
-  expect(statSync(join(dir, "cat.png")).size).toBe(300 * 1024 * 1024);
+  expect(statSync(join(dir, "cat.png")).size).toBe(1100 * 1024 * 1024);
 });
 
 test("the Files tab finds a file, never saves over a newer one, and deletes to the trash", async () => {

@@ -16,9 +16,9 @@ import { contentsAt, type State } from "./snapshot.ts";
 import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes.ts";
 
 /** More takes too long for a tool that waits for it. */
-const MOST_COPIED_BYTES = 256 * 1024 * 1024;
-/** A longer text is not searched for secrets, and so counts as one. */
-const LONGEST_TEXT = 16 * 1024 * 1024;
+const MOST_COPIED_BYTES = 1024 * 1024 * 1024;
+/** So far a text is searched for secrets: what a table of data holds shows long before. */
+const SEARCHED_BYTES = 16 * 1024 * 1024;
 /** So much of the disk stays free for everything else. */
 const LEFT_FREE_BYTES = 1024 * 1024 * 1024;
 const COPIES_AT_ONCE = 16;
@@ -196,11 +196,14 @@ const freeBytes = async (folder: string): Promise<number> => (await freeBytesAt(
 async function mayBeSecret(file: string, size: number): Promise<boolean> {
   if (looksSecret(file)) return true;
   const handle = await open(file);
+  const startOf = async (length: number) => {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(Math.min(length, size)), { position: 0 });
+    return buffer.subarray(0, bytesRead);
+  };
   try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(LOOKED_AT_FOR_NUL), 0, LOOKED_AT_FOR_NUL, 0);
-    if (buffer.subarray(0, bytesRead).includes(0)) return false;
+    if ((await startOf(LOOKED_AT_FOR_NUL)).includes(0)) return false;
+    return looksSecret("", (await startOf(SEARCHED_BYTES)).toString("latin1")) !== null;
   } finally {
     await handle.close();
   }
-  return size > LONGEST_TEXT || looksSecret("", (await readFile(file)).toString("latin1")) !== null;
 }

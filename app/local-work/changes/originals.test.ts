@@ -13,6 +13,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { versionOf } from "../files/content.ts";
 import {
   backups,
   base,
@@ -256,9 +257,26 @@ test.each([
   expect(everything()).toEqual(before);
 });
 
+test("two years of exports that a script cleans in place come back, each as it was", async () => {
+  const years = ["data/2025.csv", "data/2026.csv"];
+  for (const path of years) {
+    put(path, "order;town\n".repeat(1_000));
+    truncateSync(join(dir, path), 150 * 1024 * 1024);
+  }
+  const contents = () => years.map((path) => versionOf(readFileSync(join(dir, path))));
+  const before = contents();
+  await tracker.begin("ses_1", dir);
+  expect(await tracker.keepFirst("ses_1", { command: "python clean.py" })).toEqual([]);
+  await tool(() => years.map((path) => put(path, "order,town\n")), { command: "python clean.py" });
+  await tracker.finish("ses_1");
+  restart();
+  expect((await tracker.reject("ses_1", dir, null)).map(({ ok }) => ok)).toEqual([true, true]);
+  expect(contents()).toEqual(before);
+});
+
 test("what is too large for a copy is told before a command runs", async () => {
   put("video.mp4", "");
-  truncateSync(join(dir, "video.mp4"), 300 * 1024 * 1024);
+  truncateSync(join(dir, "video.mp4"), 1100 * 1024 * 1024);
   put(".env", "KEY=1");
   put("small.png", Buffer.from("small\0"));
   await tracker.begin("ses_1", dir);

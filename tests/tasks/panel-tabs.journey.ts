@@ -268,7 +268,7 @@ test("what another program saved while a command worked is left by name, and can
   expect(isLeft()).toBe(true);
   await button("Undo all changes").click();
   await button("Undo all?").click();
-  await page.getByText("letter.txt: kept as you saved it.").waitFor();
+  await page.getByText("letter.txt: kept, since you may have saved it").waitFor();
   await page.getByText("Still running").waitFor({ state: "detached" });
   expect(isLeft()).toBe(false);
   await button("Undo it too: draft.txt").click();

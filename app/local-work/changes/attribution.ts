@@ -87,18 +87,25 @@ function markDoubtful({ changedDuring }: Watch, task: string, { entries }: TaskC
 const isChangedAgain = ({ changedDuring }: Watch, path: string) =>
   [...changedDuring.values()].some((done) => done.filter((change) => change.path === path).length > 1);
 
+/** What a command says, with the texts of the scripts in the folder that it names. */
+function programOf({ command }: Writing, seen: FolderSnapshot | null): string {
+  const scripts = [...(seen?.items ?? [])].filter(([path, { bytes }]) => bytes && isNamed(path, command));
+  return [command, ...scripts.map(([, { bytes }]) => bytes!.toString("utf8"))].join("\n");
+}
+
 /** Marks what somebody else saved while these commands of a task were at work. */
 function markSaves(
-  { changedDuring }: Watch,
+  { changedDuring, seen }: Watch,
   task: string,
   { entries, folders }: TaskChanges,
   isMeant: (writing: Writing) => boolean,
 ): boolean {
   const saves = [...changedDuring].flatMap(([writing, done]) => {
     if (writing.task !== task || !isMeant(writing)) return [];
+    const program = programOf(writing, seen);
     // What lies in a folder that the command made, and speaks of, is its own.
-    const made = [...folders].filter(([path, change]) => isMade(change) && isNamed(path, writing.command));
-    return [...loneSaves(done, writing), ...strays(done, writing)].filter(
+    const made = [...folders].filter(([path, change]) => isMade(change) && isNamed(path, program));
+    return [...loneSaves(done, writing, program), ...strays(done, writing)].filter(
       (path) => !made.some(([folder]) => path.startsWith(`${folder}/`)),
     );
   });

@@ -20,8 +20,27 @@ const node = (code: string) => `node -e '${code}'`;
 const wait = "const wait = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);";
 const eachFile = (work: string) =>
   node(`${wait} for (const name of fs.readdirSync("src")) { const file = "src/" + name; ${work} }`);
+/** It lies in each folder, and takes its time for each thing that it makes. */
+const REPORT = `const fs = require("node:fs");
+${wait}
+const home = fs.readFileSync("pages/home.js");
+wait(900);
+fs.mkdirSync("charts");
+for (let n = 0; n < 3; n++) {
+  fs.writeFileSync("charts/" + n + ".png", Buffer.alloc(500));
+  wait(900);
+}
+fs.writeFileSync("shop.db", Buffer.alloc(500));
+wait(900);
+fs.writeFileSync("report.html", "new");
+wait(900);
+`;
 
 const SITUATIONS: Record<string, Situation> = {
+  "a script draws charts and writes a report": {
+    command: "node report.js",
+    mine: { "pages/home.js": 1_300, "letter.txt": 2_200, "report.js": 3_100 },
+  },
   "a formatter works for seconds": {
     command: eachFile(`wait(100); fs.appendFileSync(file, ";\\n");`),
     mine: { "notes.md": 1_500, "pages/home.js": 2_000 },
@@ -81,7 +100,7 @@ test("one press leaves nothing of the task behind, and everything of the person'
       mkdirSync(dirname(join(dir, path)), { recursive: true });
       writeFileSync(join(dir, path), content);
     };
-    const files = { ".env": "KEY=1", "notes.md": "old", "package.json": "{}", "src/cart.test.js": "old" };
+    const files = { ".env": "KEY=1", "notes.md": "old", "package.json": "{}", "report.js": REPORT, "src/cart.test.js": "old" };
     const others = ["index.js", "bin/cli.js", "pages/home.js", "tests/a.js", "vite.config.js", "web/a.js", "web/b.js"];
     for (const path of others) write(path, "old");
     for (const [path, content] of Object.entries(files)) write(path, content);
@@ -103,9 +122,10 @@ test("one press leaves nothing of the task behind, and everything of the person'
     await tracker.keepFirst(task, { command });
     tracker.toolBegan({ id: task, task, dir, start: Date.now(), paths: null, command });
     const over = run(dir, command);
+    const saved = (path: string) => `${before[path] ?? ""}\nmine`;
     const saves = Object.entries(mine).map(async ([path, after]) => {
       await pause(after);
-      write(path, "mine");
+      write(path, saved(path));
     });
     await Promise.all([over, ...saves]);
     await tracker.toolEnded(task, Date.now());
@@ -114,7 +134,7 @@ test("one press leaves nothing of the task behind, and everything of the person'
     await tracker.reject(task, dir, null);
     const expected: Record<string, string> = {
       ...before,
-      ...Object.fromEntries(Object.keys(mine).map((path) => [path, "mine"])),
+      ...Object.fromEntries(Object.keys(mine).map((path) => [path, saved(path)])),
     };
     const left = contents(dir);
     const wrong = [...new Set([...Object.keys(expected), ...Object.keys(left)])].filter((path) => left[path] !== expected[path]);

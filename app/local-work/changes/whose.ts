@@ -116,11 +116,14 @@ const isNear = ({ since, at }: TimedChange, { start, end, inBackground }: Times)
 
 /**
  * Of what changed while a command was at work, the paths of what somebody else saved: alone, in the middle of it, and unlike
- * anything else that it did.
+ * anything else that it did. `program`: the text of what the command ran.
  */
-export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick<Writing, "command">): Set<string> {
+export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick<Writing, "command">, program = ""): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
-  const own = new Set(changes.filter(({ path }) => path === GIT_STEP));
+  // A program also speaks of the texts that it only reads, and somebody may be editing those.
+  const isOutput = ({ path, how, isText }: TimedChange) =>
+    (how === "made" || !isText) && [path, path.slice(0, -extname(path).length)].some((name) => isNamed(name, program));
+  const own = new Set(changes.filter((change) => change.path === GIT_STEP || isOutput(change)));
   // People copy pictures by the dozen, so many new files that hold no text don't point to the command.
   const areCopies = changes.every(({ how, isText }) => how === "made" && !isText);
   const take = (hand: readonly TimedChange[]) => {

@@ -172,7 +172,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
 
 /** A file that an undo left as somebody had saved it, or as Git had joined it with the work of others. */
 export function KeptFile({
-  row: { path, editedBy, whileRunning, brought },
+  row: { path, edited, editedBy, whileRunning, brought },
   changes,
   canDecide,
 }: {
@@ -204,8 +204,10 @@ export function KeptFile({
           ? `kept, since ${editedBy.replace(/^[TA]/, (first) => first.toLowerCase())} wrote it.`
           : whileRunning
             ? "kept, since it changed later, while a program of this task still ran."
-            : "kept as you saved it."}{" "}
-      {(brought || !whileRunning) && (
+            : edited
+              ? "kept as you saved it."
+              : "kept, since you may have saved it while the task worked."}{" "}
+      {(brought || ((edited || editedBy) && !whileRunning)) && (
         <span className="text-ink-soft">An undo takes {brought ? "those" : editedBy ? "that" : "your own lines"} out, too.</span>
       )}
     </Line>

@@ -13,6 +13,8 @@ test("in a folder of their own a person is asked first, opens the documents that
   const dir = join(app.home, "Pottery");
   mkdirSync(dir);
   writeFileSync(join(dir, "notes.txt"), "plates and cups");
+  // As spreadsheets save it in much of Europe.
+  writeFileSync(join(dir, "Customers.csv"), Buffer.from("Name;Owes\r\nMüller;18 \x80\r\n", "latin1"));
   await button("Cloud").click();
   await page.getByRole("menuitem", { name: "Choose a folder…" }).click();
   const picker = await app.dialog("Choose a project folder");
@@ -50,6 +52,9 @@ test("in a folder of their own a person is asked first, opens the documents that
   await button("Accept all").click();
   await page.getByText("2 files accepted").waitFor();
   await page.getByRole("tab", { name: "Files" }).click();
+  await page.getByRole("group", { name: "Files" }).getByText("Customers.csv").click();
+  await page.getByRole("row", { name: "Müller 18 €" }).waitFor();
+  await lookInSizes(page, "table");
   await page.getByRole("group", { name: "Files" }).getByText("Prices.csv").click();
   const plate = page.getByRole("row", { name: "Plate 18,00 €" });
   await plate.waitFor();

@@ -267,8 +267,12 @@ test("a search stops at each of its limits and says so", async () => {
   expect(await search({ ms: 0 })).toEqual([0, true]);
 });
 
-test("a preview carries pictures and nothing else", async () => {
+test("a preview carries pictures and the beginning of tables, and nothing else", async () => {
   put("photo.JPG", "abc");
   expect(await readPreviewFile(dir, "photo.JPG")).toEqual({ ok: true, base64: "YWJj", mime: "image/jpeg", bytes: 3 });
+  const rows = Buffer.from("tea;2\n".repeat(4_000_000));
+  put("sales.csv", rows);
+  const start = rows.subarray(0, 1024 * 1024).toString("base64");
+  expect(await readPreviewFile(dir, "sales.csv")).toMatchObject({ ok: true, base64: start, bytes: 24_000_000 });
   expect(await readPreviewFile(dir, "a.txt")).toEqual({ ok: false, error: "This kind of file is not previewed here." });
 });

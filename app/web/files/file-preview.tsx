@@ -9,6 +9,7 @@ import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
 import { TablePreview } from "./table-preview.tsx";
+import { decodeTable } from "./table-text.ts";
 
 const PdfPreview = loadedLater(() => import("./pdf-preview.tsx").then((module) => module.PdfPreview));
 
@@ -48,20 +49,20 @@ export function LocalFilePreview({ kind, text, refreshKey, onShowApp, ...place }
       </div>
     );
   }
-  if (kind === "table") return <TablePreview text={text ?? ""} />;
+  if (kind === "table" && text !== undefined) return <TablePreview text={text} />;
   if (kind === "svg" && text !== undefined)
     return <ImagePreview source={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(text)}`} path={place.path} />;
   if (kind === "external") return <ExternalFileNotice {...place} />;
-  return <PreviewOfBytes key={place.path} {...place} isPdf={kind === "pdf"} refreshKey={refreshKey} />;
+  return <PreviewOfBytes key={place.path} {...place} kind={kind} refreshKey={refreshKey} />;
 }
 
 type PreviewAnswer = Awaited<ReturnType<NonNullable<FilesBridge["preview"]>>>;
 const failed = (error: string) => ({ ok: false as const, error });
 
-function PreviewOfBytes({ isPdf, refreshKey, ...place }: Place & { isPdf: boolean; refreshKey: unknown }) {
+function PreviewOfBytes({ kind, refreshKey, ...place }: Place & { kind: FileKind; refreshKey: unknown }) {
   const { files, folder, path } = place;
   const [answer, setAnswer] = useState<PreviewAnswer | null>(null);
-  const bytes = useMemo(() => (isPdf && answer?.ok ? fromBase64(answer.base64) : null), [isPdf, answer]);
+  const bytes = useMemo(() => (kind !== "image" && answer?.ok ? fromBase64(answer.base64) : null), [kind, answer]);
   useEffect(() => {
     if (!files.preview) return;
     let current = true;
@@ -77,6 +78,7 @@ function PreviewOfBytes({ isPdf, refreshKey, ...place }: Place & { isPdf: boolea
   if (!answer) return <p className="p-4 text-ink-soft">Loading the preview…</p>;
   if (!answer.ok) return <ExternalFileNotice {...place} reason={answer.error} />;
   if (!bytes) return <ImagePreview source={`data:${answer.mime};base64,${answer.base64}`} path={path} />;
+  if (kind === "table") return <TablePreview text={decodeTable(bytes)} isStart={bytes.length < answer.bytes} />;
   const tellDamaged = () => setAnswer(failed("This PDF could not be shown: the file may be damaged or protected."));
   return (
     <PdfPreview

@@ -26,8 +26,12 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
   const memory = useRef<EditorMemory>(new Map());
   const active = view.files.find(({ path }) => path === view.active);
   const isRendered = active !== undefined && isRenderedFileKind(fileKindOf(active.path));
+  const shown = view.outside ?? active;
+  const isTableOutside = view.outside?.kind === "table";
   const needsBar =
-    view.files.length > 1 || (active && (isDirty(active) || active.status !== "ok" || active.saving || isRendered));
+    isTableOutside ||
+    view.files.length > 1 ||
+    (active && (isDirty(active) || active.status !== "ok" || active.saving || isRendered));
 
   const area = useRef<HTMLDivElement>(null);
   const text = useRef<HTMLDivElement>(null);
@@ -83,7 +87,9 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
               {view.asSource.has(active.path) ? "Preview" : "Edit source"}
             </Button>
           )}
-          {active && isDocument(active.path) && !view.outside && <OpenFileButton folder={folder} path={active.path} />}
+          {shown && isDocument(shown.path) && (isTableOutside || !view.outside) && (
+            <OpenFileButton folder={folder} path={shown.path} />
+          )}
           {active && active.status !== "outdated" && (isDirty(active) || active.status === "gone") && (
             <Button size="small" disabled={active.saving} onClick={() => thenWrite(view.save(active.path))}>
               {active.saving ? "Saving…" : "Save"}

@@ -4,9 +4,9 @@ import { readTable } from "./table-text.ts";
 /** More would take long to lay out, and is read in a program for tables. */
 const MOST_ROWS = 1_000;
 
-/** The text of a table, its first line as the head. */
-export function TablePreview({ text }: { text: string }) {
-  const [head = [], ...rows] = useMemo(() => readTable(text), [text]);
+/** The text of a table, its first line as the head. `isStart`: the file goes on after it. */
+export function TablePreview({ text, isStart = false }: { text: string; isStart?: boolean }) {
+  const [head = [], ...rows] = useMemo(() => readTable(text).slice(0, isStart ? -1 : undefined), [text, isStart]);
   const more = rows.length - MOST_ROWS;
   return (
     <div className="prose px-4 py-2 tabular-nums">
@@ -28,7 +28,9 @@ export function TablePreview({ text }: { text: string }) {
           ))}
         </tbody>
       </table>
-      {more > 0 && <p className="text-ink-soft">And {more.toLocaleString()} more. Open the file to see them all.</p>}
+      {(isStart || more > 0) && (
+        <p className="text-ink-soft">And {isStart ? "many" : more.toLocaleString()} more. Open the file to see them all.</p>
+      )}
     </div>
   );
 }

@@ -11,6 +11,12 @@ const NO_PLUGINS = "await new Promise(() => {});\n";
 /** Without this the engine would install a package into its settings folder at each start. */
 const NOTHING_TO_INSTALL = JSON.stringify({ packages: { "": { dependencies: { "@opencode-ai/plugin": "*" } } } });
 
+/**
+ * An empty list in place of the engine's own one of all public models, which takes it seconds and half of its memory before its first
+ * answer. The models that it works with stand in its configuration.
+ */
+export const PUBLIC_MODELS_FILE = "public-models.json";
+
 /** Takes the place of the engine's shell tool, which would start commands with the engine's password in their environment. */
 const SHELL_TOOL = `export default {
   description: ${JSON.stringify(
@@ -60,4 +66,5 @@ export function prepareAgentHome(configFolder: string) {
   writeFileSync(join(configFolder, "plugin/none.js"), NO_PLUGINS);
   writeFileSync(join(configFolder, "package-lock.json"), NOTHING_TO_INSTALL);
   writeFileSync(join(configFolder, "tool/bash.js"), SHELL_TOOL);
+  writeFileSync(join(configFolder, PUBLIC_MODELS_FILE), "{}");
 }

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { delimiter, join } from "node:path";
 import { runMark } from "../programs/end-with-us.ts";
+import { PUBLIC_MODELS_FILE } from "./agent-home.ts";
 
 /** The person's SSH agent signs in to their servers: neither the engine nor what it runs may use it. */
 const HIDDEN_FROM_ENGINE = ["SSH_AUTH_SOCK", "SSH_AGENT_PID"];
@@ -53,6 +54,7 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
     OPENCODE_PURE: "1",
     OPENCODE_TEST_HOME: join(dataFolder, "agent-home"),
     OPENCODE_TEST_MANAGED_CONFIG_DIR: join(dataFolder, "agent-home"),
+    OPENCODE_MODELS_PATH: join(engineConfigHome(dataFolder), "opencode", PUBLIC_MODELS_FILE),
     ...runMark,
     // Its models and tools are on this computer, to which a company's proxy doesn't lead.
     // One name hides the other, so that both have to say the same.

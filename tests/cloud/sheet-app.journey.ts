@@ -5,17 +5,19 @@ import type { Brimlo, BrimloConnection, Workspace } from "../../server-api/index
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, until } from "../launch.ts";
 import { look } from "../look.ts";
+import { copyOf, write as writeCode } from "../scripted-workspace.ts";
 import { slowLine } from "../slow-line.ts";
 
 let page: Page;
 let sheet: FrameLocator;
 let address: string;
+let workspace: RpcStub<Workspace>;
 let app: RpcStub<Brimlo>;
 let kept: BrimloConnection;
 beforeAll(async () => {
   const studio = await launch();
   const ada = await newPerson(studio, "ada");
-  const workspace = (await ada.account.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
+  workspace = (await ada.account.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
   const { id, defaultBrimloId } = await workspace.getMetadata();
   app = (await workspace.getBrimlo(defaultBrimloId!)) as unknown as RpcStub<Brimlo>;
   kept = (await app.connectToBrimlo()) as unknown as BrimloConnection;
@@ -281,4 +283,27 @@ test("visitors of the published sheet see it without its tools, and what they pr
   await visitor.reload();
   await visitor.getByRole("cell", { name: "Rye loaf" }).waitFor();
   expect(await typed()).toEqual(before);
+});
+
+test("what a sheet can't take, since somebody changed its code meanwhile, is offered to whoever wrote it", async () => {
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.goto(address);
+  await go("C9");
+  await page.keyboard.type("Rye");
+  await until(async () => expect(JSON.stringify(await typed())).toContain("Rye"));
+  const id = await app.getId();
+  const { document } = await copyOf(workspace);
+  const server = document.getMap(String(id)).get("server.js");
+  await writeCode(workspace, id, { "server.js": `${server}// Ours.\n`, "style.css": "td { color: red }" });
+  await page.getByText("There is a new version of this app.").first().waitFor();
+  await page.keyboard.type(" loaf\nBuns\n");
+  await sheet.getByText("Not saved yet: There is a new version of this app.").waitFor();
+  await page.getByRole("button", { name: "Load it" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Load it" }).click();
+  await page.getByText("They couldn't be saved: “Rye loaf Buns”").waitFor();
+  await look(page, "sheet-left-words");
+  await page.getByRole("button", { name: "Copy them" }).click();
+  await page.getByText("Copied").waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("Rye loaf\nBuns");
+  await sheet.getByRole("cell", { name: "Rye", exact: true }).waitFor();
 });

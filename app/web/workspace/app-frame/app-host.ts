@@ -126,6 +126,7 @@ export class AppHost {
   }
   /** Loads the newest version, whatever is written in the page. */
   renew() {
+    this.#close("A new version is loaded.");
     this.#show({ kind: "loading" });
     this.reload();
   }
@@ -299,6 +300,7 @@ export class AppHost {
     clearTimeout(this.#startTimer);
     const [link, session] = [this.#link, this.#session];
     const version = { chatId: this.#chatId, page: this.#bundle?.version };
+    if (link) link.isLeft = true;
     // As a page goes, it may still save what was written last.
     setTimeout(() => {
       if (link?.open.size) this.told.onLeft?.([...link.open], version);

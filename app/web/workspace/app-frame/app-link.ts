@@ -18,6 +18,8 @@ export class AppLink {
 
   /** What the page gave and the app has not taken yet, in its order. */
   readonly open = new Set<Call>();
+  /** The page is going: what the app refuses now, nobody else has. */
+  isLeft = false;
   /** What the page holds: every method name leads to the app's object of that moment. */
   readonly door: RpcTarget;
   #connection = Promise.withResolvers<AppObject>();
@@ -40,14 +42,14 @@ export class AppLink {
     try {
       const connection = this.#current ?? (await this.#connection.promise);
       const answer = await connection[name]!(...values);
+      this.open.delete(call);
       if (values.length) this.onGiven?.();
       return answer;
     } catch (error) {
+      if (!this.isLeft) this.open.delete(call);
       this.onFailure?.(name, error);
       // Apps show people what went wrong.
       throw isConnectionError(error) ? new Error(errorMessageOr(error, "")) : error;
-    } finally {
-      this.open.delete(call);
     }
   }
 

@@ -1,0 +1,74 @@
+import type { RpcStub } from "capnweb";
+import type { BrimloConnection, Workpiece } from "../../../server-api/index.ts";
+import { isRecord } from "../../common/is-record.ts";
+import { copyToClipboard } from "../foundation/clipboard.ts";
+import { withApp } from "../foundation/open-workspace.ts";
+import { lastingCall } from "../foundation/session/lasting-call.ts";
+import { signedInAccount } from "../foundation/session/token-store.ts";
+import { addToast } from "../ui/index.ts";
+import type { Told } from "./app-frame/app-host.ts";
+import type { Call } from "./app-frame/app-link.ts";
+
+/** Apps of these formats keep a thing once, however often they are told. */
+const KEEPING_ONCE = ["document", "spreadsheet", "presentation"];
+/** So many letters tell people which of their words these are. */
+const MOST_SHOWN = 80;
+/** Where a cell or a block of a slide has what was written in it. */
+const WRITTEN = ["value", "eyebrow", "title", "body", "label", "text"];
+
+const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const textOf = (html: string) =>
+  new DOMParser().parseFromString(html.replace(/<br>|<\/(?:li|p|t[dhr])>/g, "\n$&"), "text/html").body.textContent.trim();
+/** What somebody wrote, as their page would have saved it: a line for each cell, text or paragraph. */
+function wordsIn({ values: [sent] }: Call): string {
+  const { blocks, changes } = Object(sent);
+  // Paragraphs that stayed as they were are named by their places.
+  const paragraphs = listIn(blocks).map((block) => (typeof block === "string" ? textOf(block) : ""));
+  const records: object = Object.assign({}, ...listIn(changes).map((change) => Object(change).records));
+  const texts = Object.values(records).flatMap((record) => {
+    const fields = { ...record, ...record?.props };
+    return WRITTEN.map((name) => String(fields[name] ?? ""));
+  });
+  return [...paragraphs, ...texts].filter((text) => text.trim()).join("\n");
+}
+
+/** Offers words that an app can't have any more, until the person has them or lets them go. */
+function offer(title: string, words: string) {
+  const onClick = async () => {
+    if (await copyToClipboard(words)) addToast({ title: "Copied", variant: "success" });
+    else offer(title, words);
+  };
+  const toast = { title: `“${title}” doesn't have your last changes`, variant: "error" } as const;
+  if (!words) return addToast({ ...toast, description: "They couldn't be saved." });
+  const shown = words.length > MOST_SHOWN ? `${words.slice(0, MOST_SHOWN).toWellFormed()}…` : words;
+  const description = `They couldn't be saved: “${shown.replace(/\s+/g, " ")}”`;
+  addToast({ ...toast, description, action: { label: "Copy them", onClick } }, { timeout: 0 });
+}
+
+/** Brings to an app what its page could not before the person left it, as soon as there is a connection. */
+export function sendLater(workspaceId: string, { id: brimloId, title, output }: Workpiece): Told["onLeft"] {
+  if (!KEEPING_ONCE.includes(output?.id ?? "")) return undefined;
+  return (calls, { chatId, page }) => {
+    const given = calls.filter(({ name }) => name !== "look");
+    // Whoever only read there has nothing to bring.
+    if (!given.length) return;
+    const writer = signedInAccount();
+    lastingCall((api) =>
+      withApp(api, { workspaceId, brimloId }, async (app) => {
+        const connection = (await app.connectToBrimlo(chatId, page)) as unknown as RpcStub<BrimloConnection>;
+        try {
+          for (const { name, values } of given) {
+            const answer: unknown = await connection[name]!(...values);
+            if (isRecord(answer) && answer.isKept === false) throw new Error("Others changed what this was written in.");
+          }
+        } finally {
+          connection[Symbol.dispose]();
+        }
+      }),
+    ).catch((error) => {
+      console.warn("What was entered last could not be saved:", error);
+      // The last call has all that those before it have, and is for nobody else's eyes.
+      offer(title, signedInAccount() === writer ? wordsIn(given.at(-1)!) : "");
+    });
+  };
+}

@@ -32,12 +32,14 @@ for (let n = 0; n < 3; n++) {
 }
 fs.writeFileSync("shop.db", Buffer.alloc(500));
 wait(900);
+for (const name of ["prices"]) fs.writeFileSync("data/" + name + ".csv", "clean");
+wait(900);
 fs.writeFileSync("report.html", "new");
 wait(900);
 `;
 
 const SITUATIONS: Record<string, Situation> = {
-  "a script draws charts and writes a report": {
+  "a script cleans data, draws charts and writes a report": {
     command: "node report.js",
     mine: { "pages/home.js": 1_300, "letter.txt": 2_200, "report.js": 3_100 },
   },
@@ -100,7 +102,14 @@ test("one press leaves nothing of the task behind, and everything of the person'
       mkdirSync(dirname(join(dir, path)), { recursive: true });
       writeFileSync(join(dir, path), content);
     };
-    const files = { ".env": "KEY=1", "notes.md": "old", "package.json": "{}", "report.js": REPORT, "src/cart.test.js": "old" };
+    const files = {
+      ".env": "KEY=1",
+      "notes.md": "old",
+      "package.json": "{}",
+      "data/prices.csv": "tea;2",
+      "report.js": REPORT,
+      "src/cart.test.js": "old",
+    };
     const others = ["index.js", "bin/cli.js", "pages/home.js", "tests/a.js", "vite.config.js", "web/a.js", "web/b.js"];
     for (const path of others) write(path, "old");
     for (const [path, content] of Object.entries(files)) write(path, content);

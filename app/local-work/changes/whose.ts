@@ -120,9 +120,10 @@ const isNear = ({ since, at }: TimedChange, { start, end, inBackground }: Times)
  */
 export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick<Writing, "command">, program = ""): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
-  // A program also speaks of the texts that it only reads, and somebody may be editing those.
+  // A program also speaks of what it only reads, and somebody may be editing that. Tables are left alone while a script cleans them.
   const isOutput = ({ path, how, isText }: TimedChange) =>
-    (how === "made" || !isText) && [path, path.slice(0, -extname(path).length)].some((name) => isNamed(name, program));
+    (how === "made" || !isText || /\.[ct]sv$/i.test(path)) &&
+    [path, path.slice(0, -extname(path).length)].some((name) => isNamed(name, program));
   const own = new Set(changes.filter((change) => change.path === GIT_STEP || isOutput(change)));
   // People copy pictures by the dozen, so many new files that hold no text don't point to the command.
   const areCopies = changes.every(({ how, isText }) => how === "made" && !isText);

@@ -109,7 +109,7 @@ function Person({ name, role, children }: { name: string; role: string; children
 
 /** How the seats go on, for those who decide about them. */
 function renewalWords({ renews, until, next, payerLeft, payer }: OrgRenewal): string {
-  const pays = payer ? ` ${payer} pays for all seats. If you add some, you do from then on.` : "";
+  const pays = payer ? ` The seats are paid by ${payer}. If you add some, you pay for all of them from then on.` : "";
   if (renews && next?.from === until)
     return `Renews automatically on ${dateOf(until)}, with ${count(next.seats, "seat")}.${pays}`;
   const then = next ? ` ${count(next.seats, "seat")} from ${dateOf(next.from)}.` : "";

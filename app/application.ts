@@ -106,7 +106,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     hasServers: () => services.servers.store.list().length > 0,
   });
   const activity = setUpActivity({ windows, engine });
-  const questions = setUpQuestions({ windows, taskOf: createCallers(engine.feed) });
+  const questions = setUpQuestions({ windows, taskOf: createCallers(engine.feed), titleOf: engine.titleOf });
   const toolchains = setUpToolchains({ windows, engine, questions, appUrl, folder, capture: analytics.capture });
   const terminals = setUpTerminals((dir) => services.workspace.isAllowedDirectory(dir));
   const browser = setUpBrowser(

@@ -1,11 +1,13 @@
 import { join } from "node:path";
 import { app, type BaseWindow } from "electron";
+import { localTaskTitle } from "../common/local-task-title.ts";
 import { PRODUCTION_SERVER } from "../flavor.ts";
 import { endWithUs } from "../programs/end-with-us.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { Windows } from "../window/main-window.ts";
 import { isUiOrigin } from "../window/policy.ts";
 import { createTokenReader } from "./account-token.ts";
+import { sessionRoute } from "./client.ts";
 import { engineFolder } from "./find-engine.ts";
 import type { KeepFirst } from "./judge/requests.ts";
 import { createEngineNote } from "./leftover-engines.ts";
@@ -105,6 +107,9 @@ export function setUpEngine(collaborators: Collaborators) {
     brokeOff,
     scopeMessage,
     currentCodeProject,
+    /** What a task is called. */
+    titleOf: async (task: string) =>
+      localTaskTitle((await supervised.client.call<{ title?: string }>("GET", sessionRoute(task)))?.title),
     readAuthToken: tokens.readAuthToken,
     /** Compares the engine's account with the one a window shows, and ends the engine of any other. */
     async lookAtToken(window: BaseWindow) {

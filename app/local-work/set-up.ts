@@ -2,12 +2,10 @@
 import { join } from "node:path";
 import { app, dialog, net, safeStorage, shell } from "electron";
 import { envForPrograms } from "../common/child-environment.ts";
-import { localTaskTitle } from "../common/local-task-title.ts";
 import { createPasswordVault } from "../common/password-vault.ts";
 import { createSealing } from "../common/sealing.ts";
 import { createSealingKeys } from "../common/sealing-keys.ts";
 import type { setUpActivity } from "../engine/activity/set-up.ts";
-import { sessionRoute } from "../engine/client.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
@@ -21,7 +19,7 @@ import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts
 
 type Collaborators = {
   windows: Pick<Windows, "sendToStudio">;
-  engine: Pick<LocalEngine, "client" | "feed" | "lendTools">;
+  engine: Pick<LocalEngine, "client" | "feed" | "lendTools" | "titleOf">;
   /** The product server: what "online" is measured against, unless the environment names another address. */
   appUrl: string;
   installNode: RunnerOptions["installNode"];
@@ -58,7 +56,7 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode, activity 
   const changes = new ChangeTracker(join(dataFolder, "change-backups"), {
     trash: (item) => shell.trashItem(item),
     sealing: createSealing(createSealingKeys(safeStorage, join(dataFolder, "change-backups.key"))),
-    titleOf: async (task) => localTaskTitle((await engine.client.call<{ title?: string }>("GET", sessionRoute(task)))?.title),
+    titleOf: engine.titleOf,
   });
   const drafts = createDrafts(
     createPasswordVault({ file: join(dataFolder, "unsaved-edits.json"), safeStorage, what: "the unsaved edits" }),

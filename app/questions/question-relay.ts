@@ -33,8 +33,8 @@ const MOST_DETAIL = 6_000;
 /** What a stopped question's asker gets. */
 export const refusal = ({ cancelId = -1 }: QuestionOptions): QuestionAnswer => ({ response: cancelId, checkboxChecked: false });
 
-function cardOf(id: string, options: QuestionOptions, task: string | null): QuestionCard {
-  const { type, message, detail, buttons, defaultId, cancelId, checkboxLabel, checkboxChecked, view } = options;
+function cardOf(id: string, options: QuestionOptions): QuestionCard {
+  const { type, message, detail, buttons, defaultId, cancelId, checkboxLabel, checkboxChecked, view, task } = options;
   const labels = Array.isArray(buttons) ? buttons.map((label) => label.slice(0, 80)) : ["OK"];
   const index = (value: number | undefined, other: number) => (Number.isInteger(value) ? (value as number) : other);
   return {
@@ -89,9 +89,10 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
     available: () => chats.size > 0,
 
     /** `task` is the one whose work waits for the answer, if any. */
-    ask(options: QuestionOptions, signal?: AbortSignal, task: string | null = null): Promise<QuestionAnswer> {
+    ask(asked: QuestionOptions, signal?: AbortSignal, task: string | null = null): Promise<QuestionAnswer> {
+      const options = task ? { ...asked, task } : asked;
       if (!chats.size) return fallback(options, signal);
-      const card = cardOf(`q${now().toString(36)}${++counter}`, options, task);
+      const card = cardOf(`q${now().toString(36)}${++counter}`, options);
       const { id, cancelId } = card;
       const cancelled = { response: cancelId, checkboxChecked: false };
       if (signal?.aborted) return Promise.resolve(cancelled);

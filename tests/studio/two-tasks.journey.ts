@@ -109,7 +109,12 @@ test("a question that another task waits for names that task, and leads to it", 
   expect(await text("Waiting for your answer").count()).toBe(0);
   await link.click();
   await app.page.getByRole("heading", { name: "Ferns" }).waitFor();
-  await answer(question.getByRole("button", { name: /^Don’t/ }));
+  // Away from all chats it is the system's own question.
+  await app.page.getByRole("link", { name: "New task" }).click();
+  const dialog = await app.dialog(/^Fetch acme\/web/);
+  await dialog.getByText("For the task “Ferns”.").waitFor();
+  await dialog.getByRole("button", { name: /^Don’t/ }).click();
+  await row("Ferns").click();
   await text("Then without it.").waitFor({ timeout: 40_000 });
   writing.end();
 });

@@ -103,7 +103,9 @@ new_folders() {
       printf -v mode %05o "$at"
       modes[$new]=$mode
     else
-      # Nobody gets to write there who may not write around it.
+      # Whoever may write around it and read it writes there, too. Nobody else gets to.
+      printf -v mode %04o $((at | at >> 1 & 8#${entry#* } & 022))
+      modes[$new]=$mode
       [ "$EUID" != 0 ] && { [ $((at & 5)) != 5 ] || [ $((at & ~8#${entry#* } & 020)) = 0 ]; } || continue
     fi
     whose[$new]=${entry% *}
@@ -169,6 +171,20 @@ share_around() {
   else [ "${old[3]}" = "${new[3]}" ] || { chgrp --reference="$other" -- "$2" && chmod "$3" -- "$2"; } || share "$2" "${old[3]}" "$3"
   fi 2>/dev/null ||
     give_up 4 "would be closed to those who read ${other##*/}: this account cannot give it that group. Let everybody read it in the copy, or give the account that group."
+}
+
+# Lets those write the new file $2, for the name $1 with the permissions $3, who may write in its folder, such as the web server in what a
+# page keeps.
+write_around() {
+  local up=${1%/*} group mode
+  [ "${modes[$up]}" ] || { read -r mode group && modes[$up]=$mode whose[$up]=$group; } < <(stat -c '%04a %u:%g' -- "$live/$up")
+  group=${whose[$up]#*:}
+  printf -v mode %04o $((8#$3 | 8#$3 >> 1 & 8#${modes[$up]:-0} & 022))
+  [ "$mode" != "$3" ] || return 0
+  say "$2" >> "$work/mode.$mode"
+  if [ "$EUID" = 0 ] || [[ $groups == *" $group "* ]]; then say "$2" >> "$work/owner.:$group"
+  elif [ "$group" ] && [ "$(stat -c %g -- "$2")" != "$group" ]; then share "$2" "$group" "$mode"
+  fi
 }
 
 # Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
@@ -291,7 +307,10 @@ put() {
     [ ! -L "$new" ] || continue
     if [ ! -f "$at" ] || [ -L "$at" ]; then
       # Where not everybody may read it, it needs the group that it had, under this name or an older one, or that files around it have.
-      [ $((8#$mode & 4)) = 0 ] || continue
+      if [ $((8#$mode & 4)) != 0 ]; then
+        [ ! "$6" ] || write_around "$name" "$new" "$mode"
+        continue
+      fi
       if [ ! "$6" ]; then
         entry=${whose[$name]#*:}
         [ ! "$entry" ] || [ $((8#$mode & 040)) = 0 ] || [ "$(stat -c %g -- "$new")" = "$entry" ] ||

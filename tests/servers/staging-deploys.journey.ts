@@ -100,9 +100,9 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect([now(), modes()]).toEqual([column(4), [0o600, 0o644]]);
   const kept = execFileSync("tar", ["-xOf", undone.saved, "./edited.php"], { encoding: "utf8" });
   expect([kept, (await staging.undoDeploy(host)).ok]).toEqual(["edited since", false]);
-  // The work is still there, to be deployed once more.
+  // The work is still there, with what a colleague did since, to be deployed once more.
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
-  expect([now(), site.read("closed.txt")]).toEqual([column(3), "1"]);
+  expect([now(), site.read("closed.txt")]).toEqual([{ ...column(3), "edited.php": "edited since" }, "1"]);
   expect(readdirSync(root).filter((name) => name.startsWith(".velmo"))).toEqual([]);
 
   // What was left can be changed after all, once the copy has the colleague's version.
@@ -115,7 +115,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
 });
 
-test("whoever could read a live file can read it after a deploy, and after undoing it", async () => {
+test("whoever could read a live file, or write in its folder, can do so after a deploy, and after undoing it", async () => {
   const names = ["edited.php", "deleted.php", "listed.php", "deleted listed.php", "moved.php", "moved and edited.php"];
   const site = liveSite("readers", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, host, root } = site;
@@ -135,6 +135,10 @@ test("whoever could read a live file can read it after a deploy, and after undoi
   expect(served()).toEqual(before);
   site.live("handed on/index.php", "old");
   execFileSync("python3", ["-c", ACCESS_LIST, join(root, "handed on"), String(SOMEBODY_ELSE), "default"]);
+  // Pages keep data there.
+  site.live("data/old.json", "[]");
+  chownSync(join(root, "data"), statSync(root).uid, SOMEBODY_ELSE);
+  chmodSync(join(root, "data"), 0o2775);
   await staging.start(host, { liveDir: root });
   const copy = site.entry().paths.dir;
   const stagedAs = (mode: number, name: string, text: string) => {
@@ -149,12 +153,16 @@ test("whoever could read a live file can read it after a deploy, and after undoi
   // Nobody keeps a picture to himself, and a program may have made it like that.
   stagedAs(0o600, "handed on/new.png", "new");
   stagedAs(0o600, "handed on/keys.php", "new");
+  const data = ["data/party.json", "data/party/guests.json"];
+  for (const name of data) site.staged(name, "[]");
   const { changes, done } = await site.deployAll();
   expect([changes.closed, changes.lost, done]).toMatchObject([["handed on/keys.php"], [], { ok: true }]);
   expect(served()).toEqual(["new", false, "new", false, false, false]);
   const came = ["lib/moved.php", "lib/renamed and edited.php", "new for the group.php", "handed on/new.php", "handed on/new.png"];
   expect(came.map(fetched)).toEqual(["old", "new", "new", "new", "new"]);
   expect(() => fetched("handed on/keys.php")).toThrow();
+  const write = 'for file; do echo "[1]" > "$file" && touch "$file.new" || exit 1; done';
+  execFileSync("sh", ["-c", write, "sh", ...data], { uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, cwd: root });
   expect(await staging.changed(host)).toMatchObject({ files: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   expect(served()).toEqual(before);

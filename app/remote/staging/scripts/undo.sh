@@ -51,6 +51,12 @@ if cd -- "$3.gone" 2>/dev/null; then
     same_text "$work/gone" "$work/saved" > "$work/very" && (cd -- "$work/old" && xargs -0r rm -f -- < "$work/very") || no_room
   keep_in "$work/old" "$work/very"
 fi
+# What somebody corrected there since the deploy waits in the copy with the rest, unless that was worked on, too.
+comm -z -23 "$work/now" <({ same_text "$3.made" "$work/was"; same_text "$3.was" "$work/was"; } | sort -z -u) > "$work/corrected" || no_room
+if cd -- "$copy" 2>/dev/null; then
+  sums < "$work/corrected" > "$work/copied" && same_text "$3.made" "$work/copied" > "$work/corrected" && cd -- "$live" &&
+    xargs -0r cp -pP --remove-destination --parents -t "$copy" -- < "$work/corrected" || no_room
+fi
 put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" "" "$3" > "$work/late"
 [ "$finished" ] || stop 5 "It ended early."
 # The folders that came with its files go with them.

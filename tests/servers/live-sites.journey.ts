@@ -193,6 +193,28 @@ test("each task sees the site's changes in a copy, which ends once they are live
   expect(await staging.changed(host)).toMatchObject({ files: ["welcome.html"], left: [] });
 });
 
+test("what colleagues change on the live site reaches the agent with its next turn, also where it changed the same page", async () => {
+  const site = liveSite("club", { "news.html": "Training on Monday\n", "index.html": "Welcome\n", "style.css": "a" });
+  const { call, host, person, read, root, staging, turnEnded, working } = site;
+  const see = async (name: string) => (await call("read", { host: "club", path: join(root, name) })).text;
+  await site.edit("news.html", "Training", "Party on Sunday, training");
+  await see("index.html");
+  turnEnded(working.task);
+  site.live("news.html", "Training on Monday\nWe won\n");
+  site.live("index.html", "Welcome back\n");
+  expect(await see("index.html")).toMatch(/^(?!.*Somebody changed).*Welcome back/s);
+  // The agent is told how its own change of the same page comes there, and does so.
+  const [, command = ""] = /Somebody changed news\.html on the live site as well.*`(cp .+?)`/.exec(await see("news.html")) ?? [];
+  expect((await call("exec", { host: "club", command })).isError).toBe(false);
+  expect(await see("news.html")).toMatch(/^(?!.*Somebody changed).*We won/s);
+  await site.edit("news.html", "Training", "Party on Sunday, training");
+  expect([(await site.deployAll()).done, read("news.html")]).toMatchObject([
+    { ok: true, files: ["news.html"], left: [] },
+    "Party on Sunday, training on Monday\nWe won\n",
+  ]);
+  expect([await staging.endIfDone(host), person.mock.calls.length]).toEqual([{ ok: true, ended: true }, 0]);
+});
+
 test("a live site is protected under every name of its server", async () => {
   const site = liveSite("roses", { "index.html": "Open" });
   const { add, call, host, person, read, root, staging, store } = site;

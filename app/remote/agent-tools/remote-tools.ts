@@ -46,6 +46,7 @@ export function createRemoteTools({ sshConfig, openUrl, staging, ...collaborator
     /** Puts a file back as it was before one of the agent's changes. */
     undo: createUndo(access),
     showSite,
+    turnEnded: access.turnEnded,
     ...createKnownSites(access),
     async call(name: string, args: ToolArgs = {}): Promise<ToolAnswer> {
       const tool = tools.get(name);

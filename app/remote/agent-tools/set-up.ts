@@ -35,6 +35,7 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
   const openUrl = servers.openPullRequestPage;
   const known = { store, audit, context, backups, taskOf: createCallers(engine.feed) };
   const tools = createRemoteTools({ ...known, connections, tunnels, staging, preview, ask, activity, sshConfig, openUrl });
+  engine.feed.turns.on("ended", ({ task }) => tools.turnEnded(task));
   engine.lendTools({
     key: "velmo_remote",
     label: "server tools",

@@ -47,12 +47,12 @@ function namesOf(paths: readonly string[]): string {
   return [...groups.slice(0, MOST_STAYING).map(({ words }) => words), ...(more ? [`${more} more`] : [])].join(", ");
 }
 
-/** The agent finds its way from there: what it takes over from the live site, it can change anew. */
+/** The agent is told how: what it takes over from the live site, it can change anew. */
 const whatStays = ({ left, kept }: Pick<StagedChanges, "left" | "kept">) =>
   [
     `Changed on the live site as well, so left as they are there: ${namesOf(left)}.`,
     kept.length && `Deleted in the copy, but kept on the live site, since those may need them: ${namesOf(kept)}.`,
-    "To change them all the same, have Velmo copy the live versions over the staged ones and make its changes again.",
+    "To change them all the same, ask Velmo to make its changes there again.",
   ]
     .filter(Boolean)
     .join("\n");
@@ -189,7 +189,7 @@ export const undoingOf = (since: Result<{ files: string[]; entries: string[]; le
     !since.ok && `Whether its files were changed on the live site since then could not be found out. ${since.error}`,
     since.ok &&
       since.files.length > 0 &&
-      `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now is saved on the server first.`,
+      `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now is saved on the server first, and waits in the copy unless Velmo has worked on them there.`,
     since.ok &&
       since.entries.length > 0 &&
       `Changed on the live site since then, maybe by visitors, and left as they are there: ${namesOf(since.entries)}.\n“${UNDO_ALL}” takes them back as well. What they hold now is saved on the server first.`,

@@ -35,6 +35,8 @@ type Call = {
   host?: ServerRecord;
   site?: "copy" | "live";
   entry?: Staged;
+  /** The file or folder of the site that a tool was given. */
+  name?: string;
   /** What a command does beside printing: it stays in the copy ("own"), reads the live site, or may change it. */
   does?: "own" | "reads" | "changes";
   /** The list of what the copy held as a command began. */
@@ -51,6 +53,7 @@ const isSite = (found: Awaited<ReturnType<typeof siteChanged>> | undefined): fou
 /** Why a change of a site is asked about while another one's changes wait, and what would spare the question. */
 const waitFor = ({ liveDir }: Staged) =>
   `Changes to ${liveDir} still wait in this server’s staging copy. Deploy those first, and Velmo makes this one in a copy, too.`;
+const MOST_STUCK = 10;
 const CHANGING = new Set([...FILE_TOOLS, "exec", "git"]);
 /** Finds a folder at the beginning of a command. Only such a one can be replaced by the copy's. */
 const ENTERS = /^\s*cd\s+((?:~(?=\/|\s)|\/)[\w./-]*)\s*&&\s*(?=\S)/;
@@ -69,6 +72,14 @@ done
 exit 1`;
 
 const bareHost = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, "");
+
+/** Tells the agent how its changes go live in files that the live site has newer versions of. */
+function howToBring({ liveDir, paths }: Staged, stuck: readonly string[]): string {
+  const [first] = stuck;
+  if (first === undefined) return "";
+  const command = `cp ${shellQuote(join(liveDir, first))} ${shellQuote(join(paths.dir, first))}`;
+  return `Somebody changed ${stuck.slice(0, MOST_STUCK).join(", ")} on the live site as well, so a deploy leaves that as it is there. To bring your change, take over the live version (\`${command}\` with exec), and make the change in it again.`;
+}
 
 /** Tells the agent, before a call's answer, where the call worked. A command may have done more than its text says. */
 function whereItWorked(name: string, { liveDir }: Staged, { site, does }: Call): string {
@@ -89,7 +100,7 @@ function whereItWorked(name: string, { liveDir }: Staged, { site, does }: Call):
 export function createStagedAccess(access: ServerAccess, staging: Staging) {
   const { store, context, preview, reach, report } = access;
   const calls = new AsyncLocalStorage<Call>();
-  /** The tasks for which the copy was brought up to date with the live site, and those that were shown it. */
+  /** The tasks for whose turn the copy was brought up to date with the live site, and those that were shown it. */
   const [caughtUp, shown] = [new Set<string>(), new Set<string>()];
   const taskOn = async ({ id }: ServerRecord) => `${await access.taskNow()} ${id}`;
   /** Whether a live site there gets a copy before it is changed. */
@@ -128,7 +139,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const [copy, real] = isNeverCopied(rel) ? [] : ((await files.realPaths(session, [paths.dir, staged])) ?? []);
     const isWithin = copy && real && isInsideRemoteDir(real, copy) && !isNeverCopied(relative(copy, real));
     const isInCopy = isWithin && (await runScript(session, UNREAD, [staged, join(liveDir, rel), liveDir])).code !== 0;
-    Object.assign(calls.getStore() ?? {}, { host, entry, site: isInCopy ? "copy" : "live" });
+    Object.assign(calls.getStore() ?? {}, { host, entry, site: isInCopy ? "copy" : "live", name: rel });
     return isInCopy ? { path: staged, site: "copy" } : { path, site: "live" };
   }
   const workspaceIn = (host: ServerRecord) => staging.get(host.id)?.paths.dir ?? "";
@@ -287,7 +298,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     await openCopy(host, isItsPage ? now.url : undefined);
   }
 
-  /** What changed on the live site meanwhile, the copy takes over before a task begins to work on it. */
+  /** What changed on the live site meanwhile, the copy takes over before a turn begins to work on it. */
   async function catchUp(host: ServerRecord) {
     const task = await taskOn(host);
     if (caughtUp.has(task) || !staging.get(host.id)) return;
@@ -406,6 +417,11 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       return { ok: true };
     },
 
+    /** Others may work on the live site until the person writes again. */
+    turnEnded(task: string) {
+      for (const key of caughtUp) if (key.startsWith(`${task} `)) caughtUp.delete(key);
+    },
+
     /** Runs a tool, after the copy was made that its change may need, and has the answer say which of the two it was about. */
     guard: (name: string, args: ToolArgs, work: () => Promise<ToolAnswer>): Promise<ToolAnswer> => {
       const call: Call = { changesFile: FILE_TOOLS.has(name) };
@@ -431,7 +447,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         if (does === "reads" || does === "changes") await staging.changed(host);
         if (does === "changes") caughtUp.delete(await taskOn(host));
         if (site === "copy" && note && !answer.isError) return { ...answer, text: `${answer.text}\n\n${note}` };
-        const where = whereItWorked(name, entry, call);
+        const stuck = site === "copy" ? staging.stuck(host.id).filter((file) => name === "exec" || file === call.name) : [];
+        const where = [whereItWorked(name, entry, call), howToBring(entry, stuck)].filter(Boolean).join(" ");
         return where ? { ...answer, text: `${where}\n${answer.text}` } : answer;
       };
       return calls.run(call, () => (server ? staging.during(server.id, inCall) : inCall()));

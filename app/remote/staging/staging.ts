@@ -150,6 +150,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
    * What the listed files held at that moment. Only this goes live, whatever changes in the copy while the person reads the list.
    */
   const listings = new WeakMap<readonly string[], ReadonlyMap<string, string>>();
+  /** What a deploy would leave on each server, as last listed, since the live site has changed it as well. */
+  const stuck = new Map<string, readonly string[]>();
 
   /** One step of a server after the other; whatever goes wrong is told in a sentence. */
   const step = <Value extends object>({ id }: ServerRecord, work: () => Promise<Result<Value>>): Promise<Result<Value>> =>
@@ -297,6 +299,11 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     const files = changed.map(({ name }) => name);
     const names = (wanted: string) => found.flatMap(({ kind, name }) => (kind === wanted ? [name] : []));
     listings.set(files, new Map(changed.map(({ name, sum }) => [name, sum])));
+    const written = new Set(names("written"));
+    stuck.set(
+      host.id,
+      names("left").filter((name) => !written.has(name)),
+    );
     const counted = changed.slice(0, MOST_COUNTED);
     return {
       ok: true,
@@ -324,6 +331,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     last: (hostId: string) => store.last(hostId),
     map: (hostId: string, file: string) => store.map(hostId, file),
     follow: store.follow,
+    stuck: (hostId: string) => stuck.get(hostId) ?? [],
 
     /** A task works on a server; null when nobody can tell which. */
     worksOn: (hostId: string, task: string | null) =>
@@ -375,6 +383,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         const entry = store.get(host.id);
         if (!entry) return OFF;
         const copied = await copy(host, entry);
+        if (copied.ok) await listChanges(host, entry);
         // A new release may have taken the live folder's place.
         const [realDir] = copied.ok ? after(copied.records, "real") : [];
         if (realDir && realDir !== entry.realDir) note(host.id, { realDir });

@@ -378,7 +378,7 @@ test("what is discarded of a chat's version takes its entries along, and gives b
 });
 
 test("a chat's version shows the newest entries until somebody enters something there, and a visit costs nobody theirs", async () => {
-  const { app, ask, have, workspace } = await beginList();
+  const { app, ask, have, model, workspace } = await beginList();
   await have("add", ["Ann"]);
   const chat = await ask(
     call("editFile", { filename: "server.js", oldText: "super(ctx, env);", newText: "super(ctx, env); // Hi" }),
@@ -403,7 +403,13 @@ test("a chat's version shows the newest entries until somebody enters something 
   await expect(accept(workspace, chat)).rejects.toThrow("Entries lost: “Guests” was used both");
   await accept(workspace, chat, { acceptLoss: true });
   expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Dan"]);
-  await undo(workspace, chat);
+  // The agent hears that its part isn't there, and nobody else's goes without a question.
+  model.say({ text: "Not any more." });
+  await workspace.sendChatMessage(chat, "Is Cleo on the list?", "velmo/pro");
+  await idle(workspace);
+  expect(JSON.stringify(model.work().at(-1)!.body.messages)).toContain("version of “Guests” was set aside");
+  await expect(undo(workspace, chat)).rejects.toThrow("Entries lost: “Guests” holds newer entries: “Dan”");
+  await undo(workspace, chat, { acceptLoss: true });
   expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Cleo"]);
 });
 

@@ -95,7 +95,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         for (const { id } of entered) {
           const [app, step] = [{ workspaceId, brimloId: id }, staying.has(id) ? steps.get(id) : null];
           if (step && (await data.isOtherUsed(app, step.name, own))) usedSince.add(id);
-          await data.rememberOther(app, own, step?.name ?? data.nameOf({ chatId: null }));
+          if (step) await data.rememberOther(app, own, step.name);
         }
         // Checked again, since open calls have finished meanwhile.
         refuseLoss(workspaceId, chatId, from, asked);
@@ -163,7 +163,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     if (usedTwice.length && !options.acceptLoss) {
       const used = `${inQuotes(usedTwice)} was used both in this chat’s version and in the current one.`;
       reasons.push(
-        `Entries lost: ${used} What was entered in the current one stays. This chat’s entries are set aside, and one press in the chat brings them back.`,
+        `Entries lost: ${used} What was entered in the current one stays. What was entered in this chat’s version, also by Velmo, is set aside: ask Velmo to enter it again.`,
       );
     }
     if (reasons.length) throw new Refusal(reasons.join(" "));
@@ -217,7 +217,6 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           if (!isTwice && !data.isBehind({ ...place, chatId })) data.passIdentity({ ...place, chatId });
           copies.set(place.brimloId, data.next());
           await data.copy(place, accepted, copies.get(place.brimloId)!);
-          if (isTwice) await data.rememberOther(place, own, accepted);
         }
         // Checked again, since the chat may have gone on meanwhile.
         if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;

@@ -42,6 +42,10 @@ export function readConversation(
     if (content.type === "merge" && content.entries) {
       if (content.undone && !content.entries.setAside)
         note(`The person took back what you had entered in “${content.entries.title}” here. Look at what it holds now.`);
+      else if (content.entries.setAside && !content.undone)
+        note(
+          `What you and others had entered in this chat’s version of “${content.entries.title}” was set aside, and isn’t in the app. Look at what it holds now, and enter again what the person still wants.`,
+        );
     } else if (content.type === "merge") note("The proposed changes up to here were accepted.");
     else if (content.type === "revert") note("Proposed changes were discarded. Read a file before you change it again.");
     else if (content.type === "changes" && content.wereAccepted)

@@ -98,11 +98,13 @@ test("a week on one guest list: every name is there or one press away, and the p
   // Both versions were used: the person decides, and every name is still one press away.
   await (await his()).add!("Ida");
   await press("Accept changes");
-  await question.getByText("one press in the chat brings them back").waitFor();
+  await question.getByText("ask Velmo to enter it again").waitFor();
   await lookInThemes(page, "4-both");
   await answer(question.getByRole("button", { name: "Accept changes" }));
   await chat.getByText("Other entries of “Guests” are set aside").waitFor();
   await press("Bring them back");
+  await question.getByText("set aside, under “Earlier entries”").waitFor();
+  await answer(question.getByRole("button", { name: "Bring them back" }));
   await shows("Noor");
   await lookInThemes(page, "5-back");
   await press("Undo");

@@ -43,8 +43,10 @@ function host({ url }: Input) {
   const address = text(url);
   return address && URL.canParse(address) ? new URL(address).host : address;
 }
+/** The app's title: its number says nothing to people. */
+const appOf = ({ brimlo }: Input) => (/^\d+$/.test(String(brimlo)) ? undefined : text(brimlo));
 function boundTo({ brimlo, name, source }: Input) {
-  return [text(brimlo), text(name) ?? text(source)].filter(Boolean).join(".") || undefined;
+  return [appOf({ brimlo }), text(name) ?? text(source)].filter(Boolean).join(".") || undefined;
 }
 const same = (words: string): Wording["doing"] => [LATER, words, () => words];
 
@@ -237,7 +239,7 @@ const WORDINGS: Record<string, Wording> = {
   },
   verifyApp: {
     done: "Checked the app",
-    target: field("brimlo"),
+    target: appOf,
     failed: ["Couldn't check the app", "step"],
     many: (n) => times(n, "Checked the app"),
     doing: same("Checking the app works"),

@@ -63,6 +63,9 @@ function copy({ from, to }) {
 
 /** So many rows of a table are looked at for what was entered. */
 const MOST_ROWS = 500;
+/** Tables that hold what was entered, and not which calls of which pages have arrived. */
+const ENTERED =
+  "tables.type = 'table' and tables.name not like 'sqlite\\_%' escape '\\' and tables.name not like 'velmo\\_%' escape '\\'";
 const quote = (name) => `"${name.replaceAll('"', '""')}"`;
 /** What people may have written, and no number, time, file or name that the app gave. */
 const isWritten = (text) => /\p{L}/u.test(text) && !/^[\w-]{20,}$|^\d{4}-\d\d-\d\dT|^data:|^[a-z]+\/[\w/-]+$/.test(text);
@@ -115,9 +118,7 @@ function added(folders) {
     reading(pair, (database) => {
       const rows = (query) => database.prepare(`${query} limit ${MOST_ROWS}`).raw().all();
       const tablesOf = (side) =>
-        rows(`select name from ${side}.sqlite_schema where type = 'table' and name not like 'sqlite\\_%' escape '\\'`).map(
-          ([table]) => quote(table),
-        );
+        rows(`select name from ${side}.sqlite_schema tables where ${ENTERED}`).map(([table]) => quote(table));
       const tables = { own: tablesOf("own"), other: tablesOf("other") };
       const lacking = (table, side, besides) => {
         try {
@@ -148,7 +149,7 @@ function added(folders) {
 /** Whether a program that knows one folder of databases finds all of its tables and columns in the other one, too. */
 function fits(folders) {
   const columns = (side) =>
-    `select tables.name, columns.name from ${side}.sqlite_schema tables join pragma_table_info(tables.name, '${side}') columns where tables.type = 'table'`;
+    `select tables.name, columns.name from ${side}.sqlite_schema tables join pragma_table_info(tables.name, '${side}') columns where ${ENTERED}`;
   return pairsIn(folders).every((pair) =>
     reading(pair, (database) => !database.prepare(`${columns("own")} except ${columns("other")}`).get()),
   );

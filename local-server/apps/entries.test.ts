@@ -1,6 +1,8 @@
 import { cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { RpcStub } from "capnweb";
 import { expect, test, vi } from "vitest";
+import type { Workspace } from "../../server-api/index.ts";
 import { accept, begin, call, names, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle } from "../testing.ts";
 
@@ -310,6 +312,22 @@ test.each<[string, fill: string, empty: (page: Page) => Promise<unknown>]>([
   await emptyIt();
   const again = await bakery.listSetAside();
   expect(again.some(({ texts }) => texts.includes("Rye bread"))).toBe(true);
+});
+
+test("what people add to a sheet by turns sets nothing aside", async () => {
+  const { server, api } = await begin();
+  const workspace = api.newBrimloFromBlueprint("spreadsheet") as unknown as RpcStub<Workspace>;
+  const { id, defaultBrimloId } = await workspace.getMetadata();
+  const { api: lena } = await server.signUp("Lena");
+  await workspace.addCollaborator("lena", "use");
+  const theirs = [workspace, await lena.openBrimlo(id)].map((one) => one.getBrimlo(defaultBrimloId!));
+  const pages = (await Promise.all(theirs.map((sheet) => sheet.connectToBrimlo()))) as unknown as Page[];
+  for (const number of [1, 2, 3])
+    for (const [at, page] of pages.entries()) {
+      const records = { [`cell/1/${"AB"[at]}${number}`]: { value: "Rye" } };
+      await page.save!({ page: `page ${at}`, revision: 0, changes: [{ number, before: {}, records }] });
+    }
+  expect(await theirs[0]!.listSetAside()).toEqual([]);
 });
 
 test("whoever accepts or discards a moment too late hears what somebody else decided", async () => {

@@ -276,6 +276,8 @@ test("what a page sends again, since it heard no answer, counts once beside what
   const typed: [number, Records, Records] = [1, { [a1]: null }, { [a1]: { value: "Rye" } }];
   await sheet.save("ada", typed);
   await sheet.save("ben", [1, { [a1]: { value: "Rye" } }, { [a1]: null }]);
+  // Ada's train is in a tunnel, and Ben goes on for a quarter of an hour.
+  for (let number = 2; number < 1_100; number++) await sheet.save("ben", [number, {}, {}]);
   await sheet.save("ada", typed, [4, { [b1]: null }, { [b1]: { value: "12" } }]);
   // Held up on its way.
   await sheet.save("ada", typed);

@@ -1,5 +1,4 @@
 import CALCULATE from "../../app/common/cells/calculate.ts?raw";
-import DECIMAL_MARKS from "../../app/common/cells/decimal-marks.ts?raw";
 import FORMULA from "../../app/common/cells/formula.ts?raw";
 import FUNCTIONS from "../../app/common/cells/functions.ts?raw";
 import LINES_IN from "../../app/common/cells/lines-in.ts?raw";
@@ -35,6 +34,7 @@ import TOOLS from "./formats/shared/tools.jsx?raw";
 import BOOK from "./formats/sheet/book.js?raw";
 import SHEET_PAGE from "./formats/sheet/client.jsx?raw";
 import GRID from "./formats/sheet/grid.jsx?raw";
+import MARKS from "./formats/sheet/marks.js?raw";
 import MEASURE from "./formats/sheet/measure.js?raw";
 import PAPER from "./formats/sheet/paper.jsx?raw";
 import PASTED from "./formats/sheet/pasted.js?raw";
@@ -98,6 +98,7 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "book.js": BOOK,
     "measure.js": MEASURE,
     "lines-in.ts": LINES_IN,
+    "marks.js": MARKS,
     "references.js": REFERENCES,
     "pasted.js": PASTED,
     "workbook.js": WORKBOOK,
@@ -109,7 +110,6 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "typed-formula.ts": TYPED_FORMULA,
     "typed-value.ts": TYPED_VALUE,
     "shown-format.ts": SHOWN_FORMAT,
-    "decimal-marks.ts": DECIMAL_MARKS,
     "style.css": SHEET_STYLE,
     ...SHARED,
   }),

@@ -135,7 +135,7 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
   await sheet.getByRole("tab", { name: "Fits" }).click();
   await until(async () =>
     expect(await shown()).toEqual([
-      expect.stringMatching(/^### 3\.3+ 2026-03-05 14:30$/),
+      expect.stringMatching(/^### 3,3+ 2026-03-05 14:30$/),
       "A sentence of several lines one\ntwo",
       "3,0 6,00",
     ]),
@@ -156,17 +156,27 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
 });
 
 test("sums, formulas and pasted files of people who write 1.250,00 are right, and one undo takes a paste back", async () => {
-  await kept.writeSheet!({ sheet: "Kasse", rows: [["1.250,00", 1.234], ["1.234"]] });
+  // Nothing says yet whether that is more than a thousand.
+  await kept.writeSheet!({ sheet: "Kasse", rows: [[null, null, "1.234"]] });
+  await writeAsAgent({
+    sheet: "Kasse",
+    rows: [
+      ["1.250,00", 1.234, null, 2, "=AVERAGE(D1:D2)"],
+      ["1.234", null, "=C1*2", 3, "=E1*1000"],
+    ],
+    formats: { E2: { nf: "number" } },
+  });
   const cells = async () => (await typed()).Kasse;
   await sheet.getByRole("tab", { name: "Kasse" }).click();
   await go("A3");
   await page.keyboard.type("=SUMME(A1:A2;0,5)");
-  const before = { A1: "1.250,00", A2: "1.234", A3: "=SUM(A1:A2,0.5)", B1: "1.2340" };
+  const others = { B1: "1,234", C1: "1.234", C2: "=C1*2", D1: "2", D2: "3", E1: "=AVERAGE(D1:D2)", E2: "=E1*1000" };
+  const before = { A1: "1.250,00", A2: "1.234", A3: "=SUM(A1:A2,0.5)", ...others };
   await until(async () => expect(await cells()).toEqual(before));
   // The field is still open.
   expect(await sheet.getByRole("textbox", { name: /^A3/ }).inputValue()).toBe("=SUMME(A1:A2;0,5)");
   await page.keyboard.press("Enter");
-  await until(async () => expect(await shown()).toEqual(["1.250,00 1.2340", "1.234", "2.484,50"]));
+  await until(async () => expect(await shown()).toEqual(["1.250,00 1,234 1.234 2 2,5", "1.234 2.468,00 3 2.500,00", "2.484,50"]));
 
   const paste = (text: string) =>
     sheet.getByRole("textbox", { name: /^A\d/ }).evaluate((field, text) => {
@@ -192,6 +202,12 @@ test("sums, formulas and pasted files of people who write 1.250,00 are right, an
     await page.keyboard.press("Control+z");
     await until(async () => expect(await cells()).toEqual(before));
   }
+
+  // No number becomes another one when others write theirs with a point.
+  await writeAsAgent({ sheet: "Kasse", from: "F1", rows: [["12.5"], ["1.234"], ["7.25"]] });
+  await until(async () =>
+    expect(await shown()).toEqual(["1.250,00 1,234 1.234 2 2,5 12.5", "1.234 2.468,00 3 2.500,00 1.234", "2.484,50 7.25"]),
+  );
 });
 
 test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {

@@ -1,7 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { createCalculator } from "../../app/common/cells/calculate.ts";
-import { createDecimalMarks } from "../../app/common/cells/decimal-marks.ts";
 import { showNumber } from "../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../app/common/cells/shown-format.ts";
 import { officeFile } from "../office-file.ts";
@@ -124,9 +123,9 @@ test("money and marks are counted in whatever way they were typed", async () => 
     ["1'234.50", "1,234.50"],
     ["501 234 567", "501 234 567"],
   ];
-  const cells = Object.fromEntries(rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt }]));
-  const marks = createDecimalMarks(() => Object.entries(cells));
-  const cellAt = (_: string, reference: string) => ({ ...cells[reference], hasComma: () => marks(reference) });
+  // As a cell keeps what was typed beside numbers with a comma.
+  const cells = Object.fromEntries(rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt, comma: value === "1.234" }]));
+  const cellAt = (_: string, reference: string) => cells[reference];
   const calculate = createCalculator({ cellAt, sheetOf: () => "s0", sizeOf: () => ({ columns: 1, rows: rows.length }) });
   const formatOf = createShownFormats(cellAt, () => "s0");
   const ours = rows.map((_, at) => {

@@ -3,8 +3,8 @@ import { CHOOSING, FUNCTIONS, OTHER_NAMES } from "./functions.ts";
 import { type CellFormat, readCell } from "./typed-value.ts";
 import { type Area, flat, isArea, numberOf, order, Problem, type Result, single, textOf, type Value } from "./values.ts";
 
-/** `hasComma` says whether decimals begin with a comma there. */
-type Cell = { value?: unknown; fmt?: unknown; hasComma?: () => boolean };
+/** With `comma`, decimals begin with one where its text leaves that open. */
+type Cell = { value?: unknown; fmt?: unknown; comma?: unknown };
 type Workbook = {
   cellAt: (sheet: string, reference: string) => Cell | undefined;
   /** A sheet's id by the name that formulas give it. */
@@ -185,8 +185,8 @@ export function createCalculator({ cellAt, sheetOf, sizeOf }: Workbook) {
   }
 
   function compute(sheet: string, reference: string): Value {
-    const { value, fmt, hasComma } = cellAt(sheet, reference) ?? {};
-    const typed = readCell(value, (fmt ?? {}) as CellFormat, hasComma);
+    const { value, fmt, comma } = cellAt(sheet, reference) ?? {};
+    const typed = readCell(value, (fmt ?? {}) as CellFormat, Boolean(comma));
     if (typed.kind === "empty") return null;
     if (typed.kind === "text") return typed.text;
     if (typed.kind !== "formula") return typed.value;

@@ -1,4 +1,4 @@
-import { dateOf, dayNumber, roundTo, showNumber } from "./show-number.ts";
+import { dateOf, dayNumber, roundTo, showNumber, withOtherMarks } from "./show-number.ts";
 import { readCell } from "./typed-value.ts";
 import {
   type Area,
@@ -87,6 +87,11 @@ const now = () => {
   const date = new Date();
   return dayNumber(date.getFullYear(), date.getMonth() + 1, date.getDate()) + (date.getHours() * 60 + date.getMinutes()) / 1440;
 };
+/** A format that a formula names, also as German programs write it: "TT.MM.JJJJ" and "#.##0,00". */
+function formatIn(code: string): string {
+  if (/^(?=.*[tj])[tmjhs.:/\s-]+$/i.test(code)) return code.toLowerCase().replaceAll("t", "d").replaceAll("j", "y");
+  return /#\.##0|0,0/.test(code) ? `[$-407]${withOtherMarks(code)}` : code;
+}
 const datePart = (read: (date: Date) => number) => (value: Result) => read(dateOf(numberOf(value)));
 const mathematical = (work: (value: number) => number) => (value: Result) => {
   const result = work(numberOf(value));
@@ -262,7 +267,7 @@ export const FUNCTIONS: Partial<Record<string, Function>> = {
       .toLowerCase()
       .indexOf(textOf(part!).toLowerCase(), numberOf(from) - 1) + 1 || fail("#VALUE!"),
   VALUE: (text) => numberOf(text!),
-  TEXT: (value, code) => showNumber(numberOf(value!), textOf(code!)),
+  TEXT: (value, code) => showNumber(numberOf(value!), formatIn(textOf(code!))),
   TODAY: () => Math.floor(now()),
   NOW: now,
   DATE: (year, month, day) => dayNumber(numberOf(year!), numberOf(month!), numberOf(day!)),

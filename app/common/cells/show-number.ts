@@ -31,9 +31,20 @@ export function roundTo(value: number, digits: number): number {
 export const dateOf = (value: number) => new Date(Math.round((DAY_ZERO + value * DAY_MS) / 1000) * 1000);
 export const dayNumber = (year: number, month: number, day: number) => (Date.UTC(year, month - 1, day) - DAY_ZERO) / DAY_MS;
 
-/** A number in the format that its cell has: a code in the words of spreadsheet programs, or none. */
-export function showNumber(value: number, code: string | null): string {
-  if (!code || /^(@|general)$/i.test(code)) return String(Number(value.toPrecision(11))).replace("e", "E");
+/** Money and groups of other countries keep their own marks. */
+const OWN_MARKS = /"[^"−]|\\,/;
+/** With points for commas, and the other way round. */
+export const withOtherMarks = (digits: string) => digits.replace(/[.,]/g, (mark) => (mark === "." ? "," : "."));
+
+/**
+ * A number in the format that its cell has: a code in the words of spreadsheet programs, or none. `hasComma` says whether decimals
+ * begin with a comma around it.
+ */
+export function showNumber(value: number, code: string | null, hasComma = false): string {
+  if (!code || /^(@|general)$/i.test(code)) {
+    const digits = String(Number(value.toPrecision(11))).replace("e", "E");
+    return hasComma ? withOtherMarks(digits) : digits;
+  }
   const sections = code.split(";");
   const holds = (section: string) => {
     const [, sign, limit] = CONDITION.exec(section) ?? [];
@@ -44,11 +55,11 @@ export function showNumber(value: number, code: string | null): string {
   const isFirst = !hasConditions && section === sections[0];
   const shown = /[dyhs]/.test(section.replace(/"[^"]*"|\[\$[^\]]*\]/g, ""))
     ? showDate(value, section)
-    : showDigits(Math.abs(value), section.replace(CONDITION, ""));
+    : showDigits(Math.abs(value), section.replace(CONDITION, ""), hasComma);
   return value < 0 && isFirst && /[1-9]/.test(shown) ? `-${shown}` : shown;
 }
 
-function showDigits(size: number, given: string): string {
+function showDigits(size: number, given: string, hasComma: boolean): string {
   const section = given.replace(WITH_COMMA, '"$1"');
   const pattern = /[#0](?:[#0,.]|\\,)*(E\+0+)?/.exec(section)?.[0] ?? "";
   const [whole = "", fraction = ""] = pattern.replace(/E.*/, "").split(".");
@@ -61,7 +72,7 @@ function showDigits(size: number, given: string): string {
     : roundTo(amount, fraction.length).toFixed(fraction.length);
   if (whole.includes("\\,")) digits = digits.replace(/\d(?=(\d\d)+\d(\.|$))/g, "$&,");
   else if (whole.includes(",")) digits = digits.replace(/\d(?=(\d{3})+(\.|$))/g, "$&,");
-  if (section !== given) digits = digits.replace(/[.,]/g, (sign) => (sign === "." ? "," : "."));
+  if (section !== given || (hasComma && !OWN_MARKS.test(section))) digits = withOtherMarks(digits);
   return section.replace(pattern, () => digits).replace(/"([^"]*)"/g, "$1");
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createCalculator } from "./calculate.ts";
 import { keptFormula } from "./typed-formula.ts";
 
 test.each([
@@ -7,6 +8,7 @@ test.each([
   ["=RUNDEN(B2*1,19;2)+MAX(A1;2,5)", "=ROUND(B2*1.19,2)+MAX(A1,2.5)"],
   ["=ZÄHLENWENN(Summe!A1:A9;WAHR)", "=COUNTIF(Summe!A1:A9,TRUE)"],
   ["=(A1+0,5)*MIN(B1:B2)*1,19", "=(A1+0.5)*MIN(B1:B2)*1.19"],
+  ['=SUMMEWENN(A1:A9;">1.000")+ZÄHLENWENN(A1:A9;"<=1,234")', '=SUMIF(A1:A9,">1000")+COUNTIF(A1:A9,"<=1,2340")'],
   ["=SUM(A1;1,5)", "=SUM(A1,1.5)"],
   // An English one, to which somebody adds in German.
   ["=WENN(A1>0;ROUND(A1*100,2);0)", "=IF(A1>0,ROUND(A1*100,2),0)"],
@@ -19,3 +21,9 @@ test.each(["SUMME(A1;B1)", "=> 12,50 offen; danke", "=SUMME(A1;", '=VLOOKUP(5,{1
   "%s stays as it is",
   (typed) => expect(keptFormula(typed)).toBe(typed),
 );
+
+test("a formula writes numbers and days as a German format has them", () => {
+  const value = keptFormula('=TEXT(1234,5;"#.##0,00")&" am "&TEXT(DATUM(2026;3;5);"TT.MM.JJJJ")');
+  const calculate = createCalculator({ cellAt: () => ({ value }), sheetOf: () => "", sizeOf: () => ({ columns: 1, rows: 1 }) });
+  expect(calculate("", "A1")).toBe("1.234,50 am 05.03.2026");
+});

@@ -17,6 +17,8 @@ const GERMAN = new Map(
     .split(/\s+/)
     .map((pair) => pair.split(":") as [german: string, english: string]),
 );
+/** A condition such as ">1.000", which other people read as a little more than one. */
+const OPEN_CONDITION = /^"[<>=]+[1-9]\d{0,2}[.,]\d{3}"$/;
 const TRUTHS: Partial<Record<string, string>> = { WAHR: "TRUE", FALSCH: "FALSE" };
 
 /**
@@ -44,6 +46,8 @@ export function keptFormula(typed: string): string {
     if (kind === "call") return english(text)?.concat("(") ?? text;
     if (kind === "name") return TRUTHS[text.toUpperCase()] ?? text;
     if (text === ";" && !isList) return ",";
+    if (kind === "text" && hasComma && OPEN_CONDITION.test(text))
+      return text.includes(".") ? text.replace(".", "") : text.replace(/"$/, '0"');
     const isBetweenDigits = tokens[at - 1]?.kind === "number" && tokens[at + 1]?.kind === "number";
     return text === "," && hasComma && isBetweenDigits ? "." : text;
   });

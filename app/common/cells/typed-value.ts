@@ -82,10 +82,10 @@ export function numberFormatCode(format: CellFormat, value = 0): string | null {
 }
 
 /**
- * What `value`, as it was typed or stored, means in a cell of this format. Where a text alone leaves open whether "1.234" is more than
- * a thousand, `hasComma` says whether decimals begin with a comma there.
+ * What `value`, as it was typed or stored, means in a cell of this format. The text alone leaves open whether "1.234" is more than a
+ * thousand: it is where decimals begin with a comma.
  */
-export function readCell(value: unknown, format: CellFormat, hasComma = () => false): TypedValue {
+export function readCell(value: unknown, format: CellFormat, hasComma = false): TypedValue {
   if (typeof value === "boolean" || (typeof value === "number" && Number.isFinite(value))) {
     if (format.nf === "text") return { kind: "text", text: String(value) };
     if (typeof value === "boolean") return { kind: "boolean", value };
@@ -105,12 +105,12 @@ export function readCell(value: unknown, format: CellFormat, hasComma = () => fa
 const OPEN = /^[1-9]\d{0,2}[.,]\d{3}$/;
 
 /** An amount of money as a plain number with its groups, and what a format shows around it. */
-function readMoney(text: string, hasCommaThere: () => boolean) {
+function readMoney(text: string, hasCommaThere: boolean) {
   const [, sign = "", before, gap = "", digits = "", gapBehind = "", behind] = AMOUNT.exec(text) ?? [];
   const money = before ?? behind;
   if (!money || (before && behind)) return null;
   const isLikelyComma =
-    /^[^,]*[.\s]\d{3}$/.test(digits) || (behind && /^\d+$/.test(digits)) || (OPEN.test(digits) && hasCommaThere());
+    /^[^,]*[.\s]\d{3}$/.test(digits) || (behind && /^\d+$/.test(digits)) || (OPEN.test(digits) && hasCommaThere);
   const hasComma = /^[^,]*,\d\d?$/.test(digits) || (isLikelyComma && !WITH_POINT.test(money));
   const amount = hasComma ? digits.replace(/[.,'’\s]/g, (mark) => (mark === "," ? "." : ",")) : digits.replace(/['’\s]/g, ",");
   // With a language, the page writes a comma, too. Other programs go by their own.
@@ -124,9 +124,9 @@ function readMoney(text: string, hasCommaThere: () => boolean) {
 }
 
 /** A number with a comma before its decimals, or with points or unbreakable spaces that part thousands. Usual spaces part telephone numbers, too. */
-function readWithComma(text: string, hasCommaThere: () => boolean) {
+function readWithComma(text: string, hasCommaThere: boolean) {
   const hasComma = OPEN.test(text.replace(/^[-+−]|%$/g, ""))
-    ? hasCommaThere()
+    ? hasCommaThere
     : /^[-+−]?((\d+|\d{1,3}([.\s]\d{3})+),\d+(\s?%)?|\d{1,3}((\.\d{3}){2,}|([\u00a0\u202f]\d{3})+))$/.test(text);
   if (!hasComma) return null;
   const amount = text.replace(/[.,]|\s(?=\d)/g, (mark) => (mark === "," ? "." : ","));
@@ -134,7 +134,7 @@ function readWithComma(text: string, hasCommaThere: () => boolean) {
 }
 
 /** A number, with the format that shows it as it was typed unless the cell has one. */
-function readNumber(text: string, format: CellFormat, hasComma: () => boolean) {
+function readNumber(text: string, format: CellFormat, hasComma: boolean) {
   const {
     money = "",
     amount = text.replace(/(?<=\d)['’](?=\d{3})/g, ","),
@@ -166,18 +166,6 @@ function readNumber(text: string, format: CellFormat, hasComma: () => boolean) {
   const isCalculated = fraction.length - 1 > MOST_DECIMALS;
   const isPlain = !start && (isCalculated || (text === String(value) && text.length <= MOST_SHOWN)) && !hasDecimals(format);
   return isPlain ? { value } : { value, code: start + body };
-}
-
-/** What a number's decimals begin with, where its text leaves no doubt: "1.250,00" or "12.5". */
-export function decimalMarkIn(text: string): "," | "." | null {
-  if (!/[.,]/.test(text)) return null;
-  let isOpen = false;
-  const number = readNumber(text.trim(), {}, () => {
-    isOpen = true;
-    return false;
-  });
-  if (!number || isOpen) return null;
-  return number.code?.includes("-407]") ? "," : ".";
 }
 
 /** With points, everybody writes the day first. */

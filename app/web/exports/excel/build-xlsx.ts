@@ -1,8 +1,7 @@
 import { columnOf, createCalculator, lettersOf } from "../../../common/cells/calculate.ts";
-import { createDecimalMarks } from "../../../common/cells/decimal-marks.ts";
 import { parseFormula } from "../../../common/cells/formula.ts";
 import { createShownFormats } from "../../../common/cells/shown-format.ts";
-import { numberFormatCode, readCell } from "../../../common/cells/typed-value.ts";
+import { numberFormatCode, readCell, type TypedValue } from "../../../common/cells/typed-value.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { buildPackage, relationshipsXml } from "../office-package.ts";
 import { escapeXml, XML_DECLARATION } from "../xml.ts";
@@ -28,13 +27,7 @@ type SheetRecord = {
   frozenRows?: unknown;
   frozenCols?: unknown;
 };
-type Sheet = {
-  given: string;
-  name: string;
-  record: SheetRecord;
-  cells: Record<string, unknown>;
-  hasComma: (reference: string) => boolean;
-};
+type Sheet = { given: string; name: string; record: SheetRecord; cells: Record<string, unknown> };
 
 const WORKBOOK_TYPES = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 const PIECE = 128 * 1024;
@@ -114,16 +107,14 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   const names = uniqueSheetNames(given);
   const sheets: Sheet[] = records.map((record, at) => {
     const kept = workbook.cells[ids[at] ?? ""];
-    const cells = isRecord(kept) ? kept : {};
-    const hasComma = createDecimalMarks(() => Object.entries(cells));
-    return { given: given[at]!, name: names[at]!, record, cells, hasComma };
+    return { given: given[at]!, name: names[at]!, record, cells: isRecord(kept) ? kept : {} };
   });
   const sheetOf = (name: string) =>
     sheets.find((sheet) => sheet.given === name) ?? sheets.find((sheet) => sheet.given.toLowerCase() === name.toLowerCase());
   const nameOf = (name: string) => sheetOf(name)?.name;
   function cellAt(sheet: Sheet, reference: string) {
     const cell = sheet.cells[reference];
-    return isRecord(cell) ? { ...cell, hasComma: () => sheet.hasComma(reference) } : undefined;
+    return isRecord(cell) ? cell : undefined;
   }
   const formatOf = createShownFormats(cellAt, sheetOf);
   const styles = createStyles();
@@ -150,8 +141,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   });
 
   type Columns = ReturnType<typeof createColumns>;
-  function cellXml(sheet: Sheet, reference: string, value: unknown, look: CellLook, column: number, columns: Columns): string {
-    const typed = readCell(value, look, () => sheet.hasComma(reference));
+  function cellXml(sheet: Sheet, reference: string, typed: TypedValue, look: CellLook, column: number, columns: Columns): string {
     const own = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode(look);
     const code = typed.kind === "formula" ? formatOf(sheet, reference) : own;
     const style = styles.styleFor(look, code);
@@ -190,7 +180,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
       const fmt: CellLook = isRecord(cell.fmt) ? cell.fmt : {};
       // Programs show a break only where text may take several lines.
       const look = String(cell.value).includes("\n") ? { ...fmt, wrap: true } : fmt;
-      const xml = cellXml(sheet, reference, cell.value, look, place.column, columns);
+      const xml = cellXml(sheet, reference, readCell(cell.value, look, Boolean(cell.comma)), look, place.column, columns);
       if (!xml) continue;
       const written = { column: place.column, xml, text: textIn(sheet, reference, look), look };
       const row = rows.get(place.row);

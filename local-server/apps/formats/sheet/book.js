@@ -1,5 +1,4 @@
 import { createCalculator } from "../../../../app/common/cells/calculate.ts";
-import { createDecimalMarks } from "../../../../app/common/cells/decimal-marks.ts";
 import { showNumber } from "../../../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../../../app/common/cells/shown-format.ts";
 import { records } from "../shared/follow.jsx";
@@ -9,11 +8,11 @@ import { readWorkbook } from "./workbook.js";
 /** The workbook as it is now, with what its formulas come to. */
 export function readBook() {
   const { sheets, named } = readWorkbook(records.all(""));
-  const byId = new Map(sheets.map((sheet) => [sheet.id, { ...sheet, hasComma: createDecimalMarks(() => sheet.cells) }]));
+  const byId = new Map(sheets.map((sheet) => [sheet.id, sheet]));
   function cellAt(id, reference) {
-    const { cells, shown, hasComma } = byId.get(id);
+    const { cells, shown } = byId.get(id);
     const cell = cells.get(reference);
-    return typeof cell?.value === "string" ? { ...cell, value: shown(cell.value), hasComma: () => hasComma(reference) } : cell;
+    return typeof cell?.value === "string" ? { ...cell, value: shown(cell.value) } : cell;
   }
   const sheetOf = (name) => named(name)?.id;
   const calculate = createCalculator({ cellAt, sheetOf, sizeOf: (id) => byId.get(id) });
@@ -31,17 +30,18 @@ export function readBook() {
       if (value instanceof Error) return { text: value.message, look, side: "center", isWrong: true };
       if (typeof value === "number") {
         const code = formatOf(sheet, reference);
-        return { text: showNumber(value, code), look, side: "right", value: code ? undefined : value };
+        const hasComma = byId.get(sheet).hasComma(column);
+        return { text: showNumber(value, code, hasComma), look, side: "right", value: code ? undefined : value, hasComma };
       }
       return typeof value === "boolean" ? { text: String(value).toUpperCase(), look, side: "center" } : { text: value, look };
     },
   };
 }
 
-/** What a cell's record holds, as it is kept. */
-export const keptIn = (key) => String(records.get(key)?.value ?? "");
-/** A cell with this text, or null where nothing is left of it. */
-export const withText = (cell, value) => (value || cell?.fmt ? { ...cell, value } : null);
+/** What was typed into a cell, as it is kept. */
+export const typedIn = (cell) => ({ value: String(cell?.value ?? ""), comma: cell?.comma });
+/** A cell in which this was typed, or null where nothing is left of it. */
+export const withTyped = (cell, typed) => (typed.value || cell?.fmt ? { ...cell, ...typed } : null);
 export const changeSheet = (sheet, news) => records.change({ [`sheet/${sheet.id}`]: sheet.changed(news) });
 
 /** Gives a sheet another name, also in all formulas. */

@@ -6,8 +6,9 @@ import "../shared/look.css";
 import "../shared/menu.css";
 import { usePaper } from "../shared/printing.js";
 import { Colors, Menu, Tool } from "../shared/tools.jsx";
-import { changeSheet, keptIn, putIn, readBook, removeSheet, renameSheet, takeOut, withText } from "./book.js";
+import { changeSheet, putIn, readBook, removeSheet, renameSheet, takeOut, typedIn, withTyped } from "./book.js";
 import { areaOf, Grid } from "./grid.jsx";
+import { commasIn, settled } from "./marks.js";
 import { Paper } from "./paper.jsx";
 import { rowsIn } from "./pasted.js";
 import { copiedTo, lettersOf } from "./references.js";
@@ -15,6 +16,8 @@ import "./style.css";
 
 /** Cells as this app copies them, with formulas and looks. */
 const CELLS = "application/x-velmo-cells";
+/** People who have their programs in such a language write 1,5. Others may, too. It counts where no number says it yet. */
+const isCommaUsual = (1.5).toLocaleString().includes(",") || undefined;
 const FORMATS = [
   ["", "Automatic"],
   ["text", "Text"],
@@ -71,7 +74,7 @@ function App() {
   const [chosen, setChosen] = useState(null);
   /**
    * The `text` being typed into the cell of a `key`, as what it was last `kept`, and what stood there when it was `opened`: all with
-   * names in place of places. `isOpened` when the arrow keys move in it.
+   * names in place of places. `isTyped` once the person changed it since, and `isOpened` when the arrow keys move in it.
    */
   const [editing, setEditing] = useState(null);
   const [renaming, setRenaming] = useState(false);
@@ -94,36 +97,41 @@ function App() {
   const activeKey = editing?.key ?? sheet.keyAt(selection.column, selection.row);
   const look = records.get(activeKey)?.fmt ?? {};
 
-  const there = keptIn(activeKey);
+  const there = typedIn(records.get(activeKey)).value;
+  /** Whether 1.234 is more than a thousand where somebody types it. */
+  const hasCommaIn = (column) => sheet.hasComma(column) ?? isCommaUsual;
   /** A text of the open field as it is kept. The field goes on showing a formula as it was typed. */
   function keptAs(text) {
     const typed = sheet.shown(text);
     const formula = keptFormula(typed);
     return formula === typed ? text : sheet.kept(formula);
   }
-  const isKept = editing && [editing.text, keptAs(editing.text)].includes(editing.kept);
   /** What the open field shows: what others wrote in the cell, until the person types something else. */
-  const text = editing && sheet.shown(isKept && there !== editing.kept ? there : editing.text);
+  const text = editing && sheet.shown(!editing.isTyped && there !== editing.kept ? there : editing.text);
   /** All that is written until the field closes is one step to take back. */
-  const write = (text) => records.change({ [activeKey]: withText(records.get(activeKey), text) }, editing.opened);
+  const write = (typed) => records.change({ [activeKey]: withTyped(records.get(activeKey), typed) }, editing.opened);
   function type(text, isOpened = editing?.isOpened) {
     if (isReadOnly) return;
     // Where others wrote meanwhile, it begins anew with theirs.
-    const begun = editing?.kept === there ? editing : { key: activeKey, opened: { text: there }, kept: there };
-    setEditing({ ...begun, text: sheet.kept(text), isOpened });
+    const opened = typedIn(records.get(activeKey));
+    // Whoever changes a digit of a number changes nothing else in it.
+    const hasComma = isOpened && opened.comma !== undefined ? Boolean(opened.comma) : hasCommaIn(selection.column);
+    const begun = editing?.kept === there ? editing : { key: activeKey, opened, kept: there, hasComma };
+    const isTyped = begun.isTyped || text !== sheet.shown(there);
+    setEditing({ ...begun, text: sheet.kept(text), isTyped, isOpened });
   }
   function keep() {
-    if (!editing || isKept) return;
+    if (!editing?.isTyped) return;
     const kept = keptAs(editing.text);
-    write(kept);
-    setEditing({ ...editing, kept });
+    write(settled(kept, editing.hasComma));
+    setEditing({ ...editing, kept, isTyped: false });
   }
   function commit() {
     keep();
     setEditing(null);
   }
   function cancel() {
-    if (editing?.kept === there) write(editing.opened.text);
+    if (editing?.kept === there) write(editing.opened);
     setEditing(null);
   }
   function goTo(column, row, isLonger = false) {
@@ -143,11 +151,11 @@ function App() {
   function setLook(news) {
     changeCells((cell) => {
       const fmt = Object.fromEntries(Object.entries({ ...cell?.fmt, ...news }).filter(([, value]) => value));
-      return withText({ value: "", fmt: Object.keys(fmt).length ? fmt : undefined }, cell?.value ?? "");
+      return withTyped({ value: "", fmt: Object.keys(fmt).length ? fmt : undefined }, typedIn(cell));
     });
     field.current.focus();
   }
-  const clear = () => changeCells((cell) => withText(cell, ""));
+  const clear = () => changeCells((cell) => withTyped(cell, typedIn(null)));
 
   function key(event) {
     const { key, shiftKey } = event;
@@ -219,6 +227,8 @@ function App() {
       ? JSON.parse(own)
       : { cells: rowsIn(event.clipboardData.getData("text/plain")).map((row) => row.map((value) => ({ value }))) };
     if (!cells.length) return;
+    // What comes from elsewhere is written as it is there.
+    const hasComma = commasIn(cells.flatMap((row) => [...row.entries()]));
     const [height, width] = [cells.length, Math.max(...cells.map(({ length }) => length))];
     // One that is chosen larger is filled.
     const times = (size, length) => (size % length ? length : size);
@@ -230,10 +240,13 @@ function App() {
         const cell = cells[down % height][across % width];
         const key = sheet.keyAt(column, row);
         const typed = cell?.value ?? "";
-        const value = sheet.kept(
-          own ? copiedTo(typed, column - left - (across % width), row - top - (down % height)) : keptFormula(typed),
-        );
-        changed[key] = own ? cell && { ...cell, value } : withText(records.get(key), value);
+        if (own) {
+          const value = sheet.kept(copiedTo(typed, column - left - (across % width), row - top - (down % height)));
+          changed[key] = cell && { ...cell, value };
+        } else {
+          const value = sheet.kept(keptFormula(typed));
+          changed[key] = withTyped(records.get(key), settled(value, hasComma(across % width) ?? hasCommaIn(column)));
+        }
       }
     records.change(changed);
     setSelection({ column: area.left, row: area.top, toColumn: area.left + columns - 1, toRow: area.top + rows - 1 });

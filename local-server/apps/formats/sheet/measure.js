@@ -22,13 +22,13 @@ function rulerFor({ b, i, fs }) {
  * A number as it fits into a cell of this width, or null: cut off, it would read as another one. Without a format of its own it may
  * lose decimals.
  */
-export function fittingNumber({ text, look, value }, width) {
+export function fittingNumber({ text, look, value, hasComma }, width) {
   const widthOf = rulerFor(look);
   const fits = (shown) => widthOf(shown) <= width - BESIDE;
   if (fits(text)) return text;
   if (value === undefined) return null;
-  const shorter = Array.from({ length: 10 }, (_, at) => showNumber(roundTo(value, 9 - at), null));
-  return shorter.find((shown) => fits(shown) && Number(shown) !== 0) ?? null;
+  const shorter = Array.from({ length: 10 }, (_, at) => showNumber(roundTo(value, 9 - at), null, hasComma));
+  return shorter.find((shown) => fits(shown) && /[1-9]/.test(shown)) ?? null;
 }
 
 /** The widths of a sheet's columns by their places from 0: those that nobody sized are wide enough for numbers with a format. */

@@ -1,5 +1,6 @@
 import { DurableObject } from "cloudflare:workers";
 import { createRecords } from "../shared/records.js";
+import { commasIn, settled } from "./marks.js";
 import { cellIn } from "./references.js";
 import { readWorkbook } from "./workbook.js";
 
@@ -8,11 +9,11 @@ const SIZES = ["colWidths", "rowHeights", "frozenRows", "frozenCols"];
 
 /** Without a power of ten, which reads as the code of something. */
 const inDigits = new Intl.NumberFormat("en", { useGrouping: false, maximumSignificantDigits: 17 });
-/** A value as somebody would type it. Beside numbers with a comma, 1.234 would read as a thousand, and 1.2340 doesn't. */
-function textOf(value, isBesideCommas) {
-  if (typeof value !== "number") return String(value);
+/** A value as somebody would type it there. */
+function typedFrom(value, hasComma) {
+  if (typeof value !== "number") return settled(String(value), hasComma);
   const digits = inDigits.format(value);
-  return isBesideCommas ? digits.replace(/^-?[1-9]\d{0,2}\.\d{3}$/, "$&0") : digits;
+  return hasComma || !digits.includes(".") ? settled(digits.replace(".", ","), hasComma) : { value: digits, comma: null };
 }
 function placeOf(reference) {
   const text = String(reference).trim().toUpperCase();
@@ -92,16 +93,18 @@ export class Brimlo extends DurableObject {
     const start = placeOf(from);
     if (!Array.isArray(rows) || !rows.every(Array.isArray))
       throw new Error("writeSheet needs rows: a list with a list of values for each row.");
-    const isBesideCommas = [...rows.flat(), ...[...target.cells.values()].map(({ value }) => value)].some((value) =>
-      /\d,\d/.test(value),
-    );
+    const texts = rows.flatMap((values) => [...values.entries()].filter(([, value]) => typeof value === "string"));
+    const hasCommaHere = commasIn(texts.map(([across, value]) => [across, { value }]));
     for (const [down, values] of rows.entries())
       for (const [across, value] of values.entries())
         if (value !== null && value !== undefined)
           write(start.column + across, start.row + down, ({ value: before }, key) => {
-            const text = target.kept(textOf(value, isBesideCommas));
-            if (key in unread && before && before !== text) fail();
-            return { value: text };
+            const hasComma = hasCommaHere(across) ?? target.hasComma(start.column + across);
+            const typed = typedFrom(value, hasComma);
+            const text = target.kept(typed.value);
+            if (text === before) return {};
+            if (key in unread && before) fail();
+            return { ...typed, value: text };
           });
     for (const [area, look] of Object.entries(formats)) {
       const [first, last = first] = area.split(":").map(placeOf);

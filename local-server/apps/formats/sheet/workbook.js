@@ -1,3 +1,4 @@
+import { commasIn, isWaiting } from "./marks.js";
 import { cellIn, lettersOf, withMoved } from "./references.js";
 
 /**
@@ -89,13 +90,18 @@ export function readWorkbook(records) {
     const [column, row] = AXES.map((axis) => createLine(axis, moved[axis], new Set(written.map(([cell]) => cell[axis]))));
     const lines = { column, row };
     const cells = new Map();
+    const placed = [];
     let [columns, rows] = [0, 0];
     for (const [cell, kept] of written) {
       const [across, down] = [column.placeOf(cell.column), row.placeOf(cell.row)];
       cells.set(`${lettersOf(across)}${down}`, kept);
+      placed.push([across, kept]);
       columns = Math.max(columns, across);
       rows = Math.max(rows, down);
     }
+    const hasComma = commasIn(placed);
+    for (const [reference, kept] of cells)
+      if (isWaiting(kept)) cells.set(reference, { ...kept, comma: hasComma(cellIn(reference).column) });
     return {
       id,
       name: record.name,
@@ -104,6 +110,7 @@ export function readWorkbook(records) {
       cells,
       columns,
       rows,
+      hasComma,
       /** The name of a cell's record. */
       keyAt: (column, row) => `cell/${id}/${lettersOf(lines.column.nameAt(column))}${lines.row.nameAt(row)}`,
       /** A text with a formula's places as it is kept, and as people see it. */

@@ -28,7 +28,10 @@ beforeAll(async () => {
   app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
   ada = await newPerson(app, "testadmin");
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
-  const bakery = await writeApp(workspace, "Bakery", { "client.js": "document.body.append('Fresh bread');" });
+  const greet = `let isKnown = false;
+try { isKnown = "visitor" in localStorage; localStorage.visitor ??= crypto.randomUUID(); } catch {}
+document.body.append(isKnown ? "Good to see you again" : "Fresh bread");`;
+  const bakery = await writeApp(workspace, "Bakery", { "client.js": greet });
   await bakery.publishSite("bakery");
   const [first] = await workspace.listModels();
   const connection = (await workspace.newAiModelGatekeeper(first!.id))!;
@@ -183,6 +186,9 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   const visitor = await browser.newPage();
   await visitor.goto(`http://harbour-shop.localhost:${new URL(app.server).port}`);
   await visitor.getByText("Fresh bread").waitFor();
+  // Agents are told that a site knows its visitors again by what it keeps there.
+  await visitor.reload();
+  await visitor.getByText("Good to see you again").waitFor();
 });
 
 test("where the payment window can't be loaded, its page opens outside, and the studio sees what was paid there", async () => {

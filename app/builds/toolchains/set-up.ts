@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { app } from "electron";
 import type { Engine } from "../../engine/engine.ts";
+import type { NodeWanted } from "../../local-work/project/runner.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
@@ -48,8 +49,10 @@ export function setUpToolchains({ windows, engine, questions, appUrl, folder, ca
   return {
     ensure: tools.ensure,
     /** For a project that runs on it. Gives why there is none, where the person can do something about that. */
-    async installNode(asked: { askAgain: boolean; signal: AbortSignal }): Promise<{ problem?: string }> {
-      const { declined, problem } = await tools.ensure(["node"], { reason: "This project runs on Node.js.", ...asked });
+    async installNode({ project, ...asked }: NodeWanted): Promise<{ problem?: string }> {
+      // The person may look at something else by now.
+      const reason = `The project “${project}” runs on Node.js.`;
+      const { declined, problem } = await tools.ensure(["node"], { reason, ...asked });
       if (declined) {
         return {
           problem: "This project needs Node.js, which isn’t installed. Run it again, and Velmo asks whether to install it.",

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { folderWith } from "./fixture.ts";
@@ -83,7 +83,8 @@ test("a project that needs Node.js starts as soon as the person has let it be in
     Object.assign(env, { PATH: process.env.PATH });
     return {};
   });
-  const runner = new ProjectRunner(folderWith(files), { env, installNode });
+  const folder = folderWith(files);
+  const runner = new ProjectRunner(folder, { env, installNode });
   installNode.mockResolvedValueOnce({ problem: "It can't be reached." });
   expect((await runner.start()).error).toMatchObject({
     category: "missing-tool",
@@ -93,7 +94,8 @@ test("a project that needs Node.js starts as soon as the person has let it be in
   expect(await runner.start({ byPerson: true })).toMatchObject({ status: "running" });
   await runner.start();
   await runner.stop();
-  expect(installNode.mock.calls).toEqual([false, true].map((askAgain) => [{ askAgain, signal: expect.any(AbortSignal) }]));
+  const asked = { project: basename(folder), signal: expect.any(AbortSignal) };
+  expect(installNode.mock.calls).toEqual([false, true].map((askAgain) => [{ ...asked, askAgain }]));
 });
 
 test("a permission counts for what stands in the project now, also when broken packages are installed anew", async () => {

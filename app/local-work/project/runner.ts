@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { rm } from "node:fs/promises";
 import type { Server } from "node:http";
-import { join, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type {
   DetectedProject,
@@ -85,6 +85,9 @@ type RunnerEvents = {
 /** Where a project's page is at home. What people enter in it is stored with that address, so it stays the same for good. */
 export type Home = { port: number; host?: string };
 
+/** `project` is what people call it. */
+export type NodeWanted = { project: string; askAgain: boolean; signal: AbortSignal };
+
 export type RunnerOptions = {
   /** Without a check, a page that answers counts as running. */
   verify?: Verify;
@@ -98,7 +101,7 @@ export type RunnerOptions = {
   installTimeoutMs?: number;
   verifyTimeoutMs?: number;
   /** Installs Node.js with the person's word, or says why there is none; nothing where Velmo has none to offer. */
-  installNode?: (asked: { askAgain: boolean; signal: AbortSignal }) => Promise<{ problem?: string }>;
+  installNode?: (asked: NodeWanted) => Promise<{ problem?: string }>;
 };
 
 type StartOptions = {
@@ -590,7 +593,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const needsNode = [packageManager, command?.bin].some((name) => name && NODE_COMMANDS.includes(name));
     if (installNode && needsNode && !findProgram("node", env)) {
       this.set({ phase: "Getting Node.js" });
-      const { problem } = await installNode({ askAgain: byPerson === true, signal });
+      const { problem } = await installNode({ project: basename(this.dir), askAgain: byPerson === true, signal });
       if (signal.aborted) return undefined;
       if (problem) return this.fail("install", "node: command not found", { summary: problem, toolchain: "node" });
       // The question and the download take their time, and the scripts may have become others meanwhile.

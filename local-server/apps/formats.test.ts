@@ -291,4 +291,11 @@ test("what a page sends again, since it heard no answer, counts once beside what
   await deck.save("ben", [2, block("Rolls and t"), block("Warm rolls and t")]);
   await deck.save("ada", written, [2, block("Rolls and t"), block("Rolls and tea")]);
   expect(await deck.read()).toMatchObject(block("Warm rolls and tea"));
+
+  const workspace = api.newBrimloFromBlueprint("guests") as unknown as RpcStub<Workspace>;
+  const guests = await workspace.getBrimlo((await workspace.getMetadata()).defaultBrimloId!).connectToBrimlo();
+  const entry = { name: "Ann", people: "2", key: "0.25" };
+  const [ann] = (await guests.add!(entry)) as { id: number }[];
+  await guests.remove!(ann!.id);
+  expect(await guests.add!(entry)).toEqual([]);
 });

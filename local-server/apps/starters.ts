@@ -1,5 +1,6 @@
 import type { Blueprint, OutputKind } from "../../server-api/index.ts";
 import { keptKind, nameOfKind } from "../workspaces/output-formats.ts";
+import CALLS from "./formats/shared/calls.js?raw";
 import { FORMAT_APPS } from "./formats.ts";
 import { serverSide } from "./server-modules.ts";
 import PAGE from "./starters/client.jsx?raw";
@@ -70,6 +71,7 @@ function list(id: string, description: string, about: About): Starter {
     "client.jsx": PAGE,
     "style.css": STYLE,
     "about.js": text,
+    "calls.js": CALLS,
   });
 }
 
@@ -136,6 +138,9 @@ export const OWN_PROGRAMS = new Map(
 );
 /** Those of the last server whose pages named the digest and not the starter. */
 export const LAST_PROGRAMS = new Map([
+  ["29sqcpT5MEMHDWhMekd-kpIiF9nbgCYZjhhDARj8Rkg", "checklist"],
+  ["axMAUV6zafSl0x9AuLMvjuXjOVhfUbYhrSC5iCqVrNo", "expenses"],
+  ["B8IgfeSA6zd-r32BJZb8TjQBQ_GHvzlqSyFtGcngi1A", "guests"],
   ["1CAhC9MyUhE1PSiIZYJ3QamkpSdvV1JtbN2Q3et3OB8", "document"],
   ["3E0W8bm__NAuhyCuBo6PY6bW5VMg26M4nmrrK_SvVuQ", "spreadsheet"],
   ["f89KXCKa6VGBiySF5wB7XSI-Rl5-BetqMUF9elhrX9w", "presentation"],

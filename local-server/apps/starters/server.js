@@ -1,5 +1,6 @@
 import { DurableObject } from "cloudflare:workers";
 import { fields } from "./about.js";
+import { createCalls } from "./calls.js";
 
 /** One list. What an entry holds stands in about.js. */
 export class Brimlo extends DurableObject {
@@ -9,17 +10,18 @@ export class Brimlo extends DurableObject {
     this.sql.exec(
       "create table if not exists entries (id integer primary key autoincrement, ticked integer not null default 0, held text not null)",
     );
+    this.calls = createCalls(ctx.storage);
   }
 
   list() {
     const rows = this.sql.exec("select * from entries order by ticked, id desc").toArray();
     return rows.map(({ id, ticked, held }) => ({ id, ticked: ticked === 1, ...JSON.parse(held) }));
   }
-  /** Adds an entry; one with a key only once, however often it is sent. */
+  /** Adds an entry; one with a key only once, however often it is sent, and also when somebody has removed it since. */
   add(values) {
     const key = String(values?.key ?? "");
-    if (key && this.list().some((entry) => entry.key === key)) return this.list();
-    const held = key ? { key } : {};
+    if (key && this.calls.last(key)) return this.list();
+    const held = {};
     for (const { name, label, type, optional } of fields) {
       const text = String(values?.[name] ?? "").trim();
       if (!text && !optional) throw new Error(`Fill in “${label}” first.`);
@@ -27,6 +29,7 @@ export class Brimlo extends DurableObject {
       held[name] = type === "number" && text ? Number(text) : text.slice(0, 500);
     }
     this.sql.exec("insert into entries (held) values (?)", JSON.stringify(held));
+    if (key) this.calls.note(key, 1);
     return this.list();
   }
   tick(id, ticked) {

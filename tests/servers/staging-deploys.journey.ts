@@ -16,7 +16,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
 
 beforeAll(startLab);
@@ -478,12 +478,17 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   await run("rm -r theme; mv new theme");
   const shown = await staging.resume(host);
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("Thanks");
-  // The agent goes on at once.
+  // The agent goes on at once, and a program that it starts does so after the answer.
   await run("echo blue > theme.json");
+  const go = join(site.entry().paths.root, "go");
+  await run(`sh -c "until [ -e ${go} ]; do sleep 0.1; done; echo late > theme/late.css" > /dev/null 2>&1 &`);
+  expect(await staging.changed(host)).toMatchObject({ working: true });
+  writeFileSync(go, "");
+  await vi.waitFor(async () => expect(await staging.changed(host)).toMatchObject({ working: false }), 30_000);
   const listed = await staging.changed(host);
   if (!listed.ok) throw new Error(listed.error);
   // Its pages need the folder that they wrote in.
-  const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json", "theme/a.css", "wishes/"];
+  const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json", "theme/a.css", "theme/late.css", "wishes/"];
   const tried = ["home.md", "orders.csv", "orders/2.json", "sessions/", "start.html", "wishes/1.json"];
   expect(listed).toMatchObject({
     files: expect.arrayContaining([...meant, ...tried]),

@@ -122,7 +122,7 @@ export function createExec(access: StagedAccess) {
         );
       }
       step = activity.exec({ host, command, cwd, timeoutMs, mask });
-      // The copy is no repository, and Git must not find one in a folder above it.
+      // The copy is no repository, and Git must not find one in a folder above it. It also tells who is still at work there.
       const above = found.site === "copy" && found.workspace && dirname(found.workspace);
       const lines = [
         NO_INPUT,

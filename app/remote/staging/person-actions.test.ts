@@ -1,7 +1,18 @@
 import { expect, test } from "vitest";
 import { endingOf, meantOf, reviewOf, undoingOf, writtenByPages } from "./person-actions.ts";
 
-const none = { files: [], deleted: [], left: [], kept: [], written: [], taken: [], closed: [], lost: [], stats: {} };
+const none = {
+  files: [],
+  deleted: [],
+  left: [],
+  kept: [],
+  written: [],
+  taken: [],
+  closed: [],
+  lost: [],
+  working: false,
+  stats: {},
+};
 
 test("what a deploy would do begins with the files, the deleted ones first, and is never longer than a person reads", () => {
   const stats = { "a.php": { added: 3, removed: 1 }, "b.php": { new: true as const } };

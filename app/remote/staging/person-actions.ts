@@ -123,14 +123,14 @@ export function meantOf(listed: StagedChanges): { changes: StagedChanges; tried:
   return { changes: { ...listed, files, deleted, left, kept, closed, lost }, tried };
 }
 
-/** Names what the copy's own pages changed, and whether it would go live with these `changes`; null for nothing. */
+/** Names what was changed while the copy's pages were tried, and whether it would go live with these `changes`; null for nothing. */
 export function writtenByPages(changes: StagedChanges, listed: StagedChanges): string | null {
   const going = new Set([...changes.files, ...changes.deleted]);
   const known = new Set([...listed.files, ...listed.deleted, ...listed.left, ...listed.kept]);
   const goes = listed.written.filter((name) => going.has(name));
   const stays = listed.written.filter((name) => known.has(name) && !going.has(name));
   const own = listed.written.filter((name) => !known.has(name));
-  const by = "Changed by the copy’s own pages while they were tried, such as orders or visits";
+  const by = "Changed while the copy’s own pages were tried, such as orders or visits";
   const words = [
     goes.length && `${by}, and would go live: ${namesOf(goes)}.`,
     stays.length && `${by}, so left out: ${namesOf(stays)}.`,
@@ -264,7 +264,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
       return note("Nothing to deploy", [left.length && whatStays(changes), byPages].filter(Boolean).join("\n\n") || none);
     }
     const read = await staging.lines(host, files);
-    const working = staging.isWorkedOn(host.id) && STILL_WORKING;
+    const working = (listed.working || staging.isWorkedOn(host.id)) && STILL_WORKING;
     const stay = left.length + kept.length > 0 && `${MAY_NEED_IT}\n${whatStays(changes)}`;
     // Nobody who deploys something else wants this by accident.
     const again = [...files, ...deleted].filter((name) => changes.taken.includes(name));

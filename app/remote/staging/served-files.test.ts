@@ -3,7 +3,11 @@ import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, rmSync, syml
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
+import CHANGES from "./scripts/changes.sh?raw";
+import COMPARE from "./scripts/compare.sh?raw";
+import COPY from "./scripts/copy.sh?raw";
 import ROUTER from "./scripts/router.php?raw";
 import SERVE from "./scripts/serve.sh?raw";
 import SHARED from "./scripts/shared.sh?raw";
@@ -136,4 +140,60 @@ test("a page of the copy runs without root's rights, and writes in the copy alon
   if (process.getuid?.() === 0) expect(said).toContain("No such file");
   const left = [sites, other, shared, join(root, "site")].map((folder) => readdirSync(folder));
   expect(left).toEqual([["blog", "shop"], [], [], ["data", "index.php", "seen"]]);
+});
+
+test("only what changes while a page of the copy runs counts as tried there", async () => {
+  const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
+  const [live, root] = [join(base, "shop"), join(base, "home/.velmo/staging/shop")];
+  const write = (place: string, files: Record<string, string>) => {
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(dirname(join(place, name)), { recursive: true });
+      writeFileSync(join(place, name), text);
+    }
+  };
+  const order = (name: string) => `file_put_contents("${name}", "roses\\n", FILE_APPEND);`;
+  write(live, {
+    "index.php": `<?php ${order("orders.csv")} register_shutdown_function(function () { usleep(300000); ${order("mails.csv")} });`,
+    "slow.php": `<?php ${order("slow.csv")} sleep(20);`,
+    "hours.html": "9 to 18",
+    "old.html": "old",
+    "orders.csv": "",
+    "build/manifest.json": "app.1.js",
+  });
+  own(base);
+  chmodSync(base, 0o755);
+  const run = (script: string, ...args: string[]) =>
+    execFileSync("bash", ["-c", `${SHARED}\n${script}`, "velmo-staging", live, root, ...args], { encoding: "utf8" });
+  onTestFinished(() => {
+    run(STOP);
+    rmSync(base, { recursive: true });
+  });
+  const listed = () => {
+    const records = run(COMPARE + CHANGES, "0").split("\0");
+    const named = (kind: RegExp) => records.flatMap((record) => (kind.test(record) ? record.split(" ./")[1]! : [])).sort();
+    return { tried: named(/^written/), changed: named(/^(?:changed|new|deleted)/) };
+  };
+  run(COPY);
+  const port = await freePort();
+  expect(run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
+  // A person's own edits, before anybody looks at a page.
+  write(join(root, "site"), { "hours.html": "10 to 18" });
+  expect(listed()).toEqual({ tried: [], changed: ["hours.html"] });
+
+  await (await fetch(`http://127.0.0.1:${port}/`)).text();
+  await pause(500);
+  // A build that a command left running.
+  write(join(root, "site"), { "build/manifest.json": "app.2.js", "build/app.2.js": "app" });
+  // Nobody knows who deleted something.
+  rmSync(join(root, "site/old.html"));
+  const changed = ["build/app.2.js", "build/manifest.json", "hours.html", "mails.csv", "old.html", "orders.csv"];
+  expect(listed()).toEqual({ tried: ["mails.csv", "old.html", "orders.csv"], changed });
+  // One that hasn't ended.
+  const slow = fetch(`http://127.0.0.1:${port}/slow.php`).catch(() => {});
+  await vi.waitFor(() => expect(listed().tried).toContain("slow.csv"), 15_000);
+  run(STOP);
+  await slow;
+  // An earlier version didn't note when that was.
+  rmSync(join(root, "runs"));
+  expect(listed().tried).toEqual([...changed, "slow.csv"]);
 });

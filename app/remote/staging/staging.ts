@@ -54,7 +54,7 @@ export type StagedChanges = {
   /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
   kept: string[];
   /**
-   * What nobody but the copy's own pages changed or deleted, such as orders that somebody tried there. The lists above lack those of these
+   * What was changed or deleted while the copy's own pages ran, such as orders that somebody tried there. The lists above lack those of these
    * that stay the live site's own.
    */
   written: string[];
@@ -64,6 +64,8 @@ export type StagedChanges = {
   closed: string[];
   /** Deleted ones that it could not read any more once the deploy is undone. */
   lost: string[];
+  /** A command of the agent goes on in the copy, though its call has ended. */
+  working: boolean;
   /** Of the first files alone. */
   stats: Record<string, { added: number; removed: number } | { new: true } | { permissions: string }>;
 };
@@ -291,7 +293,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
   async function listChanges(host: ServerRecord, entry: Staged): Promise<Result<StagedChanges>> {
     const ran = await run(host, COMPARE + CHANGES, entry, { args: [MOST_COUNTED] });
     if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
-    const found = recordsOf(ran.bytes).flatMap((record) => {
+    const records = recordsOf(ran.bytes);
+    const found = records.flatMap((record) => {
       const [, kind, added, removed, sum = "", name = ""] = /^(\w+) (\d+) (\d+) (\S+) \.\/(.+)$/s.exec(record) ?? [];
       return name ? [{ kind, name, sum, stat: statOf(kind, added, removed) }] : [];
     });
@@ -315,6 +318,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       taken: names("taken"),
       closed: names("closed"),
       lost: names("lost"),
+      working: records.includes("working"),
       stats: Object.fromEntries(counted.flatMap(({ name, stat }) => (stat ? [[name, stat]] : []))),
     };
   }
@@ -392,7 +396,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
 
     /**
      * Somebody means to change these files of the copy, or whatever else changed there since a program of the agent made the list `begun` of
-     * what it held. It goes live, unlike what the copy's own pages write.
+     * what it held. It goes live, also where the copy's own pages ran meanwhile.
      */
     meant: (host: ServerRecord, files: readonly string[], begun = "") =>
       step<object>(host, async () => {
@@ -440,6 +444,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         if ([...files, ...deleted, ...left, ...kept].some((name) => !written.has(name))) return { ok: true, ended: false };
         const running = calls.get(host.id);
         if (running?.size) return { ok: true, ended: false, later: Promise.all(running) };
+        if (listed.working) return { ok: true, ended: false };
         const { paths: _paths, ...now } = entry;
         store.set(host.id, { ...now, ended: true });
         await endServer(host, entry);

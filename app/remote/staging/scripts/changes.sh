@@ -1,9 +1,11 @@
 # Lists what a deploy would do: "changed 3 1 sum ./name" with the lines added and removed, "permissions 644 600 sum ./name" where only
-# those change, "new", "deleted", "left" and "kept". "written" are those that nobody but the copy's own pages changed, and "taken" those
+# those change, "new", "deleted", "left" and "kept". "written" are those that changed while the copy's own pages ran, and "taken" those
 # that were live until a deploy was undone. "closed" are new files that the web server could not read, and "lost" those deleted ones that it
-# could not read any more after an undo. Lines are counted in the first $3 files.
+# could not read any more after an undo. "working": a command goes on there. Lines are counted in the first $3 files.
 most=$3
 workplace
+# Whatever a command of the agent started in the copy has this from there.
+! grep -qszxF "GIT_CEILING_DIRECTORIES=$root" /proc/[0-9]*/environ || say working
 compare
 weigh
 declare -A held was

@@ -23,6 +23,16 @@ settle_unfinished() {
   done
 }
 
+# Reads names and gives those that were last changed while none of the copy's pages ran, and so by a program or by hand. When something was
+# deleted, nobody knows.
+between_runs() {
+  {
+    xargs -0r stat --printf='%.6Z %n\0' -- 2> /dev/null
+    # A run that was cut off counts until the next one ends.
+    awk '$2 == "-" { to = $1 } $2 == "+" { if ($1 > to) { if (to) print to, "-"; print $1, "+" } to = "9999999999" } END { if (to) print to, "-" }' "$root/runs" | tr '\n' '\0'
+  } | sort -z | sed -z -e '/^[0-9.]* +$/,/^[0-9.]* -$/d' -e 's/^[^ ]* //'
+}
+
 # Tells what only the copy's own pages changed or deleted while somebody looked at them (`written`) from what was `meant`, and gives those of
 # all these changes that are none.
 unmeant() {
@@ -41,8 +51,11 @@ unmeant() {
   { cat "$work/differing" "$work/missing" && sort -z "$root/folders" "$work/copied" | uniq -zu | names; } | sort -z -u > "$work/written" || no_room
   # Earlier versions didn't note what was meant, and brought no database that pages write.
   [ -f "$root/meant" ] || while IFS= read -r -d '' name; do stays_own "$name" || say "$name"; done < "$work/written" > "$root/meant" || no_room
-  # Without pages that run, nobody else writes there.
-  if grep -zqi '\.php$' "$work/looks"; then cat "$root/meant" && { [ ! -f "$root/taken" ] || cat "$root/taken"; }; else cat "$work/written"; fi | sort -z -u > "$work/meant" &&
+  begin_runs || no_room
+  {
+    cat "$root/meant" && { [ ! -f "$root/taken" ] || cat "$root/taken"; } &&
+      if [[ $(< "$root/runs") == *+* ]]; then between_runs < "$work/written"; else cat "$work/written"; fi | while IFS= read -r -d '' name; do stays_own "$name" || say "$name"; done
+  } | sort -z -u > "$work/meant" &&
     comm -z -23 "$work/written" "$work/meant" > "$work/tried" && mv -- "$work/tried" "$work/written" || no_room
   while IFS= read -r -d '' name; do ! stays_own "$name" || say "$name"; done < "$work/written"
 }

@@ -48,7 +48,7 @@ make() {
     stop 5 "What was copied could not be read again."
   # Without them, those of a site that its owner deletes would count as new.
   configs | sums | sort -z -o "$work/sums" - "$work/sums" || no_room
-  mv -T -- "$new" "$copy" && : > "$root/copied" && : > "$root/meant" || exit 5
+  mv -T -- "$new" "$copy" && : > "$root/copied" && : > "$root/meant" && : > "$root/runs" || exit 5
   # It comes last: it says that the copy is whole.
   mv -- "$work/sums" "$root/sums" || exit 5
 }
@@ -118,7 +118,7 @@ catch_up() {
 # there again once its turn comes. Its name goes last and comes first, so that what was killed on the way is finished by the next step.
 apart() { printf %s "$root/of-$(printf %s "$1" | sha256sum | head -c 16)"; }
 place() { ! exists "$1" || mv -T -- "$1" "$2" || exit 5; }
-parts=(site sums looks folders copied taken meant uploads)
+parts=(site sums looks folders copied taken meant runs uploads)
 other=$(cat "$root/live" 2> /dev/null)
 if [ "$other" ] && [ "$other" != "$live" ]; then
   stop_server

@@ -16,4 +16,5 @@ top=$(realpath -- "$copy") && cd -- "$top" || exit 6
     done
   fi
 } >> "$root/meant"
-[ ! "$3" ] || rm -f -- "$3"
+# Of other commands, nobody may have heard the end.
+[ ! "$3" ] || { rm -f -- "$3"; find "$root" -maxdepth 1 -name "begun.*" -mtime +0 -delete; }

@@ -36,6 +36,12 @@ if ($is("VELMO_HIDDEN") || ($runs && $isTheirs) || !($may & 04 || ($may && $is("
     http_response_code(404);
     return true;
 }
+if ($runs) {
+    // What changes meanwhile, somebody may just be trying. A page may have work left for its very end.
+    $noteRun = function ($sign, $more) { file_put_contents("php://stdout", sprintf("\n%.6F %s\n", microtime(true) + $more, $sign)); };
+    $noteRun("+", -0.2);
+    register_shutdown_function(fn() => register_shutdown_function($noteRun, "-", 0.2));
+}
 // PHP would call every text UTF-8, which overrules an older page that names another charset, or needs one.
 $types = ["html" => "text/html", "htm" => "text/html", "css" => "text/css", "js" => "text/javascript"];
 $type = $types[strtolower(pathinfo($file, PATHINFO_EXTENSION))] ?? null;

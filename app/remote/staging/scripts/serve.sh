@@ -49,12 +49,14 @@ answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
 pages=$(find "$copy" -name '*.php' -print -quit 2> /dev/null)
 # One that was started earlier may hand out more, or other pages, or run none.
 if pid=$(server); then
-  if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" "/proc/$pid/environ")" = 3 ]; then say "port $(cat "$root/port")"; exit 0; fi
+  if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "/proc/$pid/fd/1" -ef "$root/runs" ] && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" "/proc/$pid/environ")" = 3 ]; then say "port $(cat "$root/port")"; exit 0; fi
   stop_server
 fi
 if answers; then say busy; exit 0; fi
 start() {
-  nohup "$@" > "$root/server.log" 2>&1 < /dev/null &
+  # The router prints when pages run.
+  begin_runs
+  nohup "$@" >> "$root/runs" 2> "$root/server.log" < /dev/null &
   printf %s $! > "$root/server.pid"
   printf %s "$port" > "$root/port"
 }

@@ -122,6 +122,16 @@ test("money and marks are counted in whatever way they were typed", async () => 
     ["12\u00a0500,50", "12.500,50"],
     ["1'234.50", "1,234.50"],
     ["501 234 567", "501 234 567"],
+    ["0,3245 €", "0,3245 €", "0.3245 €"],
+    ["0.125 €", "0.125 €"],
+    ["$1,234.5678", "$1,234.5678"],
+    ["(1,250.00)", "(1,250.00)"],
+    ["$ (500)", "($500)"],
+    ["=A47+A48", "(1,750.00)"],
+    ["(see page 5)", "(see page 5)"],
+    ["1.250,00-", "-1.250,00"],
+    ["- 12,50", "-12,50"],
+    ["+12,50", "12,50"],
   ];
   // As a cell keeps what was typed beside numbers with a comma.
   const cells = Object.fromEntries(rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt, comma: value === "1.234" }]));

@@ -70,8 +70,8 @@ function showDigits(size: number, given: string, hasComma: boolean): string {
         .replace(/e([-+])(\d)$/, "E$10$2")
         .replace("e", "E")
     : roundTo(amount, fraction.length).toFixed(fraction.length);
-  if (whole.includes("\\,")) digits = digits.replace(/\d(?=(\d\d)+\d(\.|$))/g, "$&,");
-  else if (whole.includes(",")) digits = digits.replace(/\d(?=(\d{3})+(\.|$))/g, "$&,");
+  if (whole.includes("\\,")) digits = digits.replace(/(?<!\.\d*)\d(?=(\d\d)+\d(\.|$))/g, "$&,");
+  else if (whole.includes(",")) digits = digits.replace(/(?<!\.\d*)\d(?=(\d{3})+(\.|$))/g, "$&,");
   if (section !== given || (hasComma && !OWN_MARKS.test(section))) digits = withOtherMarks(digits);
   return section.replace(pattern, () => digits).replace(/"([^"]*)"/g, "$1");
 }

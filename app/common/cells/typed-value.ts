@@ -110,8 +110,8 @@ function readMoney(text: string, hasCommaThere: boolean) {
   const money = before ?? behind;
   if (!money || (before && behind)) return null;
   const isLikelyComma =
-    /^[^,]*[.\s]\d{3}$/.test(digits) || (behind && /^\d+$/.test(digits)) || (OPEN.test(digits) && hasCommaThere);
-  const hasComma = /^[^,]*,\d\d?$/.test(digits) || (isLikelyComma && !WITH_POINT.test(money));
+    /^[1-9]\d{0,2}([.\s]\d{3})+$/.test(digits) || (behind && /^\d+$/.test(digits)) || (OPEN.test(digits) && hasCommaThere);
+  const hasComma = (/^[^,]+,\d+$/.test(digits) && !OPEN.test(digits)) || (isLikelyComma && !WITH_POINT.test(money));
   const amount = hasComma ? digits.replace(/[.,'’\s]/g, (mark) => (mark === "," ? "." : ",")) : digits.replace(/['’\s]/g, ",");
   // With a language, the page writes a comma, too. Other programs go by their own.
   const shown = hasComma ? `[$${money}-407]` : `"${money}"`;
@@ -133,8 +133,15 @@ function readWithComma(text: string, hasCommaThere: boolean) {
   return { money: "", amount, start: "[$-407]", end: "" };
 }
 
+/** What is below zero, as bookkeepers have it: "(1,250.00)", "$ (500)". */
+const IN_BRACKETS = /^(\p{Sc}?)\s*\(([^()+−-]+)\)$/u;
+/** A minus that stands apart, or behind the amount. */
+const withMinusBefore = (text: string) => text.replace(/^([-−])\s(?=\d)/, "$1").replace(/^(\d[\d.,]*[.,]\d\d)-$/, "-$1");
+
 /** A number, with the format that shows it as it was typed unless the cell has one. */
-function readNumber(text: string, format: CellFormat, hasComma: boolean) {
+function readNumber(typed: string, format: CellFormat, hasComma: boolean) {
+  const isInBrackets = IN_BRACKETS.test(typed);
+  const text = isInBrackets ? typed.replace(IN_BRACKETS, "-$1$2") : withMinusBefore(typed);
   const {
     money = "",
     amount = text.replace(/(?<=\d)['’](?=\d{3})/g, ","),
@@ -156,16 +163,18 @@ function readNumber(text: string, format: CellFormat, hasComma: boolean) {
   const code = format.nf && !isOther ? numberFormatCode(format, value) : null;
   if (code) return { value, code };
   // Rather the number or code of something, such as a telephone.
-  if (/^0\d/.test(digits) || sign === "+") return null;
+  if (/^0\d/.test(digits) || (sign === "+" && !/^\.\d\d?$/.test(fraction))) return null;
   const end = decimalsOf(format, fraction.length - 1) + (gap && " ") + percent + behind;
   if (isIndian) return { value, code: indianCode(start, end, value) };
   // An amount may grow.
   const body = `${isGrouped || (money && whole.length <= 3) ? "#,##" : ""}0${end}`;
-  if (money || sign === "−") return { value, code: `${start}${body};${sign === "−" ? '"−"' : "-"}${start}${body}` };
+  const amountCode = start + body;
+  if (isInBrackets) return { value, code: `${amountCode};(${amountCode})` };
+  if (money || sign === "−") return { value, code: `${amountCode};${sign === "−" ? '"−"' : "-"}${amountCode}` };
   // Of a number that was calculated, nobody wants to see the last digits.
   const isCalculated = fraction.length - 1 > MOST_DECIMALS;
   const isPlain = !start && (isCalculated || (text === String(value) && text.length <= MOST_SHOWN)) && !hasDecimals(format);
-  return isPlain ? { value } : { value, code: start + body };
+  return isPlain ? { value } : { value, code: amountCode };
 }
 
 /** With points, everybody writes the day first. */

@@ -1,5 +1,5 @@
 /** A number with its money or percent sign: its digits and what parts them. */
-const NUMBER = /^[-+−]?(?:(?:\p{Sc}|[A-Z]{3}|Rs\.?)\s?)?[-−]?(\d[\d.,'’\s]*?)\s?(?:%|\p{Sc}|[A-Z]{3}|kr|Kč|zł)?$/u;
+const NUMBER = /^[-+−(]?\s?(?:(?:\p{Sc}|[A-Z]{3}|Rs\.?)\s?)?[-−(]?(\d[\d.,'’\s]*?)\s?(?:%|\p{Sc}|[A-Z]{3}|kr|Kč|zł)?[)-]?$/u;
 /** With the one mark before three digits, a thousand for some people and a little more than one for others. */
 const OPEN = /^[1-9]\d{0,2}[.,]\d{3}$/;
 

@@ -10,7 +10,8 @@ export function TablePreview({ text, isStart = false }: { text: string; isStart?
   const more = rows.length - MOST_ROWS;
   return (
     <div className="prose px-4 py-2 tabular-nums">
-      <table>
+      {/* As wide as its values are: a number or a date on two lines reads as two. */}
+      <table className="w-max max-w-none wrap-break-word [&_td]:max-w-80">
         <thead>
           <tr>
             {head.map((cell, column) => (

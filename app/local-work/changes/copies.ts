@@ -22,6 +22,8 @@ const SEARCHED_BYTES = 16 * 1024 * 1024;
 /** So much of the disk stays free for everything else. */
 const LEFT_FREE_BYTES = 1024 * 1024 * 1024;
 const COPIES_AT_ONCE = 16;
+/** Each piece waits for its turn, and a large file has thousands of the usual size. */
+const PIECE_BYTES = 1024 * 1024;
 const UNFINISHED = ".part";
 const SUM = ".sum";
 const SEALED = ".sealed";
@@ -29,6 +31,7 @@ const SEALED = ".sealed";
 /** A file that a call may replace, and of which no text is kept. `isNamed`: the call speaks of it. */
 export type Endangered = { path: string; file: string; content: Mark; isNamed: boolean };
 
+const piecesOf = (file: string) => createReadStream(file, { highWaterMark: PIECE_BYTES });
 const hash = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 32);
 
 /** So that only this user can read it. */
@@ -52,7 +55,7 @@ export function createCopies(folder: string, sealing: Sealing | null) {
     if (!copy) return null;
     const { atime, mtimeMs } = await stat(copy);
     const isSealed = copy.endsWith(SEALED);
-    const open = async () => (isSealed ? Readable.from([sealing!.unseal(await readFile(copy))]) : createReadStream(copy));
+    const open = async () => (isSealed ? Readable.from([sealing!.unseal(await readFile(copy))]) : piecesOf(copy));
     return { open, atime, mtimeMs };
   }
 
@@ -87,7 +90,7 @@ export function createCopies(folder: string, sealing: Sealing | null) {
     const source = (await find(content)) ?? file;
     if (!source || source.endsWith(SEALED) || (await mayBeSecret(source, sizeIn(content)).catch(() => true))) return null;
     const sum = createHash("sha256");
-    await pipeline(createReadStream(source), sum);
+    await pipeline(piecesOf(source), sum);
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await writeFile(noted, sum.digest("hex"));
     return readFile(noted, "utf8");

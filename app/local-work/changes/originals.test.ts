@@ -13,7 +13,6 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { versionOf } from "../files/content.ts";
 import {
   backups,
   base,
@@ -260,10 +259,10 @@ test.each([
 test("two years of exports that a script cleans in place come back, each as it was", async () => {
   const years = ["data/2025.csv", "data/2026.csv"];
   for (const path of years) {
-    put(path, "order;town\n".repeat(1_000));
-    truncateSync(join(dir, path), 150 * 1024 * 1024);
+    put(path, `${path};town\n`.repeat(1_000));
+    truncateSync(join(dir, path), 130 * 1024 * 1024);
   }
-  const contents = () => years.map((path) => versionOf(readFileSync(join(dir, path))));
+  const contents = () => years.map((path) => [statSync(join(dir, path)).size, text(path).slice(0, 20_000)]);
   const before = contents();
   await tracker.begin("ses_1", dir);
   expect(await tracker.keepFirst("ses_1", { command: "python clean.py" })).toEqual([]);

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { inWords } from "../app/common/in-words.ts";
 import { testModelUrl } from "../app/common/test-model.ts";
 import { createAccounts } from "./accounts/accounts.ts";
 import { createBilling } from "./accounts/billing.ts";
@@ -212,6 +213,15 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     runs,
     tools,
     connectionsOf: (turn) => gatekeepers.usable(turn).map(describeConnection).join("\n"),
+    othersIn({ accountId, workspaceId }) {
+      const { ownerOf, people, links } = workspaces.sharing;
+      const invited = people(workspaceId).filter(({ profile }) => profile.id !== accountId);
+      return inWords([
+        ...(ownerOf(workspaceId) === accountId ? [] : ["its owner"]),
+        ...invited.map(({ profile }) => profile.name),
+        ...(links(workspaceId).length ? ["whoever gets a share link to it"] : []),
+      ]);
+    },
     liveAddress: (brimloId) => sites.liveAddress(brimloId),
     websitesElsewhere: ({ accountId, workspaceId: here }) =>
       sites

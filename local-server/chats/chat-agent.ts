@@ -26,6 +26,8 @@ type Collaborators = {
   tools: AppTools;
   /** What the chat's agent reaches outside, as it reads it; empty for nothing. */
   connectionsOf: (turn: Turn) => string;
+  /** Who else sees the workspace's apps, in words; empty for nobody. */
+  othersIn: (turn: Turn) => string;
   /** Where visitors find an app as a website; undefined while they don't. */
   liveAddress: (brimloId: number) => string | undefined;
   /** The person's websites that belong to other workspaces. */
@@ -66,6 +68,7 @@ export function createChatAgent({
   runs,
   tools,
   connectionsOf,
+  othersIn,
   liveAddress,
   websitesElsewhere,
   agentIn,
@@ -95,6 +98,7 @@ export function createChatAgent({
       "The workspace now, told by Velmo and not by the person:",
       apps.join("\n") || "It has no apps yet.",
       ...listed("Its connections:", connectionsOf(turn)),
+      ...listed("Besides the person, all of its apps, new ones too, are seen by:", othersIn(turn)),
       ...listed("The person’s websites in other workspaces, which can’t be changed from here:", websites.join("\n")),
     ];
     return `(${parts.join("\n\n")})`;

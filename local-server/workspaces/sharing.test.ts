@@ -1,7 +1,8 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import type { AccountApi, BrimloMetadata, Workspace } from "../../server-api/index.ts";
-import { serve } from "../testing.ts";
+import { startModel } from "../../tests/model-server.ts";
+import { idle, serve } from "../testing.ts";
 
 type Person = { api: RpcStub<AccountApi>; id: string };
 const names = (people: { profile: { name: string } }[]) => people.map(({ profile }) => profile.name).sort();
@@ -26,6 +27,7 @@ async function begin(settings: object = {}) {
 }
 
 test("people come in by name, by address and by link, and each list says how", async () => {
+  const model = await startModel();
   const { join, workspace, open, id } = await begin();
   const [bob, eve] = [await join("Bob"), await join("Eve")];
   expect(await workspace.addCollaborator("nobody", "use")).toBeNull();
@@ -43,6 +45,11 @@ test("people come in by name, by address and by link, and each list says how", a
     { profile: { name: "Bob" }, role: "build", addedBy: [{ type: "user", sharer: "Ann" }, { type: "link" }] },
     { profile: { name: "Eve" }, role: "use", addedBy: [{ type: "link", keyId: linkId }] },
   ]);
+  // An agent that is asked for something private knows, too.
+  model.say({ text: "Not here." });
+  await workspace.newChat("Keep a list of the wages", "velmo/pro");
+  await idle(workspace);
+  expect(String(model.work()[0]!.body.messages.at(-1)!.content)).toContain("Bob, Eve, and whoever gets a share link to it");
   expect(await bob.api.listBrimlos()).toMatchObject([{ id, title: "Bakery", owner: { name: "Ann" } }]);
 
   // Off the list is not out: opened again or invited anew, it is back.

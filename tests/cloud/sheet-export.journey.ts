@@ -132,6 +132,10 @@ test("money and marks are counted in whatever way they were typed", async () => 
     ["1.250,00-", "-1.250,00"],
     ["- 12,50", "-12,50"],
     ["+12,50", "12,50"],
+    ["05.03.26", "05.03.26"],
+    ["=A54-A31", "0"],
+    ["1.2.10", "1.2.10"],
+    ["5/3/26", "05/03/2026", undefined, { nf: "date_dmy" }],
   ];
   // As a cell keeps what was typed beside numbers with a comma.
   const cells = Object.fromEntries(rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt, comma: value === "1.234" }]));

@@ -178,8 +178,8 @@ function readNumber(typed: string, format: CellFormat, hasComma: boolean) {
 }
 
 /** With points, everybody writes the day first. */
-const WITH_POINTS = /^(\d\d?)\.(\d\d?)\.\d{4}/;
-const STANDARD = /^((\d{4}-\d\d-\d\d|\d\d?\.\d\d?\.\d{4})([T ](?=\d)|$))?(\d\d?:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;
+const WITH_POINTS = /^(\d\d?)\.(\d\d?)\.(\d{4}|\d\d)/;
+const STANDARD = /^((\d{4}-\d\d-\d\d|\d\d?\.\d\d?\.\d{4}|\d\d\.\d\d\.\d\d)([T ](?=\d)|$))?(\d\d?:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;
 
 /** A date or time, written in a way that says one thing everywhere, or as the cell's own format has it. */
 function readDate(text: string, { nf }: CellFormat) {
@@ -195,7 +195,7 @@ function readDate(text: string, { nf }: CellFormat) {
   if (day === null || part === null) return null;
   const asTyped = text
     .replace(/^\d{4}-\d\d-\d\d/, "yyyy-mm-dd")
-    .replace(WITH_POINTS, (_, day, month) => `${"d".repeat(day.length)}.${"m".repeat(month.length)}.yyyy`)
+    .replace(WITH_POINTS, (_, ...parts) => ["d", "m", "y"].map((part, at) => part.repeat(parts[at].length)).join("."))
     .replace(/[TZ]/g, '"$&"')
     .replace(/(\d\d?):\d\d/, (_, hours) => `${"h".repeat(hours.length)}:mm`)
     .replace(/:\d\d/, ":ss")
@@ -204,10 +204,12 @@ function readDate(text: string, { nf }: CellFormat) {
 }
 function dayOf(date: string, order: string): number | null {
   const parts = date.replace(/[T ]$/, "").split(/[-/. ]/);
-  const [year = 0, month = 0, day = 0] = [...(parts.length === 3 ? "ymd" : "")].map((part) => {
+  const [given = 0, month = 0, day = 0] = [...(parts.length === 3 ? "ymd" : "")].map((part) => {
     const text = parts[order.indexOf(part)]!;
     return part === "m" && /^[a-z]{3}/i.test(text) ? MONTHS.indexOf(text.slice(0, 3).toLowerCase()) + 1 : Number(text);
   });
+  // Of the years that two digits name, programs mean those until 2029.
+  const year = given < 100 ? given + (given < 30 ? 2000 : 1900) : given;
   const time = new Date(Date.UTC(year, month - 1, day));
   const isReal = time.getUTCFullYear() === year && time.getUTCMonth() === month - 1 && time.getUTCDate() === day;
   const count = (time.getTime() - DAY_ZERO) / DAY_MS;

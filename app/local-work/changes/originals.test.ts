@@ -262,7 +262,8 @@ test("two years of exports that a script cleans in place come back, each as it w
     put(path, `${path};town\n`.repeat(1_000));
     truncateSync(join(dir, path), 130 * 1024 * 1024);
   }
-  const contents = () => years.map((path) => [statSync(join(dir, path)).size, text(path).slice(0, 20_000)]);
+  const contents = () =>
+    years.map((path) => readFileSync(join(dir, path))).map((bytes) => [bytes.length, String(bytes.subarray(0, 20_000))]);
   const before = contents();
   await tracker.begin("ses_1", dir);
   expect(await tracker.keepFirst("ses_1", { command: "python clean.py" })).toEqual([]);

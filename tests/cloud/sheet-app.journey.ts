@@ -305,8 +305,8 @@ test("what a sheet can't take, since somebody changed its code meanwhile, is off
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.goto(address);
   await go("C9");
-  await page.keyboard.type("Rye");
-  await until(async () => expect(JSON.stringify(await typed())).toContain("Rye"));
+  await page.keyboard.type("Spelt");
+  await until(async () => expect(JSON.stringify(await typed())).toContain("Spelt"));
   const id = await app.getId();
   const { document } = await copyOf(workspace);
   const server = document.getMap(String(id)).get("server.js");
@@ -316,10 +316,10 @@ test("what a sheet can't take, since somebody changed its code meanwhile, is off
   await sheet.getByText("Not saved yet: There is a new version of this app.").waitFor();
   await page.getByRole("button", { name: "Load it" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Load it" }).click();
-  await page.getByText("They couldn't be saved: “Rye loaf Buns”").waitFor();
+  await page.getByText("They couldn't be saved: “Spelt loaf Buns”").waitFor();
   await look(page, "sheet-left-words");
   await page.getByRole("button", { name: "Copy them" }).click();
   await page.getByText("Copied").waitFor();
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("Rye loaf\nBuns");
-  await sheet.getByRole("cell", { name: "Rye", exact: true }).waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("Spelt loaf\nBuns");
+  await sheet.getByRole("cell", { name: "Spelt", exact: true }).waitFor();
 });

@@ -87,10 +87,12 @@ const now = () => {
   const date = new Date();
   return dayNumber(date.getFullYear(), date.getMonth() + 1, date.getDate()) + (date.getHours() * 60 + date.getMinutes()) / 1440;
 };
+/** A comma before decimals: before three digits, or with a point behind it, it parts thousands. */
+const GERMAN_DIGITS = /#\.##0|0,(00?|0{4,})(?![0.,])/;
 /** A format that a formula names, also as German programs write it: "TT.MM.JJJJ" and "#.##0,00". */
 function formatIn(code: string): string {
   if (/^(?=.*[tj])[tmjhs.:/\s-]+$/i.test(code)) return code.toLowerCase().replaceAll("t", "d").replaceAll("j", "y");
-  return /#\.##0|0,0/.test(code) ? `[$-407]${withOtherMarks(code)}` : code;
+  return GERMAN_DIGITS.test(code) ? `[$-407]${withOtherMarks(code)}` : code;
 }
 const datePart = (read: (date: Date) => number) => (value: Result) => read(dateOf(numberOf(value)));
 const mathematical = (work: (value: number) => number) => (value: Result) => {

@@ -22,8 +22,12 @@ test.each(["SUMME(A1;B1)", "=> 12,50 offen; danke", "=SUMME(A1;", '=VLOOKUP(5,{1
   (typed) => expect(keptFormula(typed)).toBe(typed),
 );
 
-test("a formula writes numbers and days as a German format has them", () => {
-  const value = keptFormula('=TEXT(1234,5;"#.##0,00")&" am "&TEXT(DATUM(2026;3;5);"TT.MM.JJJJ")');
+test.each([
+  ['=TEXT(1234,5;"#.##0,00")&" am "&TEXT(DATUM(2026;3;5);"TT.MM.JJJJ")', "1.234,50 am 05.03.2026"],
+  ['=TEXT(1234,5;"0,0 €")', "1234,5 €"],
+  ['=TEXT(1234.5,"$0,000.00")&TEXT(1234567," 0,000")&TEXT(1234," 0,0.0")', "$1,234.50 1,234,567 1,234.0"],
+])("%s writes numbers and days as its formats have them", (typed, shown) => {
+  const value = keptFormula(typed);
   const calculate = createCalculator({ cellAt: () => ({ value }), sheetOf: () => "", sizeOf: () => ({ columns: 1, rows: 1 }) });
-  expect(calculate("", "A1")).toBe("1.234,50 am 05.03.2026");
+  expect(calculate("", "A1")).toBe(shown);
 });

@@ -8,16 +8,16 @@ export const LOOKED_AT_FOR_NUL = 8_000;
 /** Control characters, but for the white space among them: bytes that make such letters are no text. */
 const NO_LETTER = /[^\P{Cc}\s]/u;
 
-/** What bytes say in an encoding, with their mark. Throws where they say nothing in it. */
-export function lettersOf(bytes: Uint8Array, encoding: Encoding): string {
+/** What bytes say in an encoding, with their mark. Throws where that is nothing. With `isStart` they may end within a letter. */
+export function lettersOf(bytes: Uint8Array, encoding: Encoding, isStart = false): string {
   // Asked for the whole at once, Node reads "€" and typographic quotes as control characters.
-  const stream = encoding === "windows-1252";
+  const stream = isStart || encoding === "windows-1252";
   return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes, { stream });
 }
 
-function decode(bytes: Uint8Array, encoding: Encoding): DecodedText | null {
+function decode(bytes: Uint8Array, encoding: Encoding, isStart: boolean): DecodedText | null {
   try {
-    const text = lettersOf(bytes, encoding);
+    const text = lettersOf(bytes, encoding, isStart);
     if (encoding !== "utf-8" && NO_LETTER.test(text)) return null;
     const bom = text.startsWith("\uFEFF");
     return { text: bom ? text.slice(1) : text, encoding, bom };
@@ -26,10 +26,10 @@ function decode(bytes: Uint8Array, encoding: Encoding): DecodedText | null {
   }
 }
 
-/** The text in a file's bytes; null where there is none. */
-export function decodeText(bytes: Uint8Array): DecodedText | null {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, "utf-16le");
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, "utf-16be");
+/** The text in a file's bytes; null where there is none. With `isStart` the file goes on after them. */
+export function decodeText(bytes: Uint8Array, isStart = false): DecodedText | null {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, "utf-16le", isStart);
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, "utf-16be", isStart);
   if (bytes.subarray(0, LOOKED_AT_FOR_NUL).includes(0)) return null;
-  return decode(bytes, "utf-8") ?? decode(bytes, "windows-1252");
+  return decode(bytes, "utf-8", isStart) ?? decode(bytes, "windows-1252", isStart);
 }

@@ -1,6 +1,7 @@
 /** One file as people look at it, when it is no text to edit. */
 
 import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { decodeText } from "../../common/decode-text.ts";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { baseName } from "../engine/paths.ts";
 import { fromBase64 } from "../foundation/base64.ts";
@@ -9,7 +10,6 @@ import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
 import { TablePreview } from "./table-preview.tsx";
-import { decodeTable } from "./table-text.ts";
 
 const PdfPreview = loadedLater(() => import("./pdf-preview.tsx").then((module) => module.PdfPreview));
 
@@ -78,7 +78,11 @@ function PreviewOfBytes({ kind, refreshKey, ...place }: Place & { kind: FileKind
   if (!answer) return <p className="p-4 text-ink-soft">Loading the preview…</p>;
   if (!answer.ok) return <ExternalFileNotice {...place} reason={answer.error} />;
   if (!bytes) return <ImagePreview source={`data:${answer.mime};base64,${answer.base64}`} path={path} />;
-  if (kind === "table") return <TablePreview text={decodeTable(bytes)} isStart={bytes.length < answer.bytes} />;
+  if (kind === "table") {
+    const isStart = bytes.length < answer.bytes;
+    const read = decodeText(bytes, isStart);
+    return read ? <TablePreview text={read.text} isStart={isStart} /> : <ExternalFileNotice {...place} />;
+  }
   const tellDamaged = () => setAnswer(failed("This PDF could not be shown: the file may be damaged or protected."));
   return (
     <PdfPreview

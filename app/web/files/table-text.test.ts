@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeTable, readTable } from "./table-text.ts";
+import { readTable } from "./table-text.ts";
 
 test.each([
   [
@@ -33,11 +33,3 @@ test.each([
   ],
   ["", []],
 ])("%j is read as the table that it is", (text, rows) => expect(readTable(text)).toEqual(rows));
-
-test.each([
-  ["UTF-8, cut in the middle of a letter", "Gr\xc3\xb6\xc3", "Grö"],
-  ["UTF-16", "\xff\xfeG\0r\0\xf6\0", "Grö"],
-  ["the letters of Western Europe", "Gr\xf6", "Grö"],
-])("a table in %s is read", (_, bytes, text) =>
-  expect(decodeTable(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0)))).toBe(text),
-);

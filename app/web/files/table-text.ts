@@ -13,18 +13,6 @@ export function readTable(text: string): string[][] {
   return rows;
 }
 
-/** The text of a table as spreadsheets save it: in UTF-8, in UTF-16, or in the letters of Western Europe. It may be cut anywhere. */
-export function decodeTable(bytes: Uint8Array): string {
-  const mark = String(bytes.subarray(0, 2));
-  if (mark === "255,254" || mark === "254,255")
-    return new TextDecoder(mark === "255,254" ? "utf-16le" : "utf-16be").decode(bytes);
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes, { stream: true });
-  } catch {
-    return new TextDecoder("windows-1252").decode(bytes);
-  }
-}
-
 const cellsParted = (sign: string) => new RegExp(`(?:"((?:[^"]|"")*)")?([^${sign}\\r\\n]*)(${sign}|\\r?\\n|\\r|$)`, "g");
 const CELLS = { ",": cellsParted(","), ";": cellsParted(";"), "\t": cellsParted("\t") };
 type Sign = keyof typeof CELLS;

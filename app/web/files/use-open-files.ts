@@ -78,8 +78,8 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
       if (!answer.ok) {
         const isBinary = "binary" in answer && answer.binary;
         if (!isBinary && !("tooLarge" in answer && answer.tooLarge)) return setError(answer.error);
-        // The editor would save it in another encoding, or can't hold it.
-        if (kind === "table") return setOutside({ path, kind });
+        // The editor can't hold it, and its first rows say a lot.
+        if (kind === "table" && !isBinary) return setOutside({ path, kind });
         const notText = `${baseName(path)} is not a text file, so it opens in the app your computer has for it.`;
         return setOutside({ path, kind: "external", reason: isBinary ? notText : answer.error });
       }

@@ -31,7 +31,7 @@ type Settings = {
   credentials: EngineCredentials;
   /** Runs the agent's commands. */
   commandServer: { url: string; key: string };
-  /** Fetch no public list of models and look for no update. */
+  /** Look for no update. */
   offline: boolean;
 };
 
@@ -55,6 +55,8 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
     OPENCODE_TEST_HOME: join(dataFolder, "agent-home"),
     OPENCODE_TEST_MANAGED_CONFIG_DIR: join(dataFolder, "agent-home"),
     OPENCODE_MODELS_PATH: join(engineConfigHome(dataFolder), "opencode", PUBLIC_MODELS_FILE),
+    // It would fetch the list of public models each hour, and never read it.
+    OPENCODE_DISABLE_MODELS_FETCH: "1",
     ...runMark,
     // Its models and tools are on this computer, to which a company's proxy doesn't lead.
     // One name hides the other, so that both have to say the same.
@@ -62,7 +64,7 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
     no_proxy: near,
     VELMO_COMMANDS_URL: commandServer.url,
     VELMO_COMMANDS_KEY: commandServer.key,
-    ...(offline && { OPENCODE_DISABLE_MODELS_FETCH: "1", OPENCODE_DISABLE_AUTOUPDATE: "1" }),
+    ...(offline && { OPENCODE_DISABLE_AUTOUPDATE: "1" }),
     OPENCODE_SERVER_USERNAME: credentials.username,
     OPENCODE_SERVER_PASSWORD: credentials.password,
   };

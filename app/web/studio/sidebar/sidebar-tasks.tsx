@@ -1,5 +1,5 @@
 import { useRouterState } from "@tanstack/react-router";
-import { Fragment, memo, useEffect, useRef, useState } from "react";
+import { Fragment, memo, useEffect, useMemo, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
 import { useLostTasks } from "../../engine/task-list.ts";
 import type { TaskMark } from "../../engine/task-marks.ts";
@@ -27,7 +27,7 @@ import { TaskMarkSign, useLocalTaskRows } from "./sidebar-local-tasks.tsx";
 import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
 import { orderTasks } from "./task-order.ts";
 
-/** Cloud tasks that were seen at work, until the person looks at them when they no longer are. */
+/** Cloud tasks that were at work while the person was elsewhere, until they look at them. */
 const followed = defineSetting("velmo:followed-cloud-tasks", (stored): string[] => JSON.parse(stored ?? "[]"));
 
 /** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
@@ -38,13 +38,18 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const kinds = useTaskKinds();
   useKindsOfNewTasks(brimlosLoading ? null : favorites.length + recent.length);
-  const workspaces = [...favorites, ...recent];
+  const workspaces = useMemo(() => [...favorites, ...recent], [favorites, recent]);
   const [marked, mark] = useSetting(followed);
+  // Only a new list says who is at work: the old one still names a task whose answer the person has just seen.
   useEffect(() => {
-    const isMarked = ({ id, working }: BrimloSummary) => working || (marked.includes(id) && path !== `/workspace/${id}`);
-    const next = workspaces.filter(isMarked).map(({ id }) => id);
-    if (workspaces.length && String(next) !== String(marked)) mark(next);
-  });
+    const before = followed.get();
+    const next = workspaces.filter(({ id, working }) => working || before.includes(id)).map(({ id }) => id);
+    if (workspaces.length && String(next) !== String(before)) mark(next);
+  }, [workspaces, mark]);
+  useEffect(() => {
+    const others = marked.filter((id) => path !== `/workspace/${id}`);
+    if (others.length < marked.length) mark(others);
+  }, [marked, path, mark]);
   const cloud = workspaces.map((workspace) => ({
     id: workspace.id,
     pinned: workspace.pinned,

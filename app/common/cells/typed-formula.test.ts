@@ -17,6 +17,12 @@ test.each([
   expect(keptFormula(kept)).toBe(kept);
 });
 
+test("a thousand in an English formula never becomes a little more than one", () => {
+  expect(["=1,250*2", "=A1*(1,250+1)"].map((typed) => keptFormula(typed))).toEqual(["=1,250*2", "=A1*(1,250+1)"]);
+  expect(keptFormula("=A1*1,085", true)).toBe("=A1*1.085");
+  expect(keptFormula("=SUMME(A1;A2)*1,085")).toBe("=SUM(A1,A2)*1.085");
+});
+
 test.each(["SUMME(A1;B1)", "=> 12,50 offen; danke", "=SUMME(A1;", '=VLOOKUP(5,{1,"a";4,"b"},2)', "=ROUND(2,5)", "=A1&B1"])(
   "%s stays as it is",
   (typed) => expect(keptFormula(typed)).toBe(typed),

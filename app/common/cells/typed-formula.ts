@@ -17,39 +17,45 @@ const GERMAN = new Map(
     .split(/\s+/)
     .map((pair) => pair.split(":") as [german: string, english: string]),
 );
+/** More than a thousand for some people, and a little more than one for others. */
+const OPEN = /^[1-9]\d{0,2},\d{3}$/;
 /** A condition such as ">1.000", which other people read as a little more than one. */
 const OPEN_CONDITION = /^"[<>=]+[1-9]\d{0,2}[.,]\d{3}"$/;
 const TRUTHS: Partial<Record<string, string>> = { WAHR: "TRUE", FALSCH: "FALSE" };
 
 /**
  * What was typed into a cell, with its formula as it is kept: English, with commas between a function's values. People who write 1,5 put
- * semicolons there. A comma between digits begins decimals, but for a function that has neither a semicolon nor a German name.
+ * semicolons there. A comma between digits begins decimals, but for a function that has neither a semicolon nor a German name. Where
+ * nothing else in the formula is German, 1,250 has decimals only with `hasComma`, which says that numbers around it are written so.
  *
  * @public The page of sheets uses it.
  */
-export function keptFormula(typed: string): string {
+export function keptFormula(typed: string, hasComma = false): string {
   const tokens = typed.startsWith("=") && tokensOf(typed.slice(1));
   if (!tokens) return typed;
   const english = (call: string) => GERMAN.get(call.slice(0, -1).trimEnd().toUpperCase());
-  const open = [{ hasComma: true, isList: false }];
+  const open = [{ hasDecimals: true, isList: false }];
   /** The brackets around each piece. */
   const around = tokens.map(({ kind, text }) => {
     const here = open.at(-1)!;
-    if (kind === "call") open.push({ hasComma: Boolean(english(text)), isList: false });
-    else if (text === "(" || text === "{") open.push({ hasComma: text === "(", isList: text === "{" });
+    if (kind === "call") open.push({ hasDecimals: Boolean(english(text)), isList: false });
+    else if (text === "(" || text === "{") open.push({ hasDecimals: text === "(", isList: text === "{" });
     else if ((text === ")" || text === "}") && open.length > 1) open.pop();
-    else if (text === ";" && !here.isList) here.hasComma = true;
+    else if (text === ";" && !here.isList) here.hasDecimals = true;
     return here;
   });
+  const isGerman =
+    hasComma || tokens.some(({ kind, text }, at) => (kind === "call" ? english(text) : text === ";" && !around[at]!.isList));
   const pieces = tokens.map(({ kind, text }, at) => {
-    const { hasComma, isList } = around[at]!;
+    const { hasDecimals, isList } = around[at]!;
     if (kind === "call") return english(text)?.concat("(") ?? text;
     if (kind === "name") return TRUTHS[text.toUpperCase()] ?? text;
     if (text === ";" && !isList) return ",";
-    if (kind === "text" && hasComma && OPEN_CONDITION.test(text))
+    if (kind === "text" && hasDecimals && isGerman && OPEN_CONDITION.test(text))
       return text.includes(".") ? text.replace(".", "") : text.replace(/"$/, '0"');
-    const isBetweenDigits = tokens[at - 1]?.kind === "number" && tokens[at + 1]?.kind === "number";
-    return text === "," && hasComma && isBetweenDigits ? "." : text;
+    const [before, after] = [tokens[at - 1], tokens[at + 1]];
+    if (text !== "," || !hasDecimals || before?.kind !== "number" || after?.kind !== "number") return text;
+    return isGerman || !OPEN.test(`${before.text},${after.text}`) ? "." : text;
   });
   const kept = pieces.join("");
   // What only begins like a formula stays as it is.

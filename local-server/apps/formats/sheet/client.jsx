@@ -103,7 +103,7 @@ function App() {
   /** A text of the open field as it is kept. The field goes on showing a formula as it was typed. */
   function keptAs(text) {
     const typed = sheet.shown(text);
-    const formula = keptFormula(typed);
+    const formula = keptFormula(typed, editing.hasComma);
     return formula === typed ? text : sheet.kept(formula);
   }
   /** What the open field shows: what others wrote in the cell, until the person types something else. */
@@ -244,8 +244,8 @@ function App() {
           const value = sheet.kept(copiedTo(typed, column - left - (across % width), row - top - (down % height)));
           changed[key] = cell && { ...cell, value };
         } else {
-          const value = sheet.kept(keptFormula(typed));
-          changed[key] = withTyped(records.get(key), settled(value, hasComma(across % width) ?? hasCommaIn(column)));
+          const isComma = hasComma(across % width) ?? hasCommaIn(column);
+          changed[key] = withTyped(records.get(key), settled(sheet.kept(keptFormula(typed, isComma)), isComma));
         }
       }
     records.change(changed);

@@ -8,11 +8,20 @@ export const LOOKED_AT_FOR_NUL = 8_000;
 /** Control characters, but for the white space among them: bytes that make such letters are no text. */
 const NO_LETTER = /[^\P{Cc}\s]/u;
 
+/**
+ * Where Windows-1252 differs from the first letters of Unicode: from 0x80 on. Node knows that encoding only where it was built with all
+ * language data, and then reads "€" as a control character.
+ */
+const OWN_LETTERS = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ";
+const AT_ONCE = 8_192;
+
 /** What bytes say in an encoding, with their mark. Throws where that is nothing. With `isStart` they may end within a letter. */
 export function lettersOf(bytes: Uint8Array, encoding: Encoding, isStart = false): string {
-  // Asked for the whole at once, Node reads "€" and typographic quotes as control characters.
-  const stream = isStart || encoding === "windows-1252";
-  return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes, { stream });
+  if (encoding !== "windows-1252")
+    return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes, { stream: isStart });
+  let text = "";
+  for (let at = 0; at < bytes.length; at += AT_ONCE) text += String.fromCharCode(...bytes.subarray(at, at + AT_ONCE));
+  return text.replace(/[\x80-\x9f]/g, (letter) => OWN_LETTERS[letter.charCodeAt(0) - 0x80]!);
 }
 
 function decode(bytes: Uint8Array, encoding: Encoding, isStart: boolean): DecodedText | null {

@@ -11,7 +11,7 @@ export function TablePreview({ text, isStart = false }: { text: string; isStart?
   return (
     <div className="prose px-4 py-2 tabular-nums">
       {/* As wide as its values are: a number or a date on two lines reads as two. */}
-      <table className="w-max max-w-none wrap-break-word [&_td]:max-w-80">
+      <table className="w-max max-w-none wrap-break-word [&_td]:max-w-80 [&_th]:max-w-80">
         <thead>
           <tr>
             {head.map((cell, column) => (

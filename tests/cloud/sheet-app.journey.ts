@@ -203,10 +203,16 @@ test("sums, formulas and pasted files of people who write 1.250,00 are right, an
     await until(async () => expect(await cells()).toEqual(before));
   }
 
-  // No number becomes another one when others write theirs with a point.
-  await writeAsAgent({ sheet: "Kasse", from: "F1", rows: [["12.5"], ["1.234"], ["7.25"]] });
+  // Others write more numbers with a point: results look like these, and no number becomes another one.
+  await writeAsAgent({ sheet: "Kasse", from: "F1", rows: [["12.5"], ["1.234"], ["7.25"], ["0.5"], ["0.75"]] });
   await until(async () =>
-    expect(await shown()).toEqual(["1.250,00 1,234 1.234 2 2,5 12.5", "1.234 2.468,00 3 2.500,00 1.234", "2.484,50 7.25"]),
+    expect(await shown()).toEqual([
+      "1.250,00 1,234 1.234 2 2.5 12.5",
+      "1.234 2.468,00 3 2,500.00 1.234",
+      "2.484,50 7.25",
+      "0.5",
+      "0.75",
+    ]),
   );
 });
 

@@ -117,6 +117,7 @@ function App() {
     // Whoever changes a digit of a number changes nothing else in it.
     const hasComma = isOpened && opened.comma !== undefined ? Boolean(opened.comma) : hasCommaIn(selection.column);
     const begun = editing?.kept === there ? editing : { key: activeKey, opened, kept: there, hasComma };
+    if (begun !== editing) records.change(sheet.settling, opened);
     const isTyped = begun.isTyped || text !== sheet.shown(there);
     setEditing({ ...begun, text: sheet.kept(text), isTyped, isOpened });
   }
@@ -233,7 +234,7 @@ function App() {
     // One that is chosen larger is filled.
     const times = (size, length) => (size % length ? length : size);
     const [rows, columns] = [times(area.bottom - area.top + 1, height), times(area.right - area.left + 1, width)];
-    const changed = {};
+    const changed = { ...sheet.settling };
     for (let down = 0; down < rows; down++)
       for (let across = 0; across < columns; across++) {
         const [column, row] = [area.left + across, area.top + down];

@@ -83,7 +83,7 @@ export class Brimlo extends DurableObject {
     records[key] = { ...records[key], name };
     const target = readWorkbook(Object.entries(records)).sheets.find((one) => one.id === id);
     const given = Object.fromEntries(SIZES.filter((size) => sizes[size] !== undefined).map((size) => [size, sizes[size]]));
-    const changed = { [key]: target.changed(given) };
+    const changed = { ...target.settling, [key]: target.changed(given) };
     if (title) changed.about = { title: String(title) };
     const write = (column, row, news) => {
       const key = target.keyAt(column, row);

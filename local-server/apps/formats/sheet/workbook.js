@@ -100,8 +100,16 @@ export function readWorkbook(records) {
       rows = Math.max(rows, down);
     }
     const hasComma = commasIn(placed);
-    for (const [reference, kept] of cells)
-      if (isWaiting(kept)) cells.set(reference, { ...kept, comma: hasComma(cellIn(reference).column) });
+    const keyAt = (column, row) => `cell/${id}/${lettersOf(lines.column.nameAt(column))}${lines.row.nameAt(row)}`;
+    const settling = {};
+    for (const [reference, kept] of cells) {
+      if (!isWaiting(kept)) continue;
+      const { column, row } = cellIn(reference);
+      const comma = hasComma(column);
+      if (comma === undefined) continue;
+      settling[keyAt(column, row)] = { ...kept, comma };
+      cells.set(reference, { ...kept, comma });
+    }
     return {
       id,
       name: record.name,
@@ -112,7 +120,9 @@ export function readWorkbook(records) {
       rows,
       hasComma,
       /** The name of a cell's record. */
-      keyAt: (column, row) => `cell/${id}/${lettersOf(lines.column.nameAt(column))}${lines.row.nameAt(row)}`,
+      keyAt,
+      /** Records of numbers that waited for others to say how they read, as they do by now. Whoever writes more keeps them so. */
+      settling,
       /** A text with a formula's places as it is kept, and as people see it. */
       kept: (text) => withMoved(text, (name) => moveIn(name, lines, (line, places) => places.map(line.nameAt))),
       shown: (text) => withMoved(text, (name) => moveIn(name, lines, (line, names) => line.placesOf(...names))),

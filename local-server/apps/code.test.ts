@@ -68,6 +68,33 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
   expect(await textOf("mine.txt")).toBe("by hand");
 });
 
+test("an agent that was asked to combine two edits, and finds them combined, settles the question", async () => {
+  const { model, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  await write(workspace, app, { "a.txt": "one\ntwo\nthree\n" });
+  const edit = async (oldText: string, newText: string) => {
+    model.say({ calls: [call("editFile", { filename: "a.txt", oldText, newText })] }, { text: "Done." });
+    const chat = await workspace.newChat(newText, "velmo/pro");
+    await idle(workspace);
+    return chat;
+  };
+  const [first, second, third] = [await edit("one", "1"), await edit("three", "3"), await edit("two", "2")];
+  await accept(workspace, first);
+  await expect(accept(workspace, second)).rejects.toThrow("Merge conflict: ");
+  const combine = async () => {
+    model.say({ calls: [call("readFile", { filename: "a.txt" })] }, { text: "Both are in it." });
+    await workspace.sendChatMessage(second, "Combine both", "velmo/pro");
+    await idle(workspace);
+  };
+  await combine();
+  await accept(workspace, third, { acceptConflicts: true });
+  // What came in after that, it hasn't seen.
+  await expect(accept(workspace, second)).rejects.toThrow("Merge conflict: ");
+  await combine();
+  await accept(workspace, second);
+  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual({ "a.txt": "1\n2\n3\n" });
+});
+
 test("what an undo takes out waits in its chat again, and nothing that is being written is undone under", async () => {
   const { api, model, workspace } = await begin();
   const files = { "client.js": "document.title = 'Version A';", "notes/a.txt": "A" };

@@ -342,7 +342,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     mergeable(workspaceId: string, chatId: number, through: unknown, options: MergeOptions): string[] | null {
       const { proposals, draft } = merging(workspaceId, chatId, through, options);
       const all = draft ? [...proposals, draft] : proposals;
-      return all.length ? conflicts(workspaceId, chatId, all).map((file) => nameOf(workspaceId, file)) : null;
+      if (!all.length) return null;
+      const combined = filesOf(codeStore.branch(workspaceId, chatId));
+      // An agent that has read both edits together may have found nothing to change: nobody is asked about those again.
+      const isRead = (file: string) =>
+        combined.has(file) && codeStore.knownFile(workspaceId, chatId, file)?.digest === digestOf(combined.get(file));
+      return conflicts(workspaceId, chatId, all).flatMap((file) => (isRead(file) ? [] : [nameOf(workspaceId, file)]));
     },
     /** Makes what `mergeable` looked at part of the accepted code, and answers its new version. */
     merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions): number {

@@ -18,7 +18,9 @@ const STORED: [starter: string, stored: string, method: string, found: object][]
     `create table blocks (place integer primary key, html text not null);
      create table about (title text not null, revision integer not null);
      insert into blocks values (0, '<h1>Offer</h1>'), (1, '<p>Rolls</p>');
-     insert into about values ('Offer', 7);`,
+     insert into about values ('Offer', 7);
+     create table pages (page text primary key, number integer not null);
+     create table velmo_calls (page text primary key, number integer not null);`,
     "getDocument",
     { title: "Offer", blocks: [{ html: "<h1>Offer</h1>" }, { html: "<p>Rolls</p>" }] },
   ],

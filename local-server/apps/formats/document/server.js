@@ -26,6 +26,9 @@ export class Brimlo extends DurableObject {
     this.sql.exec("create table if not exists blocks (place integer primary key, html text not null)");
     this.sql.exec("create table if not exists about (title text not null, revision integer not null)");
     this.#calls = createCalls(ctx.storage);
+    // Earlier code notes them in a table of its own, also where this code has worked before it.
+    if (this.sql.exec("select 1 from sqlite_schema where name = 'pages'").toArray().length)
+      this.sql.exec("insert or replace into velmo_calls select * from pages; drop table pages");
     if (!this.#about()) this.sql.exec("insert into about values ('', 0)");
     const rows = this.sql.exec("select html from blocks order by place").toArray();
     this.#texts.set(

@@ -5,9 +5,6 @@ const MOST_PAGES = 1_000;
  * here already, also when the program that took it has ended since.
  */
 export function createCalls({ sql }) {
-  // Documents had it under this name.
-  if (sql.exec("select 1 from sqlite_schema where name = 'pages'").toArray().length)
-    sql.exec("alter table pages rename to velmo_calls");
   sql.exec("create table if not exists velmo_calls (page text primary key, number integer not null)");
   return {
     /** The number of the page's last call, or 0. */

@@ -63,9 +63,16 @@ function copy({ from, to }) {
 
 /** So many rows of a table are looked at for what was entered. */
 const MOST_ROWS = 500;
-/** Tables that hold what was entered, and not which calls of which pages have arrived. */
-const ENTERED =
-  "tables.type = 'table' and tables.name not like 'sqlite\\_%' escape '\\' and tables.name not like 'velmo\\_%' escape '\\'";
+/** What documents, sheets and decks note, or noted, beside what was written: it changes also where nothing of that goes. */
+const NOTED =
+  "'about.revision', 'blocks.place', 'records.revision', 'pages.page', 'pages.number', 'writers.name', 'writers.page', 'writers.revision'";
+/** The columns, each after its table, that hold what was entered. */
+const columnsOf = (side) =>
+  `select tables.name, columns.name from ${side}.sqlite_schema tables join pragma_table_info(tables.name, '${side}') columns
+   where tables.type = 'table' and tables.name not like 'sqlite\\_%' escape '\\' and tables.name not like 'velmo\\_%' escape '\\'
+   and tables.name || '.' || columns.name not in (${NOTED})`;
+/** A line in which nobody has written yet. */
+const EMPTY_LINE = "<p><br></p>";
 const quote = (name) => `"${name.replaceAll('"', '""')}"`;
 /** What people may have written, and no number, time, file or name that the app gave. */
 const isWritten = (text) => /\p{L}/u.test(text) && !/^[\w-]{20,}$|^\d{4}-\d\d-\d\dT|^data:|^[a-z]+\/[\w/-]+$/.test(text);
@@ -116,23 +123,26 @@ function added(folders) {
   const counts = [0, 0];
   for (const pair of pairsIn(folders)) {
     reading(pair, (database) => {
-      const rows = (query) => database.prepare(`${query} limit ${MOST_ROWS}`).raw().all();
-      const tablesOf = (side) =>
-        rows(`select name from ${side}.sqlite_schema tables where ${ENTERED}`).map(([table]) => quote(table));
-      const tables = { own: tablesOf("own"), other: tablesOf("other") };
-      const lacking = (table, side, besides) => {
-        try {
-          if (tables[besides].includes(table))
-            return rows(`select * from ${side}.${table} except select * from ${besides}.${table}`);
-        } catch {
-          // It has other columns there.
-        }
-        return rows(`select * from ${side}.${table}`);
+      const rows = (query) =>
+        database
+          .prepare(`${query} limit ${MOST_ROWS}`)
+          .raw()
+          .all()
+          .filter((row) => String(row) !== EMPTY_LINE);
+      const tablesOf = (side) => {
+        const tables = new Map();
+        for (const [table, column] of database.prepare(columnsOf(side)).raw().all())
+          tables.set(quote(table), [...(tables.get(quote(table)) ?? []), quote(column)]);
+        return tables;
       };
-      const found = [
-        tables.own.flatMap((table) => lacking(table, "own", "other")),
-        tables.other.flatMap((table) => lacking(table, "other", "own")),
-      ];
+      const tables = { own: tablesOf("own"), other: tablesOf("other") };
+      const lacking = (side, besides) =>
+        [...tables[side]].flatMap(([table, columns]) => {
+          const all = `select ${columns} from ${side}.${table}`;
+          const isAlike = String(columns) === String(tables[besides].get(table));
+          return rows(isAlike ? `${all} except select ${columns} from ${besides}.${table}` : all);
+        });
+      const found = [lacking("own", "other"), lacking("other", "own")];
       for (const [index, side] of found.entries()) {
         counts[index] += side.length;
         for (const row of side) for (const value of row) for (const text of textsIn(value)) texts[index].add(text);
@@ -148,10 +158,8 @@ function added(folders) {
 
 /** Whether a program that knows one folder of databases finds all of its tables and columns in the other one, too. */
 function fits(folders) {
-  const columns = (side) =>
-    `select tables.name, columns.name from ${side}.sqlite_schema tables join pragma_table_info(tables.name, '${side}') columns where ${ENTERED}`;
   return pairsIn(folders).every((pair) =>
-    reading(pair, (database) => !database.prepare(`${columns("own")} except ${columns("other")}`).get()),
+    reading(pair, (database) => !database.prepare(`${columnsOf("own")} except ${columnsOf("other")}`).get()),
   );
 }
 

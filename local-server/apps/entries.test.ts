@@ -314,9 +314,21 @@ test.each<[string, fill: string, empty: (page: Page) => Promise<unknown>]>([
   expect(again.some(({ texts }) => texts.includes("Rye bread"))).toBe(true);
 });
 
-test("what people add to a sheet by turns sets nothing aside", async () => {
+test.each<[string, adding: (page: string, number: number) => object]>([
+  [
+    "spreadsheet",
+    (page, number) => ({ changes: [{ number, before: {}, records: { [`cell/1/${page}${number}`]: { value: "Rye" } } }] }),
+  ],
+  [
+    "document",
+    (page, number) => {
+      const lines = Array.from({ length: 2 * number - (page === "A" ? 1 : 0) }, (_, at) => `<p>Rye ${at}</p>`);
+      return { title: "", number, blocks: [...lines.reverse(), "<p><br></p>"] };
+    },
+  ],
+])("what people add to a %s by turns sets nothing aside", async (format, adding) => {
   const { server, api } = await begin();
-  const workspace = api.newBrimloFromBlueprint("spreadsheet") as unknown as RpcStub<Workspace>;
+  const workspace = api.newBrimloFromBlueprint(format) as unknown as RpcStub<Workspace>;
   const { id, defaultBrimloId } = await workspace.getMetadata();
   const { api: lena } = await server.signUp("Lena");
   await workspace.addCollaborator("lena", "use");
@@ -324,8 +336,8 @@ test("what people add to a sheet by turns sets nothing aside", async () => {
   const pages = (await Promise.all(theirs.map((sheet) => sheet.connectToBrimlo()))) as unknown as Page[];
   for (const number of [1, 2, 3])
     for (const [at, page] of pages.entries()) {
-      const records = { [`cell/1/${"AB"[at]}${number}`]: { value: "Rye" } };
-      await page.save!({ page: `page ${at}`, revision: 0, changes: [{ number, before: {}, records }] });
+      const { revision } = (await page.look!(-1, 0)) as { revision: number };
+      await page.save!({ page: "AB"[at], revision, ...adding("AB"[at]!, number) });
     }
   expect(await theirs[0]!.listSetAside()).toEqual([]);
 });

@@ -151,8 +151,9 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         "These entries are no longer kept. All of them stood in the app, too, when they were cleared away.",
       );
       if (!data.has({ workspaceId, brimloId }, kept)) throw gone;
-      const program = data.programOf(branch, kept);
-      const isOthers = program !== null && program !== programOf(branch);
+      const [program, present] = [data.programOf(branch, kept), programOf(branch)];
+      // What came with this server knows what earlier code stored.
+      const isOthers = program !== null && program !== present && !OWN_PROGRAMS.has(present);
       if (!agreed?.acceptLoss) {
         const reasons = [
           ...(isOthers ? [`“${title}” works in another way by now, and may not show these entries.`] : []),

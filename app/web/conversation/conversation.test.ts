@@ -29,6 +29,7 @@ test.each([
   [[call("executeCode", { summary: "Filled in the prices", code: "print(1)" }, failed)], "Code failed"],
   [[call("executeCode", {}, failed), call("executeCode", {}, failed)], "Code failed 2 times"],
   [[call("verifyApp", { brimlo: "2" })], "Checked the app"],
+  [[read("a.ts"), call("verifyApp", {}, failed)], "Read 1 file, couldn't check the app"],
   [[call("webFetch", { url: "https://example.com:8080/a" })], "Fetched example.com:8080"],
   [["readFile", "writeFile", "webSearch", "executeCode"].map((name) => call(name)), "4 tool calls"],
   [[call("constructor")], "constructor"],

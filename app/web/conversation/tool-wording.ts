@@ -240,7 +240,7 @@ const WORDINGS: Record<string, Wording> = {
   verifyApp: {
     done: "Checked the app",
     target: appOf,
-    failed: ["Couldn't check the app", "step"],
+    failed: ["Couldn't check the app"],
     many: (n) => times(n, "Checked the app"),
     doing: same("Checking the app works"),
   },

@@ -38,7 +38,7 @@ async function loadNew(host: AppHost) {
     message: "What you have written or chosen in the app and not saved yet will be lost. You can copy it first.",
     confirmLabel: "Load it",
   };
-  if (!host.isWrittenIn || (await askToConfirm(question))) host.renew();
+  if (!host.wouldLose || (await askToConfirm(question))) host.renew();
 }
 
 /** From its own menu, a browser prints no more of a frame than fits on one page. */

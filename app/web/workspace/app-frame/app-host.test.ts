@@ -48,6 +48,29 @@ test("a page whose code is still the same goes on, with the app's newest server 
   await vi.waitFor(() => expect(host.view()).toEqual({ kind: "running", frame: 2, isOld: false }));
 });
 
+test("nothing is lost with a page whose app keeps what was written, unless the app refuses it", async () => {
+  let isRefused = false;
+  const { host, say, page } = await run({
+    getUiBundle: async () => ({ jsCode: "" }),
+    connectToBrimlo: async () => ({
+      save() {
+        if (isRefused) throw new Error(OLD_PAGE);
+      },
+      onRpcBroken() {},
+      [Symbol.dispose]() {},
+    }),
+  });
+  const { save } = page as unknown as { save: (text: string) => Promise<void> };
+  say({ type: "written", isWrittenIn: true });
+  await save("Rolls");
+  expect(host.wouldLose).toBe(true);
+  host.told = { onLeft() {} };
+  expect(host.wouldLose).toBe(false);
+  isRefused = true;
+  await expect(save("Rolls and tea")).rejects.toThrow(OLD_PAGE);
+  expect(host.wouldLose).toBe(true);
+});
+
 test("an app whose page was left for another one says so, unless it only loads anew", async () => {
   const { host, running, say } = await run({
     getUiBundle: async () => ({ jsCode: "" }),

@@ -120,9 +120,9 @@ export class AppHost {
     if (visible && this.#stale) void this.#fetch();
   }
 
-  /** Whether something that somebody entered would be lost with the page. */
-  get isWrittenIn() {
-    return this.#isWrittenIn;
+  /** Whether something that somebody entered would be lost with the page. Where `onLeft` brings it to the app, that may refuse it. */
+  get wouldLose() {
+    return this.#isWrittenIn && !(this.told.onLeft && this.#link?.hasTaken);
   }
   /** Loads the newest version, whatever is written in the page. */
   renew() {

@@ -20,6 +20,8 @@ export class AppLink {
   readonly open = new Set<Call>();
   /** The page is going: what the app refuses now, nobody else has. */
   isLeft = false;
+  /** Whether the app took what the page gave it last. */
+  hasTaken = true;
   /** What the page holds: every method name leads to the app's object of that moment. */
   readonly door: RpcTarget;
   #connection = Promise.withResolvers<AppObject>();
@@ -43,9 +45,13 @@ export class AppLink {
       const connection = this.#current ?? (await this.#connection.promise);
       const answer = await connection[name]!(...values);
       this.open.delete(call);
-      if (values.length) this.onGiven?.();
+      if (values.length) {
+        this.hasTaken = true;
+        this.onGiven?.();
+      }
       return answer;
     } catch (error) {
+      if (values.length) this.hasTaken = false;
       if (!this.isLeft) this.open.delete(call);
       this.onFailure?.(name, error);
       // Apps show people what went wrong.

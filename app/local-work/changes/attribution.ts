@@ -22,13 +22,14 @@ import {
 import type { createTaskRecords } from "./task-records.ts";
 import {
   GIT_STEP,
-  isNamed,
   likeliest,
   loneSaves,
   maybeSaved,
+  speaksOf,
   strays,
   type TimedChange,
   type Writing,
+  wordsOf,
   writersOf,
 } from "./whose.ts";
 
@@ -87,10 +88,17 @@ function markDoubtful({ changedDuring }: Watch, task: string, { entries }: TaskC
 const isChangedAgain = ({ changedDuring }: Watch, path: string) =>
   [...changedDuring.values()].some((done) => done.filter((change) => change.path === path).length > 1);
 
-/** What a command says, with the texts of the scripts in the folder that it names. */
-function programOf({ command }: Writing, seen: FolderSnapshot | null): string {
-  const scripts = [...(seen?.items ?? [])].filter(([path, { bytes }]) => bytes && isNamed(path, command));
-  return [command, ...scripts.map(([, { bytes }]) => bytes!.toString("utf8"))].join("\n");
+const programs = new WeakMap<Writing, string>();
+/** What a command says, with the texts of the scripts in the folder that it names, as they were first: it may remove them. */
+function programOf(writing: Writing, { items }: FolderSnapshot): string {
+  let program = programs.get(writing);
+  if (program === undefined) {
+    const words = wordsOf(writing.command);
+    const scripts = [...items].filter(([path, { bytes }]) => bytes && speaksOf(words, path));
+    program = [words, ...scripts.map(([, { bytes }]) => bytes!.toString("utf8"))].join("\n");
+    programs.set(writing, program);
+  }
+  return program;
 }
 
 /** Marks what somebody else saved while these commands of a task were at work. */
@@ -102,11 +110,11 @@ function markSaves(
 ): boolean {
   const saves = [...changedDuring].flatMap(([writing, done]) => {
     if (writing.task !== task || !isMeant(writing)) return [];
-    const program = programOf(writing, seen);
+    const program = programOf(writing, seen!);
     // What lies in a folder that the command made, and speaks of, is its own.
-    const made = [...folders].filter(([path, change]) => isMade(change) && isNamed(path, program));
+    const isOwn = (folder: string) => isMade(folders.get(folder)) && speaksOf(program, folder);
     return [...loneSaves(done, writing, program), ...strays(done, writing)].filter(
-      (path) => !made.some(([folder]) => path.startsWith(`${folder}/`)),
+      (path) => ![...foldersAbove([path])].some(isOwn),
     );
   });
   const isSave = new Set(saves);

@@ -43,6 +43,7 @@ const SITUATIONS: Record<string, Situation> = {
     command: "node report.js",
     mine: { "pages/home.js": 1_300, "letter.txt": 2_200, "report.js": 3_100 },
   },
+  "a script is removed after its work": { command: "node once.js && rm once.js", mine: { "letter.txt": 2_200 } },
   "a formatter works for seconds": {
     command: eachFile(`wait(100); fs.appendFileSync(file, ";\\n");`),
     mine: { "notes.md": 1_500, "pages/home.js": 2_000 },
@@ -107,6 +108,7 @@ test("one press leaves nothing of the task behind, and everything of the person'
       "notes.md": "old",
       "package.json": "{}",
       "data/prices.csv": "tea;2",
+      "once.js": REPORT,
       "report.js": REPORT,
       "src/cart.test.js": "old",
     };

@@ -50,6 +50,13 @@ test.each<[string, TimedChange[], string?]>([
   expect([...loneSaves(changes, command(text ? { command: text } : {}))]).toEqual([]);
 });
 
+test("a command that names a long text holds nothing up", () => {
+  const pages = series(2_000, 4, 2_000, (n) => `site/${n}.html`, "made");
+  const began = performance.now();
+  expect(loneSaves(pages, command(), "print 'say \\\"tea\\\"';\n".repeat(20_000)).size).toBe(0);
+  expect(performance.now() - began).toBeLessThan(3_000);
+});
+
 test.each([
   ["a folder beside the one that it works in", "src/pages/mine.js", ["src/pages/mine.js"]],
   ["a folder on its way", "src/parts/icons/star.js", []],

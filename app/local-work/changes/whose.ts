@@ -123,13 +123,14 @@ export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick
   // A program also speaks of what it only reads, and somebody may be editing that. Tables are left alone while a script cleans them.
   const isOutput = ({ path, how, isText }: TimedChange) =>
     (how === "made" || !isText || /\.[ct]sv$/i.test(path)) &&
-    [path, path.slice(0, -extname(path).length)].some((name) => isNamed(name, program));
-  const own = new Set(changes.filter((change) => change.path === GIT_STEP || isOutput(change)));
+    [path, path.slice(0, -extname(path).length)].some((name) => speaksOf(program, name));
+  const own = new Set(changes.filter(({ path }) => path === GIT_STEP));
   // People copy pictures by the dozen, so many new files that hold no text don't point to the command.
   const areCopies = changes.every(({ how, isText }) => how === "made" && !isText);
   const take = (hand: readonly TimedChange[]) => {
-    if ((hand.length >= MANY && !areCopies) || hand.some((change) => own.has(change) || isNear(change, writing)))
-      for (const change of hand) own.add(change);
+    const isOwn = (hand.length >= MANY && !areCopies) || hand.some((change) => own.has(change) || isNear(change, writing));
+    // Last, since a program may be long.
+    if (isOwn || hand.some(isOutput)) for (const change of hand) own.add(change);
   };
   const series = handsOf(inOrder, NEXT_STEP_MS, kindOf);
   series.forEach(take);
@@ -203,10 +204,9 @@ export function likeliest<T extends Writing>(
 }
 
 /** Whether a command speaks of this very file or folder. That it names a folder says nothing of who writes in there. */
-export function isNamed(path: string, command: string): boolean {
-  const name = posix.basename(path);
-  return name.length > 1 && [command, command.replace(/\\(.)/g, "$1")].some((text) => holdsWord(text, name));
-}
+export const isNamed = (path: string, command: string) => speaksOf(wordsOf(command), path);
+/** A command as it is written, and as the shell reads its names. */
+export const wordsOf = (command: string) => (command.includes("\\") ? `${command}\n${command.replace(/\\(.)/g, "$1")}` : command);
 
 const CHANGES_FILES =
   /\b(?:sed|perl)\b.*\s-\w*i|\s--(?:write|fix|in-place)\b|^\s*(?:tee|touch|truncate|patch|rm|mv|rmdir|unlink|chmod|git)\s/;
@@ -229,7 +229,10 @@ function printsInto(path: string, command: string): boolean {
   return [...targets].some(([, target]) => posix.basename(target!) === name);
 }
 
-function holdsWord(text: string, word: string): boolean {
+/** Whether a text has the name of a file or folder in it. */
+export function speaksOf(text: string, path: string): boolean {
+  const word = posix.basename(path);
+  if (word.length < 2) return false;
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
     if (!/[\w-]/.test(text[at - 1] ?? " ") && !/[\w-]/.test(text[at + word.length] ?? " ")) return true;
   }

@@ -408,6 +408,7 @@ test("people write in one document at once, lose their line and leave, and every
   await put(adas, "Rolls", ", and w");
   await until(async () => expect(await kept()).toContain("Rolls 0.60 each, fresh, and w"));
   await adas.keyboard.type("arm");
+  await tools.getByText("Not saved yet: there is no connection.").waitFor();
   killServer(app);
   line.drop();
   answer();

@@ -6,6 +6,8 @@ import "./style.css";
 const LOOK_MS = 500;
 const AGAIN_MS = 3_000;
 const STEP_MS = 1_000;
+/** Whoever types on a lost line learns of it. */
+const LATE_MS = 4_000;
 const MOST_STEPS = 200;
 const EMPTY = "<p><br></p>";
 const KEPT_ELEMENTS =
@@ -294,6 +296,8 @@ async function save() {
   const blocks = blocksOf();
   changed = false;
   sent.set(number, blocks);
+  // Without a line, a call waits and doesn't fail.
+  const late = setInterval(() => say("Not saved yet: there is no connection."), LATE_MS);
   try {
     const { revision, read } = known;
     const written = withPlaces(blocks, known.blocks);
@@ -312,6 +316,8 @@ async function save() {
   } catch (error) {
     changed = true;
     throw new Error(`Not saved yet: ${error.message}`);
+  } finally {
+    clearInterval(late);
   }
 }
 

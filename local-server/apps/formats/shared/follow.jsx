@@ -82,7 +82,7 @@ function createFollower() {
     if (isAny(waiting)) sent = [...sent, { number: call, ...waiting }];
     waiting = NOTHING;
     isSaving = sent.length > 0;
-    const late = setTimeout(() => isSaving && tell({ status: "Not saved yet: there is no connection." }), LATE_MS);
+    const late = setInterval(() => isSaving && tell({ status: "Not saved yet: there is no connection." }), LATE_MS);
     try {
       const news = await (isSaving ? brimlo.save({ page, revision, changes: sent }) : brimlo.look(revision));
       // Where more was sent since, the answer to that has all of this.
@@ -95,7 +95,7 @@ function createFollower() {
       if (call === calls) throw isUnsaved() ? new Error(`Not saved yet: ${error.message}`) : error;
     } finally {
       if (call === calls) isSaving = false;
-      clearTimeout(late);
+      clearInterval(late);
     }
   }
   async function follow() {

@@ -37,7 +37,7 @@ ${contents({
 <div class="rows">
 ${section(
   "Quickstart",
-  html`<ol><li>In the Velmo app on your computer, open Settings, “API keys”, and create a key.</li><li>Put it into <code>VELMO_API_KEY</code>.</li><li>Send a request:</li></ol>
+  html`<ol><li>In the Velmo app on your computer, press your picture at the bottom left, choose “Profile”, then “API keys”, and create a key.</li><li>Put it into <code>VELMO_API_KEY</code>.</li><li>Send a request:</li></ol>
 ${codeBlock("bash", examples.firstCall(api))}
 ${table(
   ["Format", "Base address", "Endpoint"],

@@ -25,7 +25,7 @@ ${step(
 ${step(
   "2. Make an API key",
   1,
-  html`<p>In the app, open Settings and go to “API keys”. Name the key after where it will run, press “Create key” and copy it at once: it is shown only this time.</p>`,
+  html`<p>In the app, press your picture at the bottom left, choose “Profile” and go to “API keys”. Name the key after where it will run, press “Create key” and copy it at once: it is shown only this time.</p>`,
   "key",
 )}
 ${step(

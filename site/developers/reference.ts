@@ -48,7 +48,7 @@ ${section(
 )}
 ${section(
   "Authentication",
-  html`<p>Send your key as <code>Authorization: Bearer …</code> or as <code>x-api-key</code>. You make it in the Velmo app on your computer, under Settings, “API keys”.</p>
+  html`<p>Send your key as <code>Authorization: Bearer …</code> or as <code>x-api-key</code>. You make it in the Velmo app on your computer, under “Profile”, “API keys”.</p>
 <p>A key spends your plan’s tokens and can call this API and nothing else. It ends with the first request after you revoke it. Settings lists each key’s first and last characters, when it was made and when it was last used.</p>`,
   "authentication",
 )}

@@ -50,7 +50,10 @@ export function AgentSpawnerFields({
           onChange={(event) => onChange({ ...draft, displayName: event.target.value })}
         />
       </FormSection>
-      <FormSection label="Model" description="Choose the model spawned agents will use.">
+      <FormSection
+        label="Model"
+        description="Choose the model spawned agents will use. What the app has them do is at your cost."
+      >
         <Select
           aria-label="Agent model"
           placeholder="Select a model"

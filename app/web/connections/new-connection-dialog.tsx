@@ -162,7 +162,10 @@ export function NewConnectionDialog(props: Props) {
               {chosen.resource.auth?.method !== "none" && <AccountsNeeded getWorkspace={props.getWorkspace} />}
             </>
           ) : chosen.kind === "ai-model" ? (
-            <FormSection label="Model" description="Choose the model this connection can use.">
+            <FormSection
+              label="Model"
+              description="Choose the model this connection can use. What the app asks it is at your cost, whoever uses the app."
+            >
               <Select
                 aria-label="Select an AI model"
                 placeholder="Select an AI model"

@@ -184,7 +184,8 @@ export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = ""
                 {ONLY_READ[kind] ?? (
                   <>
                     Visitors can do all that the app offers, also{" "}
-                    <strong className="font-medium text-ink">read, change and delete what it holds</strong>.
+                    <strong className="font-medium text-ink">read, change and delete what it holds</strong>, except what it keeps
+                    for the people in this workspace. Ask Velmo in the chat what that is.
                   </>
                 )}
               </span>

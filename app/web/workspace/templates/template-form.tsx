@@ -185,6 +185,9 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onStat
           ))}
         </section>
       )}
+      <p className="text-small text-ink-soft">
+        Anyone with the template’s link can start from it. They get what the app is made of, and nothing that was entered in it.
+      </p>
       {/* In sight while the form scrolls. */}
       <div className="sticky -bottom-6 -mx-6 -mb-6 flex items-center justify-end gap-2 rounded-b-[17px] bg-raised px-6 pt-3 pb-6">
         {error && (

@@ -1,5 +1,6 @@
 /** What is kept of files as they were before a task, and what is not. */
 import {
+  appendFileSync,
   existsSync,
   readdirSync,
   readFileSync,
@@ -272,6 +273,24 @@ test("two years of exports that a script cleans in place come back, each as it w
   restart();
   expect((await tracker.reject("ses_1", dir, null)).map(({ ok }) => ok)).toEqual([true, true]);
   expect(contents()).toEqual(before);
+});
+
+test("a large file that a task changes again and again takes the room of one copy, and comes back", async () => {
+  const size = 20 * 1024 * 1024;
+  put("shop.db", "");
+  truncateSync(join(dir, "shop.db"), size);
+  await tracker.begin("ses_1", dir);
+  for (const _ of [1, 2, 3]) {
+    expect(await tracker.keepFirst("ses_1", { command: "python add.py" })).toEqual([]);
+    await tool(() => appendFileSync(join(dir, "shop.db"), "order"), { command: "python add.py" });
+  }
+  const copies = readdirSync(join(backups, "copies"), { recursive: true, encoding: "utf8" });
+  expect(copies.filter((name) => statSync(join(backups, "copies", name)).size >= size)).toHaveLength(1);
+  await tracker.finish("ses_1");
+  await tracker.reject("ses_1", dir, null);
+  expect(statSync(join(dir, "shop.db")).size).toBe(size);
+  await tracker.restore("ses_1", dir);
+  expect(statSync(join(dir, "shop.db")).size).toBe(size + 15);
 });
 
 test("what is too large for a copy is told before a command runs", async () => {

@@ -7,7 +7,7 @@ import { presentOf, takeUp } from "./at-rest.ts";
 import { createAttribution, type Watch } from "./attribution.ts";
 import { isMeant, pathIn, pathsNamedBy, withoutCopy } from "./before-writing.ts";
 import { leaveBrought } from "./brought-by-git.ts";
-import { holds, isCopied, isFolderMark, sameContent } from "./change.ts";
+import { holds, isCopied, isFolderMark, sameContent, sizeIn } from "./change.ts";
 import { type Step, withMovedFolder } from "./compare.ts";
 import type { Endangered, Sealing } from "./copies.ts";
 import { accept, decisionsOf, takeAsSaved, takeBack, withoutLoss } from "./decisions.ts";
@@ -32,6 +32,8 @@ const LOOK_SHARE = 10;
 /** The same for what a command left running after its turn. */
 const LOOK_AFTER_MS = 10_000;
 const LONGEST_WAIT_FOR_OPENING = 8_000;
+/** Of larger files a task's own work is not copied between its commands, though the person may have saved it: that would fill the disk. */
+const LARGE_BYTES = 16 * 1024 * 1024;
 
 /** A tool at work. Only paths that it names are its own; without any it may write everywhere, as commands do. */
 export type ToolCall = {
@@ -135,9 +137,11 @@ export class ChangeTracker {
       const endangered = [...(watch.seen?.items ?? [])].flatMap(([path, item]): Endangered[] => {
         const content = item.bytes ? null : contentOf(item);
         if (!isCopied(content) || replaced?.has(path) === false) return [];
-        // What the task itself made is nobody's loss.
         const entry = entries.get(path);
-        if (entry?.before === null && entry.from === undefined && !entry.doubtful && sameContent(entry.after, content)) return [];
+        const isOwn = entry && !entry.shared && entry.from === undefined && sameContent(entry.after, content);
+        // What the task itself made is nobody's loss.
+        const isMade = entry?.before === null && !entry.doubtful;
+        if (isOwn && (isMade || (sizeIn(content) > LARGE_BYTES && !sameContent(entry.before, content)))) return [];
         return [{ path, file: `${watch.dir}/${path}`, content, isNamed: Boolean(replaced) || isMeant(path, command) }];
       });
       const lost = await this.#records.copiesOf(task, watch.dir).keepAll(endangered);

@@ -84,6 +84,22 @@ test("the next entry of a list is written while one is on its way, and neither i
   expect([await what.inputValue(), await entries()]).toEqual(["Sugar", ["Butter", "Flour"]]);
 });
 
+test("an app comes back with the studio on the browser's Back button, and says so when it was left for another page", async () => {
+  const page = await newPage(ada.token);
+  await page.goto((await begin("checklist")).url);
+  const list = page.frameLocator('iframe[title="App UI"]');
+  const [what, whole] = [list.getByLabel("To do"), list.locator("body")];
+  await what.waitFor();
+  // Tests can't look into a page that came back by that button. This is what its app hears as it goes.
+  await whole.evaluate(() => dispatchEvent(new PageTransitionEvent("pagehide", { persisted: true })));
+  await page.waitForTimeout(6_000);
+  await what.fill("Bake");
+  await what.press("Enter");
+  await list.getByRole("listitem").getByText("Bake").waitFor();
+  await whole.evaluate(() => location.assign("about:blank"));
+  await page.getByText("It led to another page").waitFor();
+});
+
 test("whoever writes a list stays in it, also while Velmo writes in the document", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");

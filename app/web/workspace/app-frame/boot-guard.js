@@ -62,7 +62,8 @@ const focusWindow = window.focus;
 const { port1, port2 } = new MessageChannel();
 const tellStudio = port1.postMessage.bind(port1);
 window.parent.postMessage("presses", "*", [port2]);
-addEventListener("pagehide", () => tellStudio("left"));
+// Where the browser keeps the whole studio for its Back button, the app comes back with it.
+addEventListener("pagehide", ({ persisted }) => persisted || tellStudio("left"));
 /** The person has just pressed something here, and the keyboard is on its way. */
 let isComing = false;
 addEventListener(

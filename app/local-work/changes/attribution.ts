@@ -125,6 +125,46 @@ function markSaves(
   return fresh.length > 0;
 }
 
+const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
+const isAlone = (writers: readonly Writing[]) => new Set(writers.map(({ task }) => task)).size === 1;
+
+/** What each task did, as far as that is known by now. The rest stays open, unless it is the person's. */
+function claim(watch: Watch, writings: readonly Writing[]): Map<string, Claimed[]> {
+  const { dir, open, tasks: present } = watch;
+  // A renamed file shows as two changes, one for each name: both are the same person's or task's work.
+  const moves = new Map(open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
+  const found = open.map((change) => {
+    const { path, at } = change;
+    const move = change.after === null ? moves.get(path) : undefined;
+    return { change, writers: writersOf(dir, move?.at === at ? move : change, writings) };
+  });
+  for (const { change, writers } of found) if (isAlone(writers) && !writers[0]!.isLeft) addChange(watch, writers[0]!, change);
+  watch.open = [];
+  const claimed = new Map<string, Claimed[]>();
+  const give = (task: string, change: Claimed) => void claimed.set(task, [...(claimed.get(task) ?? []), change]);
+  for (const { change, writers } of found) {
+    // News of the tool that did it may still be on its way.
+    const isUnsure = writers.every(({ isLeft }) => isLeft) && !isLate(change.at) && present.size > 0;
+    if (isUnsure) watch.open.push(change);
+    if (isUnsure || writers.length === 0) continue;
+    const authors = isAlone(writers)
+      ? writers
+      : likeliest(timed(change), writers, (writing) => watch.changedDuring.get(writing) ?? []);
+    const tasks = new Set(authors.map(({ task }) => task));
+    for (const task of tasks) {
+      const writing = authors.find((author) => author.task === task)!;
+      if (task === null || !sameFolder(writing.dir, dir)) continue;
+      const [by] = [...tasks].filter((one) => one !== task && one !== null);
+      if (!writing.isLeft) give(task, { ...change, shared: tasks.size > 1 || change.shared === true, ...(by && { by }) });
+      // A file that was only renamed has not changed, unless it replaced another one.
+      const { from, ...inPlace } = change;
+      const isRenamed = change.after === null ? moves.has(change.path) : from !== undefined && change.before === null;
+      if (writing.isLeft && change.kind === "file" && !isRenamed) give(task, { ...inPlace, shared: true, whileRunning: true });
+    }
+  }
+  return claimed;
+}
+
 export function createAttribution({ records, keep }: Collaborators) {
   /** Notes how the folder looks now, and keeps what changed until it is known whose work it was. */
   async function note(watch: Watch, now: FolderSnapshot) {
@@ -185,90 +225,52 @@ export function createAttribution({ records, keep }: Collaborators) {
 
   /** Gives each change to the tasks whose tools were at work. What nobody claims is the person's. */
   async function settle(watch: Watch, writings: readonly Writing[], lookedAt: number): Promise<boolean> {
-    const { dir, seen } = watch;
-    const claimed = new Map<string, Claimed[]>();
-    /** What changed after a task's turn, while a program that this had left still ran. */
-    const afterwards = new Map<string, Happening[]>();
-    const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
-    // A renamed file shows as two changes, one for each name: both are the same person's or task's work.
-    const moves = new Map(watch.open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
-    const found = watch.open.map((change) => {
-      const { path, at } = change;
-      const move = change.after === null ? moves.get(path) : undefined;
-      return { change, writers: writersOf(dir, move?.at === at ? move : change, writings) };
-    });
-    const isAlone = (writers: readonly Writing[]) => new Set(writers.map(({ task }) => task)).size === 1;
-    for (const { change, writers } of found) if (isAlone(writers) && !writers[0]!.isLeft) addChange(watch, writers[0]!, change);
-    watch.open = [];
-    for (const { change, writers } of found) {
-      // News of the tool that did it may still be on its way.
-      const isUnsure = writers.every(({ isLeft }) => isLeft) && !isLate(change.at) && watch.tasks.size > 0;
-      if (isUnsure) watch.open.push(change);
-      if (isUnsure || writers.length === 0) continue;
-      const authors = isAlone(writers)
-        ? writers
-        : likeliest(timed(change), writers, (writing) => watch.changedDuring.get(writing) ?? []);
-      const tasks = new Set(authors.map(({ task }) => task));
-      for (const task of tasks) {
-        const writing = authors.find((author) => author.task === task)!;
-        if (task === null || !sameFolder(writing.dir, dir)) continue;
-        if (writing.isLeft) {
-          const { from, ...inPlace } = change;
-          // A file that was only renamed has not changed, unless it replaced another one.
-          const isRenamed = change.after === null ? moves.has(change.path) : from !== undefined && change.before === null;
-          if (change.kind === "file" && !isRenamed) afterwards.set(task, [...(afterwards.get(task) ?? []), inPlace]);
-          continue;
-        }
-        const [other] = [...tasks].filter((one) => one !== task && one !== null);
-        claimed.set(task, [
-          ...(claimed.get(task) ?? []),
-          { ...change, shared: tasks.size > 1 || change.shared === true, ...(other && { by: other }) },
-        ]);
-      }
-    }
-    for (const task of new Set([...watch.tasks, ...claimed.keys(), ...afterwards.keys()])) {
-      const changes = await records.of(task, dir);
-      const own = claimed.get(task) ?? [];
-      const { entries } = changes;
-      for (const change of afterwards.get(task) ?? []) {
-        const entry = entries.get(change.path);
-        keepReplaced(changes, change);
-        // The task had changed this file before: that change stays as it is, with a mark.
-        if (entry && !(entry.shared && entry.whileRunning)) entries.set(change.path, { ...entry, whileRunning: true });
-        else own.push({ ...change, shared: true, whileRunning: true });
-      }
-      const copies = records.copiesOf(task, dir);
-      for (const change of own) {
-        const entry = changes.entries.get(change.path);
-        if (entry) change.before = await copies.recognise(change.before, contentsIn(entry));
-      }
-      const wasTruncated = changes.truncated;
-      changes.truncated ||= seen!.truncated;
-      const isThere = (path: string, content: Content) => {
-        const item = seen!.items.get(path);
-        return item !== undefined && sameContent(contentOf(item), content);
-      };
-      const isMeanwhile = (path: string) => isChangedAgain(watch, path);
-      const wasLeft = await leaveBrought(changes, true);
-      if (own.length > 0) await withoutLoss(changes, () => addHappenings(changes, own, seen!), { isThere, isMeanwhile });
-      const isLeft = (await leaveBrought(changes)) || wasLeft;
-      const isGone = (path: string) => !changes.entries.has(path) && !seen!.items.has(path);
-      if (afterwards.has(task) && !watch.tasks.has(task)) await records.trashSaved(task, changes, isGone);
-      markDoubtful(watch, task, changes);
-      noteFiles(changes, seen!);
-      const isOver = ({ end }: Writing) => end <= lookedAt;
-      const hasSaves = markSaves(watch, task, changes, isOver);
-      if (own.length > 0 || isLeft || afterwards.has(task) || hasSaves || changes.truncated !== wasTruncated) {
-        // If Velmo is cut off here, the next start finds marked what may be somebody's save.
-        const known = { ...changes, entries: new Map(changes.entries) };
-        markSaves(watch, task, known, () => true);
-        await keep(task, known, { soon: true });
-      }
-      await tellOthers(task, dir, own);
-    }
+    const claimed = claim(watch, writings);
+    for (const task of new Set([...watch.tasks, ...claimed.keys()])) await add(watch, task, claimed.get(task) ?? [], lookedAt);
     for (const writing of watch.changedDuring.keys()) if (writing.end <= lookedAt) watch.changedDuring.delete(writing);
     followAll(watch);
-    return claimed.size + afterwards.size > 0;
+    return claimed.size > 0;
+  }
+
+  async function add(watch: Watch, task: string, claimed: readonly Claimed[], lookedAt: number) {
+    const { dir, seen, tasks } = watch;
+    const changes = await records.of(task, dir);
+    const own: Claimed[] = [];
+    for (const change of claimed) {
+      const entry = changes.entries.get(change.path);
+      if (change.whileRunning) keepReplaced(changes, change);
+      // The task had changed this file before: that change stays as it is, with a mark.
+      if (change.whileRunning && entry && !(entry.shared && entry.whileRunning))
+        changes.entries.set(change.path, { ...entry, whileRunning: true });
+      else own.push(change);
+    }
+    const copies = records.copiesOf(task, dir);
+    for (const change of own) {
+      const entry = changes.entries.get(change.path);
+      if (entry) change.before = await copies.recognise(change.before, contentsIn(entry));
+    }
+    const wasTruncated = changes.truncated;
+    changes.truncated ||= seen!.truncated;
+    const isThere = (path: string, content: Content) => {
+      const item = seen!.items.get(path);
+      return item !== undefined && sameContent(contentOf(item), content);
+    };
+    const isMeanwhile = (path: string) => isChangedAgain(watch, path);
+    const wasLeft = await leaveBrought(changes, true);
+    if (own.length > 0) await withoutLoss(changes, () => addHappenings(changes, own, seen!), { isThere, isMeanwhile });
+    const isLeft = (await leaveBrought(changes)) || wasLeft;
+    const isGone = (path: string) => !changes.entries.has(path) && !seen!.items.has(path);
+    if (!tasks.has(task) && claimed.some(({ whileRunning }) => whileRunning)) await records.trashSaved(task, changes, isGone);
+    markDoubtful(watch, task, changes);
+    noteFiles(changes, seen!);
+    const hasSaves = markSaves(watch, task, changes, ({ end }) => end <= lookedAt);
+    if (claimed.length > 0 || isLeft || hasSaves || changes.truncated !== wasTruncated) {
+      // If Velmo is cut off here, the next start finds marked what may be somebody's save.
+      const known = { ...changes, entries: new Map(changes.entries) };
+      markSaves(watch, task, known, () => true);
+      await keep(task, known, { soon: true });
+    }
+    await tellOthers(task, dir, own);
   }
 
   /** Notes which task switched to another branch of Git, or committed, since the last look. */

@@ -142,7 +142,7 @@ export function addDifferences(
 
 /** Finds pictures that were moved in two steps: gone at one look, and back under a new name at a later one. */
 function joinLateMoves(entries: ChangesByPath) {
-  const moved = new Set([...entries.values()].map(({ from }) => from));
+  const moved = targetsIn(entries);
   const gone = new Map<string, string>();
   for (const [path, { before, after }] of entries) {
     if (!isCopied(before) || moved.has(path)) continue;
@@ -156,6 +156,15 @@ function joinLateMoves(entries: ChangesByPath) {
     gone.delete(fileIn(change.after));
   }
 }
+
+/** The same changes under other names. */
+const withNames = (list: ChangesByPath, nameOf: (path: string, change?: Change) => string): ChangesByPath =>
+  new Map(
+    [...list].map(([path, change]) => [
+      nameOf(path, change),
+      change.from === undefined ? change : { ...change, from: nameOf(change.from) },
+    ]),
+  );
 
 /** Whatever stands in a task's changes goes along with its files. */
 function eachList(changes: TaskChanges, follow: (list: ChangesByPath) => ChangesByPath) {
@@ -198,20 +207,10 @@ export function noteFiles(changes: TaskChanges, { items }: FolderSnapshot) {
 
 /** A folder has another name now, whoever gave it: everything in it goes on under that. */
 export function followFolder(changes: TaskChanges, move: Step) {
-  const follow = (path: string) => followFile(path, move);
-  const moved = (map: ChangesByPath): ChangesByPath =>
-    new Map(
-      [...map].map(([path, change]) => [
-        isFolderMark(change.after) ? movedPath(path, move) : follow(path),
-        change.from === undefined ? change : { ...change, from: follow(change.from) },
-      ]),
-    );
-  eachList(changes, moved);
-  const isGone = (change: FolderChange) => change.newMode === undefined;
+  const nameOf = (path: string, isFolder: boolean) => (isFolder ? movedPath : followFile)(path, move);
+  eachList(changes, (list) => withNames(list, (path, change) => nameOf(path, isFolderMark(change?.after ?? null))));
   for (const one of [changes, ...changes.accepted]) {
-    one.folders = new Map(
-      [...one.folders].map(([path, change]) => [isGone(change) ? follow(path) : movedPath(path, move), change]),
-    );
+    one.folders = new Map([...one.folders].map(([path, change]) => [nameOf(path, change.newMode !== undefined), change]));
   }
 }
 
@@ -246,16 +245,8 @@ const ASIDE = "\0";
  */
 export function setAside(changes: TaskChanges, name: string) {
   const aside = (path: string) => (path === name ? name + ASIDE : asideIn(name, path));
-  const undone = [...changes.undone].map(([path, change]): [string, Change] => [
-    aside(path),
-    change.from === undefined ? change : { ...change, from: aside(change.from) },
-  ]);
-  changes.undone = new Map(undone);
-  const folders = [...changes.folders].map(([path, change]): [string, FolderChange] => {
-    if (!isMade(change)) return [path, change];
-    return [aside(path), change];
-  });
-  changes.folders = new Map(folders);
+  changes.undone = withNames(changes.undone, aside);
+  changes.folders = new Map([...changes.folders].map(([path, change]) => [isMade(change) ? aside(path) : path, change]));
 }
 export const asideIn = (name: string, path: string) =>
   path.startsWith(`${name}/`) ? name + ASIDE + path.slice(name.length) : path;
@@ -265,11 +256,7 @@ export function takeUpAside(changes: TaskChanges): boolean {
   const paths = [...changes.undone].flatMap(([path, { from = "" }]) => [path, from]);
   if (![...paths, ...changes.folders.keys()].some(isAside)) return false;
   const up = (path: string) => path.replace(ASIDE, "");
-  const undone = [...changes.undone].map(([path, change]): [string, Change] => [
-    up(path),
-    change.from === undefined ? change : { ...change, from: up(change.from) },
-  ]);
-  changes.undone = new Map(undone);
+  changes.undone = withNames(changes.undone, up);
   changes.folders = new Map([...changes.folders].map(([path, change]) => [up(path), change]));
   return true;
 }
@@ -334,14 +321,11 @@ export function forgetMove(changes: TaskChanges, { from, to }: Step) {
   for (const [path, change] of [...changes.folders]) {
     if ((path !== to && !isInside(path)) || change.mode === undefined || change.newMode !== undefined) continue;
     changes.folders.delete(path);
-    addFolderBefore(changes, movedPath(path, { from: to, to: from }), change);
+    const name = movedPath(path, { from: to, to: from });
+    const { newMode } = changes.folders.get(name) ?? {};
+    if (newMode === change.mode) changes.folders.delete(name);
+    else changes.folders.set(name, newMode === undefined ? change : { mode: change.mode, newMode });
   }
-}
-
-function addFolderBefore({ folders }: TaskChanges, path: string, change: FolderChange) {
-  const { newMode } = folders.get(path) ?? {};
-  if (newMode === change.mode) folders.delete(path);
-  else folders.set(path, newMode === undefined ? change : { mode: change.mode, newMode });
 }
 
 /** The paths with those that their files were moved from or to: they are decided together. */
@@ -367,7 +351,7 @@ export function lastUndone(undone: ChangesByPath): ChangesByPath {
 
 /** What was changed or removed for good: nothing of it was kept, and it did not only get another name. */
 export function lostFiles(entries: ChangesByPath, hasCopy: HasCopy): Set<string> {
-  const moved = new Set([...entries.values()].map(({ from }) => from));
+  const moved = targetsIn(entries);
   const isLost = ([path, { before, after }]: [string, Change]) =>
     isCopied(before) && !sameContent(before, after) && !hasCopy(before) && !moved.has(path);
   return new Set([...entries].filter(isLost).map(([path]) => path));
@@ -375,6 +359,6 @@ export function lostFiles(entries: ChangesByPath, hasCopy: HasCopy): Set<string>
 
 /** What a person sees as one change: a file that has another name now is not also a removed one. */
 export function rowsOf(entries: ChangesByPath): string[] {
-  const moved = new Set([...entries.values()].map(({ from }) => from));
+  const moved = targetsIn(entries);
   return [...entries].filter(([path, { after }]) => !(after === null && moved.has(path))).map(([path]) => path);
 }

@@ -17,6 +17,8 @@ import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes
 
 /** More takes too long for a tool that waits for it. */
 const MOST_COPIED_BYTES = 1024 * 1024 * 1024;
+/** Sealing holds a file in memory, more than once. */
+const MOST_SEALED_BYTES = MOST_COPIED_BYTES / 4;
 /** So far a text is searched for secrets: what a table of data holds shows long before. */
 const SEARCHED_BYTES = 16 * 1024 * 1024;
 /** So much of the disk stays free for everything else. */
@@ -67,7 +69,7 @@ export function createCopies(folder: string, sealing: Sealing | null) {
       const { atime, mtimeMs, size } = await stat(file);
       if (size > MOST_COPIED_BYTES) return false;
       const isSecret = await mayBeSecret(file, size);
-      if (isSecret && !sealing) return false;
+      if (isSecret && (!sealing || size > MOST_SEALED_BYTES)) return false;
       await mkdir(folder, { recursive: true, mode: 0o700 });
       if (isSecret) await writeFile(copy + UNFINISHED, await sealing!.seal(await readFile(file)), { mode: 0o600 });
       else await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);

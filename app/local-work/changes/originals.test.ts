@@ -296,11 +296,13 @@ test("a large file that a task changes again and again takes the room of one cop
 test("what is too large for a copy is told before a command runs", async () => {
   put("video.mp4", "");
   truncateSync(join(dir, "video.mp4"), 1100 * 1024 * 1024);
+  put("keys.csv", `AKIA${"A".repeat(16)}\n`.repeat(1_000));
+  truncateSync(join(dir, "keys.csv"), 300 * 1024 * 1024);
   put(".env", "KEY=1");
   put("small.png", Buffer.from("small\0"));
   await tracker.begin("ses_1", dir);
-  expect(await tracker.keepFirst("ses_1", { command: "npm test" })).toEqual(["video.mp4"]);
-  expect(await tracker.keepFirst("ses_1", { command: "rm .env" })).toEqual(["video.mp4"]);
+  expect(await tracker.keepFirst("ses_1", { command: "npm test" })).toEqual(["keys.csv", "video.mp4"]);
+  expect(await tracker.keepFirst("ses_1", { command: "rm .env" })).toEqual(["keys.csv", "video.mp4"]);
   await tracker.finish("ses_1");
 });
 

@@ -4,24 +4,21 @@ import { dirname, join } from "node:path";
 import type { RejectedChange } from "../../bridge/records.ts";
 import { placeItem } from "../files/place.ts";
 import { findThere, wayBack } from "./at-rest.ts";
-import { type Change, type Content, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { type Change, type Content, isCopied, isFolderMark } from "./change.ts";
 import type { Step } from "./compare.ts";
 import type { Copies } from "./copies.ts";
-import { asideOf, findRenamedTexts, giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
-import { CHANGED, type Failure, renameItem, setContent, UNFINISHED } from "./put-file.ts";
+import { giveFolderNamesBack } from "./old-folder-names.ts";
+import { findRenamedTexts, giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
+import { CHANGED, type Failure, setContent, UNFINISHED } from "./put-file.ts";
 import { foldersFor } from "./put-folders.ts";
-import { folderAt } from "./snapshot.ts";
 import {
-  asideIn,
   type ChangesByPath,
   foldersAbove,
   followFile,
   followFiles,
-  followFolder,
   isAside,
   lostFiles,
   rowsOf,
-  setAside,
   type TaskChanges,
   takeUpAside,
   targetsIn,
@@ -67,7 +64,7 @@ export async function putBack(
   const present = new Map([...changes[from]].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
   const given = await findThere(dir, present, copies);
   const resting = new Set([...present.keys()].filter((path) => !given.has(path)));
-  const names = targetsIn(present);
+  const lastNames = targetsIn(present);
   const results = new Map<string, Omit<RejectedChange, "path">>();
   for (const path of asked ?? []) if (resting.has(path)) results.set(path, { ok: true });
   const targets = new Map([...given].map(([path, change]) => [change.from, path]));
@@ -89,7 +86,6 @@ export async function putBack(
   );
   for (const path of folders) late.delete(path);
   for (const path of late) wanted.delete(path);
-  const steps: Step[] = [];
   const namesBack = new Map<string, string>();
   if (asked === null) {
     const left = rowsOf(given).filter((path) => shared.has(path) && !lost.has(path));
@@ -108,7 +104,7 @@ export async function putBack(
     if (change.from !== undefined && change.before === null) namesBack.set(path, change.from);
     changes[from].delete(path);
     // It had its first name again.
-    const lastName = names.get(path);
+    const lastName = lastNames.get(path);
     if (lastName !== undefined && resting.delete(lastName)) changes[from].delete(lastName);
     changes[to].set(path, wayBack({ ...change, newMode: mode }, targets.get(path)));
   }
@@ -139,54 +135,6 @@ export async function putBack(
     }
   }
 
-  /** Folders may have taken each other's names as well. */
-  async function renameFolders(paths: readonly string[]) {
-    // Inner ones first: they are found by their outer folder's present name.
-    let left = [...paths].sort((a, b) => b.length - a.length).map((path) => ({ path, home: path, now: path }));
-    const nameOf = ({ now }: (typeof left)[number]) => changes[from].get(now)!.from!;
-    /** `home` is the path that a folder has, unless it was only moved aside to make room. */
-    async function move(item: (typeof left)[number], name: string): Promise<Failure> {
-      const step = { from: item.now, to: name };
-      const failed = folderWork.isRemoved(step.from) ? null : await renameItem(dir, step.from, name);
-      if (failed) return failed;
-      noteFolderMove(changes, step, { isRedo, inFolder });
-      onMove(step);
-      steps.push(step);
-      left = left.map(({ path, home, now }) => {
-        return { path, home: path === item.path ? home : movedPath(home, step), now: movedPath(now, step) };
-      });
-      return null;
-    }
-    while (left.length > 0) {
-      const isFree = (item: (typeof left)[number]) => !left.some((other) => other !== item && other.now === nameOf(item));
-      const next = left.find(isFree);
-      if (!next) {
-        const [first] = left;
-        const failed = await move(first!, asideOf(first!.now));
-        if (!failed) continue;
-      }
-      const item = next ?? left[0]!;
-      const { path, home } = item;
-      const { from: name, after } = changes[from].get(item.now)!;
-      // One that was put into a new folder of its own name, or has to go back into one.
-      const outer = [item.now, name!].find((place, at, both) => both[1 - at]!.startsWith(`${place}/`));
-      const aside = outer && asideOf(outer);
-      if (aside && !(await move(item, aside))) {
-        // Moving it aside changed where it comes from, but not where it goes.
-        changes[from].set(aside, { ...changes[from].get(aside)!, from: name! });
-        await folderWork.remove();
-        continue;
-      }
-      const failed = await move(item, name!);
-      report(path, failed);
-      if (failed && item.now !== home) await move(item, home);
-      left = left.filter((other) => other.path !== path);
-      if (failed) continue;
-      changes[from].delete(name!);
-      changes[to].set(name!, { before: null, after, from: isRedo ? home : asideIn(name!, home) });
-    }
-  }
-
   const files: ChangesByPath = new Map([...given].filter(([path, { after }]) => wanted.has(path) && !isFolderMark(after)));
   const renamedTexts = await findRenamedTexts(dir, files);
   const groups = renamedTogether(files, { hasCopy, isRedo, renamedTexts });
@@ -194,28 +142,39 @@ export async function putBack(
   const rest = [...wanted].filter((path) => !grouped.has(path) && !folders.includes(path));
   // A folder that a task made where a file was must be empty before the file can come back.
   const isNew = (path: string) => given.get(path)!.before === null;
-  const each = (paths: readonly string[]) => paths.map((path) => [path]);
-  const order: [work: string[][], step: (paths: readonly string[]) => Promise<void>, atOnce: number][] = [
-    [each(rest.filter(isNew)), alone, FILES_AT_ONCE],
-    [groups, together, 1],
-    [each(rest.filter((path) => !isNew(path))), alone, FILES_AT_ONCE],
-    [[folders], renameFolders, 1],
-  ];
   const folderWork = await foldersFor(changes, { isRedo, asked, wanted });
-  for (const [work, step, atOnce] of order) {
-    if (step === renameFolders && !isEnding()) {
-      for (const [path, failed] of await folderWork.make()) report(path, failed);
-      // An empty folder may stand in the way of one that gets its old name back.
-      await folderWork.remove();
-    }
+  async function inTurn(work: readonly string[][], step: (paths: readonly string[]) => Promise<void>, atOnce = 1) {
     for (let at = 0; at < work.length; at += atOnce) {
       const batch = work.slice(at, at + atOnce);
       if (isEnding()) for (const path of batch.flat()) results.set(path, { ok: false, error: LEFT });
       else await Promise.all(batch.map(step));
     }
-    // Folders are empty by now, and may stand in the way of a file.
-    if (step === alone && !isEnding()) await folderWork.remove();
   }
+  async function eachAlone(paths: readonly string[]) {
+    await inTurn(
+      paths.map((path) => [path]),
+      alone,
+      FILES_AT_ONCE,
+    );
+    // Folders are empty by now, and may stand in the way of a file.
+    if (!isEnding()) await folderWork.remove();
+  }
+  await eachAlone(rest.filter(isNew));
+  await inTurn(groups, together);
+  await eachAlone(rest.filter((path) => !isNew(path)));
+  if (!isEnding()) {
+    for (const [path, failed] of await folderWork.make()) report(path, failed);
+    // An empty folder may stand in the way of one that gets its old name back.
+    await folderWork.remove();
+  }
+  const steps: Step[] = [];
+  const noteMove = (step: Step) => {
+    steps.push(step);
+    onMove(step);
+  };
+  await inTurn([folders], (paths) =>
+    giveFolderNamesBack(changes, paths, { isRedo, folderWork, inFolder, report, onMove: noteMove }),
+  );
   for (const other of inFolder()) if (other !== changes) followFiles(other, (path) => namesBack.get(path));
   if (!isEnding()) await folderWork.makeLate();
   if (!isEnding()) await folderWork.remove({ isLast: !isRedo && changes.entries.size === resting.size });
@@ -234,35 +193,6 @@ export async function putBack(
   // The folders have their old names back, and so the paths of what is left changed.
   const nameNow = (path: string) => (asked ? path : steps.reduce(followFile, path));
   return (asked ?? inOrder).map((path) => ({ path: nameNow(path), ...(results.get(path) ?? gone) }));
-}
-
-function noteFolderMove(changes: TaskChanges, step: Step, { isRedo, inFolder }: Pick<Options, "inFolder"> & { isRedo: boolean }) {
-  const isOverlaid = changes[isRedo ? "undone" : "entries"].get(step.from)?.by !== undefined;
-  if (!isRedo) setAside(changes, step.to);
-  for (const other of inFolder()) {
-    // If another task had renamed it after this one, that name is gone, too.
-    if (isOverlaid && other !== changes && isFolderMark(other.entries.get(step.from)?.after ?? null))
-      other.entries.delete(step.from);
-    followFolder(other, step);
-  }
-}
-
-/** Folders that a run had given their old names before it was cut off, and could not note. */
-export async function noteFoldersBack(changes: TaskChanges, inFolder: Options["inFolder"]) {
-  for (const [from, to] of [["entries", "undone"] as const, ["undone", "entries"] as const]) {
-    const isRedo = from === "undone";
-    const folders = [...changes[from]].filter(([path, { after }]) => isFolderMark(after) && !isAside(path));
-    const steps: Step[] = [];
-    for (const [start] of folders.sort(([a], [b]) => a.length - b.length)) {
-      const path = steps.reduce(movedPath, start);
-      const { from: name, after } = changes[from].get(path) ?? {};
-      if (name === undefined || isAside(name) || !sameContent(await folderAt(changes.dir, name), after!)) continue;
-      steps.push({ from: path, to: name });
-      noteFolderMove(changes, steps.at(-1)!, { isRedo, inFolder });
-      changes[from].delete(name);
-      changes[to].set(name, { before: null, after: after!, from: isRedo ? path : asideIn(name, path) });
-    }
-  }
 }
 
 /** What a run that was cut off had begun to write beside the files that it put back. */

@@ -7,7 +7,8 @@ import { noteUndone, presentOf } from "./at-rest.ts";
 import { createBackups } from "./backups.ts";
 import { type Copies, createCopies, type Sealing } from "./copies.ts";
 import { keepOriginals, keepSaved } from "./keep-originals.ts";
-import { noteFoldersBack, removeUnfinished, type Trash } from "./put-back.ts";
+import { noteFoldersBack } from "./old-folder-names.ts";
+import { removeUnfinished, type Trash } from "./put-back.ts";
 import type { TaskChanges } from "./task-changes.ts";
 
 type Collaborators = { stateDir: string; trash: Trash; sealing: Sealing | null; isEnding: () => boolean };

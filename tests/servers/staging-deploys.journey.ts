@@ -448,6 +448,8 @@ test("what somebody tries in the copy stays there, and what the agent's programs
       file_put_contents("wishes/1.json", "a test"); rmdir("cache"); mkdir("sessions"); echo "Thank you";`,
     "orders.csv": "anna\n",
     "orders/1.json": "anna",
+    "orders/0.json": "bert",
+    "cancel.php": `<?php unlink("orders/0.json"); file_put_contents("orders/3.json", "a test");`,
     "start.html": "kept for visitors",
     "old/page.php": "old",
     "error.log": "old",
@@ -478,6 +480,9 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   await run("rm -r theme; mv new theme");
   const shown = await staging.resume(host);
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("Thanks");
+  // The agent tries a page as well, and changes who may read what somebody wrote there.
+  await run(`curl -sS -d order=0 http://127.0.0.1:${shown.ok && shown.remotePort}/cancel.php`);
+  await run("sleep 0.5; chmod -R o-w .; chmod 640 orders.csv");
   // The agent goes on at once, and a program that it starts does so after the answer.
   await run("echo blue > theme.json");
   const go = join(site.entry().paths.root, "go");
@@ -489,11 +494,11 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   if (!listed.ok) throw new Error(listed.error);
   // Its pages need the folder that they wrote in.
   const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json", "theme/a.css", "theme/late.css", "wishes/"];
-  const tried = ["home.md", "orders.csv", "orders/2.json", "sessions/", "start.html", "wishes/1.json"];
+  const tried = ["home.md", "orders.csv", "orders/2.json", "orders/3.json", "sessions/", "start.html", "wishes/1.json"];
   expect(listed).toMatchObject({
     files: expect.arrayContaining([...meant, ...tried]),
-    deleted: ["cache/", "error.log", "old/page.php", "orders/1.json"],
-    written: [...tried, "cache/", "orders/1.json"].sort(),
+    deleted: ["cache/", "error.log", "old/page.php", "orders/0.json", "orders/1.json"],
+    written: [...tried, "cache/", "orders/0.json", "orders/1.json"].sort(),
   });
   // A visitor who orders meanwhile stops nothing.
   site.live("orders.csv", "anna\nbert\n");
@@ -502,6 +507,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   expect([...tried, "orders/1.json"].map(site.read)).toEqual([
     "Welcome",
     "anna\nbert\n",
+    null,
     null,
     null,
     "kept for visitors",
@@ -515,8 +521,8 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
     expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });
     expect(await staging.changed(host)).toMatchObject({
-      files: ["orders/2.json", "sessions/", "wishes/1.json", "home.md", "start.html"],
-      deleted: ["cache/", "orders/1.json"],
+      files: ["orders/2.json", "orders/3.json", "sessions/", "wishes/1.json", "home.md", "start.html"],
+      deleted: ["cache/", "orders/0.json", "orders/1.json"],
     });
   }
   site.live("home.md", "Come in");

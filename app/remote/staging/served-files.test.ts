@@ -196,4 +196,7 @@ test("only what changes while a page of the copy runs counts as tried there", as
   // An earlier version didn't note when that was.
   rmSync(join(root, "runs"));
   expect(listed().tried).toEqual([...changed, "slow.csv"]);
+  // Without pages that run, nobody can have tried any.
+  for (const name of ["runs", "site/index.php", "site/slow.php"]) rmSync(join(root, name));
+  expect(listed().tried).toEqual([]);
 });

@@ -262,7 +262,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     if (entry) {
       const begun = join(entry.paths.root, `begun.${randomUUID()}`);
       Object.assign(call, { host, entry, begun, writes, does });
-      const look = "%i:%s:%C@ ./%P";
+      const look = "%i:%s:%T@ ./%P";
       // What half a list lacks would count as made by the command.
       const first = `find ${shellQuote(`${entry.paths.dir}/`)} -type d -printf '${look}/\\0' -o -printf '${look}\\0' > ${shellQuote(`${begun}.new`)} 2>/dev/null; mv ${shellQuote(`${begun}.new`)} ${shellQuote(begun)}`;
       at = { ...at, first };

@@ -23,14 +23,14 @@ settle_unfinished() {
   done
 }
 
-# Reads names and gives those that were last changed while none of the copy's pages ran, and so by a program or by hand. When something was
-# deleted, nobody knows.
+# Reads names and gives those that were last changed while none of the copy's pages ran, and so by a program or by hand. New permissions
+# alone make nothing of a text that a page wrote. When something was deleted, nobody knows.
 between_runs() {
   {
-    xargs -0r stat --printf='%.6Z %n\0' -- 2> /dev/null
+    xargs -0r stat --printf='%.6Y %n\0%.6Z %n\0' -- 2> /dev/null
     # A run that was cut off counts until the next one ends.
     awk '$2 == "-" { to = $1 } $2 == "+" { if ($1 > to) { if (to) print to, "-"; print $1, "+" } to = "9999999999" } END { if (to) print to, "-" }' "$root/runs" | tr '\n' '\0'
-  } | sort -z | sed -z -e '/^[0-9.]* +$/,/^[0-9.]* -$/d' -e 's/^[^ ]* //'
+  } | sort -z | sed -z -e '/^[0-9.]* +$/,/^[0-9.]* -$/d' -e 's/^[^ ]* //' | sort -z | uniq -zd
 }
 
 # Tells what only the copy's own pages changed or deleted while somebody looked at them (`written`) from what was `meant`, and gives those of

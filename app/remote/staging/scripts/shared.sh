@@ -205,8 +205,8 @@ server() {
   [[ $(tr '\0' ' ' < "/proc/$pid/cmdline") == *[\ :]"$port "* ]] && printf %s "$pid"
 }
 # As one of the copy's pages begins to run, its time and a "+" are noted, and a "-" as it ends. Earlier versions didn't do that: there pages
-# may have run at any time.
-begin_runs() { [ -f "$root/runs" ] || echo "1 +" > "$root/runs"; }
+# may have run at any time, if the copy has any.
+begin_runs() { [ -f "$root/runs" ] || find "$copy/" -name "*.php" -printf "1 +\n" -quit > "$root/runs"; }
 stop_server() {
   local pid
   if pid=$(server); then kill "$pid"; fi

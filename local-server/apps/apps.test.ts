@@ -77,8 +77,9 @@ test("a guest book that remembers, and is another one in a chat until its change
   await expect(accept(again, renamed)).rejects.toThrow("Entries lost: “Guest book” was used both");
   await accept(again, renamed, { acceptLoss: true });
   expect(await names(again, app)).toEqual(["ANN", "BEN", "CLEO"]);
-  // Those of the chat are one press away.
-  await undo(again, renamed);
+  // Those of the chat are two presses away: newer ones make room for them.
+  await expect(undo(again, renamed)).rejects.toThrow("holds newer entries: “Cleo”");
+  await undo(again, renamed, { acceptLoss: true });
   expect(await names(again, app)).toEqual(["ANN", "BEN", "LOST"]);
 });
 

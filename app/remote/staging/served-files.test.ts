@@ -1,5 +1,15 @@
 import { execFileSync, spawn } from "node:child_process";
-import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  chmodSync,
+  chownSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -180,6 +190,8 @@ test("only what changes while a page of the copy runs counts as tried there", as
   write(join(root, "site"), { "hours.html": "10 to 18" });
   expect(listed()).toEqual({ tried: [], changed: ["hours.html"] });
 
+  // The server's clock was ahead as a page ran.
+  appendFileSync(join(root, "runs"), "9000000000.0 +\n9000000001.0 -\n");
   await (await fetch(`http://127.0.0.1:${port}/`)).text();
   await pause(500);
   // A build that a command left running.

@@ -28,8 +28,8 @@ settle_unfinished() {
 between_runs() {
   {
     xargs -0r stat --printf='%.6Y %n\0%.6Z %n\0' -- 2> /dev/null
-    # A run that was cut off counts until the next one ends.
-    awk '$2 == "-" { to = $1 } $2 == "+" { if ($1 > to) { if (to) print to, "-"; print $1, "+" } to = "9999999999" } END { if (to) print to, "-" }' "$root/runs" | tr '\n' '\0'
+    # A run that was cut off counts until the next one ends. The clock may have been set back between two.
+    awk '$2 == "-" { to = $1 } $2 == "+" { if ($1 > to || $1 < from) { if (to) print to, "-"; print $1, "+"; from = $1 } to = "9999999999" } END { if (to) print to, "-" }' "$root/runs" | tr '\n' '\0'
   } | sort -z | sed -z -e '/^[0-9.]* +$/,/^[0-9.]* -$/d' -e 's/^[^ ]* //' | sort -z | uniq -zd
 }
 

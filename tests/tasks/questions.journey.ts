@@ -109,9 +109,9 @@ test("whoever writes writes on; only a fresh press on a focused button answers, 
   expect(await box.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
-test("in the smallest window a long command is read to its end by the card's own buttons", async () => {
+test("in the smallest chat beside a panel a long command is read to its end by the card's own buttons", async () => {
   const { page } = app;
-  await page.setViewportSize({ width: 600, height: 400 });
+  await page.setViewportSize({ width: 700, height: 400 });
   const box = await openTask();
   await page.getByRole("button", { name: "Show the panel" }).click();
   const script = [...Array(12).keys()].map((line) => `mkdir -m 700 ../small-${line}`).join("\n");

@@ -124,12 +124,15 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
   );
 
   return (
-    <div ref={row} className="flex h-full min-w-0 overflow-hidden">
-      <div className="flex min-w-75 flex-1 flex-col">
+    <div
+      ref={row}
+      className={`h-full min-w-0 overflow-hidden ${panel.over ? "grid grid-cols-1 grid-rows-[auto_minmax(0,1fr)]" : "flex"}`}
+    >
+      <div className={panel.over ? "contents" : "flex min-w-75 flex-1 flex-col"}>
         <StudioTopBar
           left={
             // Where there is little room, the folder goes first and the title last.
-            <div className="flex h-6 min-w-0 flex-wrap items-center gap-x-2.5 gap-y-4 overflow-hidden">
+            <div className="flex h-6 min-w-0 flex-wrap items-center gap-x-2.5 gap-y-4 overflow-hidden max-sm:flex-[99_1_9rem]">
               <div className="flex h-6 max-w-full min-w-0 items-center gap-2.5">
                 <h1 className="truncate" title={title}>
                   {title}
@@ -154,59 +157,64 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
             </IconButton>
           }
         />
-        <Transcript
-          id={id}
-          task={task}
-          workspace={workspace}
-          asksOfShell={asksOfShell}
-          status={status}
-          awaitsNetwork={awaitsNetwork}
-          send={send}
-          sentAt={sentAt}
-          follow={follow}
-          fastOpen={fastOpen}
-          onOpenChange={session ? panel.showChange : null}
-          takeBack={takeBack}
-          signIn={
-            github.card && (
-              <GitHubSignInCard
-                state={github.card}
-                onCancel={github.cancel}
-                onDismiss={github.dismiss}
-                onAgain={github.again}
-                onRetry={github.retry}
-              />
-            )
-          }
-        />
-        {!deleted && (
-          // As wide as the transcript, which keeps room for a scroll bar.
-          <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
-            <div className="mx-auto w-full max-w-[804px] px-4 pb-3">
-              <SiteNews site={site} />
-              <TaskComposer
-                box={box}
-                disabled={phase.kind !== "ready"}
-                busy={busy}
-                onSend={async (text, parts) => {
-                  if (!parts.length && (await fastOpen.tryFastOpen(text))) return follow.current();
-                  github.message(text);
-                  await send(text, parts).catch((error) => {
-                    // That stands above the chat by now, with ways on.
-                    if (error.message !== FOLDER_GONE) tellFailure("Could not send", error);
-                    throw error;
-                  });
-                }}
-                onStop={() => void stop().catch((error) => tellFailure("Could not stop", error))}
-              />
+        <div className={`flex min-h-0 flex-1 flex-col ${panel.over ? "invisible col-start-1 row-start-2" : ""}`}>
+          <Transcript
+            id={id}
+            task={task}
+            workspace={workspace}
+            asksOfShell={asksOfShell}
+            status={status}
+            awaitsNetwork={awaitsNetwork}
+            send={send}
+            sentAt={sentAt}
+            follow={follow}
+            fastOpen={fastOpen}
+            onOpenChange={session ? panel.showChange : null}
+            takeBack={takeBack}
+            signIn={
+              github.card && (
+                <GitHubSignInCard
+                  state={github.card}
+                  onCancel={github.cancel}
+                  onDismiss={github.dismiss}
+                  onAgain={github.again}
+                  onRetry={github.retry}
+                />
+              )
+            }
+          />
+          {!deleted && (
+            // As wide as the transcript, which keeps room for a scroll bar.
+            <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
+              <div className="mx-auto w-full max-w-[804px] px-4 pb-3">
+                <SiteNews site={site} />
+                <TaskComposer
+                  box={box}
+                  disabled={phase.kind !== "ready"}
+                  busy={busy}
+                  onSend={async (text, parts) => {
+                    if (!parts.length && (await fastOpen.tryFastOpen(text))) return follow.current();
+                    github.message(text);
+                    await send(text, parts).catch((error) => {
+                      // That stands above the chat by now, with ways on.
+                      if (error.message !== FOLDER_GONE) tellFailure("Could not send", error);
+                      throw error;
+                    });
+                  }}
+                  onStop={() => void stop().catch((error) => tellFailure("Could not stop", error))}
+                />
+              </div>
             </div>
-          </div>
-        )}
+          )}
+        </div>
       </div>
       {panel.open && session && (
         <>
-          <PanelResizeHandle label="Resize the panel" {...panel.handle} />
-          <div className="min-w-0 flex-none" style={{ width: panel.width }}>
+          {!panel.over && <PanelResizeHandle label="Resize the panel" {...panel.handle} />}
+          <div
+            className={panel.over ? "col-start-1 row-start-2 min-w-0 border-t border-line" : "min-w-0 flex-none"}
+            style={panel.over ? undefined : { width: panel.width }}
+          >
             <TaskSidePanel
               sessionId={id}
               folder={session.directory}

@@ -99,7 +99,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   );
 
   const rowWidth = () => row.current?.clientWidth ?? innerWidth;
-  const { width, measure, drag, endDrag, step, reset } = useTaskPanelWidth(
+  const { width, over, measure, drag, endDrag, step, reset } = useTaskPanelWidth(
     rowWidth,
     () => row.current?.getBoundingClientRect().right ?? null,
   );
@@ -115,6 +115,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     showChange,
     row,
     width,
+    over: open && over,
     /** What the page asks of the panel. */
     asked: { initialTab: lastTab.current, openedBy, tabRequest, focusChange },
     onTab,

@@ -18,7 +18,10 @@ export const clampTaskPanelWidth = (width: number, row: number) =>
 /** Of the row, until the person chooses a width. */
 const USUAL_SHARE = 0.46;
 
-/** The width of a task's side panel, kept on this computer; its members are those of the handle that changes it. */
+/**
+ * The width of a task's side panel, kept on this computer; its members are those of the handle that changes it. `over`: there is
+ * no room for both, as in a window that is zoomed in, and the panel lies over the chat.
+ */
 export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number | null) {
   // What the person chose comes back when a window that became too small for it grows again.
   const [chosen, setChosen] = useState(widthSetting.get);
@@ -52,5 +55,5 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
       },
     };
   }, []);
-  return { width, ...controls };
+  return { width, over: row < MIN_CHAT_WIDTH + MIN_TASK_PANEL_WIDTH, ...controls };
 }

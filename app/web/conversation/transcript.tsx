@@ -108,15 +108,18 @@ function Now({ stream, answered, thinkingOpen }: NowProps) {
       {!stream.busyUntil && !stream.compacting && !answered && !stream.text && !stream.reasoning && !stream.toolCalls.length && (
         <Shimmer>Thinking</Shimmer>
       )}
-      {stream.reasoning && (
-        <ThinkingRow
-          reasoning={stream.reasoning}
-          streaming={stream.reasoningMs === null}
-          seconds={stream.reasoningMs === null ? null : stream.reasoningMs / 1000}
-          defaultOpen={thinkingOpen}
-        />
-      )}
-      {stream.text && <MarkdownMessage text={stream.text} />}
+      {/* Read out once they are whole and stand among the messages, not word by word. */}
+      <div aria-live="off" className="grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5 empty:hidden">
+        {stream.reasoning && (
+          <ThinkingRow
+            reasoning={stream.reasoning}
+            streaming={stream.reasoningMs === null}
+            seconds={stream.reasoningMs === null ? null : stream.reasoningMs / 1000}
+            defaultOpen={thinkingOpen}
+          />
+        )}
+        {stream.text && <MarkdownMessage text={stream.text} />}
+      </div>
       <RunningTools stream={stream} />
     </>
   );

@@ -13,7 +13,13 @@ test("a task's mark follows its turn as the shell tells it, with what its helper
     },
   };
   let seen = "";
-  const marks = createTaskMarks({ bridge, isSeen: (id) => id === seen, onChange: () => {} });
+  const news: string[] = [];
+  const marks = createTaskMarks({
+    bridge,
+    isSeen: (id) => id === seen,
+    onChange: () => {},
+    onNews: (_id, mark) => void news.push(mark),
+  });
   const after = (type: StudioEvent["type"], properties: object = {}) => {
     tell({ type, directory: null, task: "ses_1", properties } as unknown as StudioEvent);
     return marks.markOf("ses_1");
@@ -24,6 +30,7 @@ test("a task's mark follows its turn as the shell tells it, with what its helper
   // A session that rests is not yet the end of the turn.
   expect(after("session.idle", { sessionID: "ses_1" })).toBe("working");
   expect(after("turn.ended", { outcome: "completed" })).toBe("new");
+  expect(news).toEqual(["asks", "new"]);
   const markOfTurn = (outcome: string) => [after("turn.began"), after("turn.ended", { outcome })][1];
   expect(["stopped", "failed", "interrupted"].map(markOfTurn)).toEqual([null, "failed", "failed"]);
   seen = "ses_1";
@@ -46,6 +53,7 @@ test("the task for which the shell asks, as about a server, waits for the person
     },
     isSeen: () => true,
     onChange: () => {},
+    onNews: () => {},
   });
   const begin = (task: string) => tell({ type: "turn.began", directory: null, task, properties: {} } as unknown as StudioEvent);
   const show = (id: string, ...buttons: string[]) =>
@@ -78,6 +86,7 @@ test("a page that is loaded anew finds what a helper of a task waits for", async
     bridge: { call: async (_method, path) => ({ ok: true, status: 200, data: answers[path] }), onEvent: () => () => {} },
     isSeen: () => false,
     onChange: () => {},
+    onNews: () => {},
   });
   expect(marks.markOf("ses_1")).toBe("working");
   await expect.poll(() => marks.markOf("ses_1")).toBe("asks");

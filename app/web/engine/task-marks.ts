@@ -7,8 +7,10 @@ import type { StudioEvent, TurnOutcome } from "../../bridge/engine-events.ts";
 import type { QuestionEvent } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { createListeners } from "../../common/listeners.ts";
+import { localTaskTitle } from "../../common/local-task-title.ts";
 import { getDesktopBridge } from "../foundation/desktop.ts";
 import { localStore } from "../foundation/storage.ts";
+import { announce } from "../ui/index.ts";
 import { getLocalBridge, type LocalBridge } from "./engine-client.ts";
 import type { PermissionRequest, QuestionRequest } from "./engine-records.ts";
 import { readLocalTasks } from "./task-list.ts";
@@ -16,6 +18,12 @@ import { readLocalTasks } from "./task-list.ts";
 /** "failed" also for a task that broke off with the engine: like a question, it needs the person. */
 export type TaskMark = "working" | "asks" | "failed" | "new";
 type KeptMark = Exclude<TaskMark, "asks">;
+export const MARK_WORDS: Record<TaskMark, string> = {
+  working: "Working",
+  asks: "Needs you",
+  failed: "Needs you",
+  new: "New answer",
+};
 
 const KEY = "velmo:local-task-marks";
 const KEPT: readonly unknown[] = ["working", "failed", "new"] satisfies KeptMark[];
@@ -34,9 +42,11 @@ type Collaborators = {
   /** Whether the person looks at this task now. */
   isSeen: (id: string) => boolean;
   onChange: () => void;
+  /** A task that the person doesn't look at has something for them. */
+  onNews: (id: string, mark: TaskMark) => void;
 };
 
-export function createTaskMarks({ bridge, onQuestion, isSeen, onChange }: Collaborators) {
+export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }: Collaborators) {
   const kept = readKept();
   /** From an open request of the engine to the task that waits for it. */
   const asking = new Map<string, string>();
@@ -55,16 +65,22 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange }: Collab
     else if (!asking.delete(request)) return;
     onChange();
   }
+  const asks = (task: string | null) => task && !isSeen(task) && onNews(task, "asks");
   onQuestion?.((event) => {
     // What has one button is only told.
     if (event.type === "done") askedByShell.delete(event.id);
-    else if (event.card.task && event.card.buttons.length > 1) askedByShell.set(event.card.id, event.card.task);
+    else if (event.card.task && event.card.buttons.length > 1) {
+      askedByShell.set(event.card.id, event.card.task);
+      asks(event.card.task);
+    }
     onChange();
   });
   function ended(task: string, outcome: TurnOutcome) {
     if (kept.get(task) !== "working") return;
     if (outcome === "interrupted") keep(task, "failed");
     else keep(task, outcome === "stopped" || isSeen(task) ? null : outcome === "failed" ? "failed" : "new");
+    const mark = kept.get(task);
+    if (mark) onNews(task, mark);
   }
 
   function take({ type, task, properties }: StudioEvent) {
@@ -81,6 +97,7 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange }: Collab
       case "permission.asked":
       case "question.asked":
         setAsking(properties.id, task);
+        asks(task);
         break;
       case "permission.replied":
       case "question.replied":
@@ -156,6 +173,10 @@ function followMarks() {
     onChange() {
       version++;
       changes.tell();
+    },
+    onNews(id, mark) {
+      const title = readLocalTasks().find((task) => task.id === id)?.title;
+      announce(`${MARK_WORDS[mark]}: ${localTaskTitle(title)}`);
     },
   });
   const look = () => {

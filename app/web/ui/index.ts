@@ -1,6 +1,7 @@
 /** The design system: every screen is composed from these. `docs/ui.md` says which control is for what. */
 export { agentGradient, nameHue } from "./agent-colors.ts";
 export { Visible } from "./agreed-to.tsx";
+export { announce } from "./announce.ts";
 export { Avatar } from "./avatar.tsx";
 export { VelmoMark, Wordmark } from "./brand.tsx";
 export { Button, type ButtonProps, IconButton, type IconButtonProps, OutsideLink, TextButton } from "./button.tsx";

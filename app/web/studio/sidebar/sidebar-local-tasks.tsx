@@ -11,7 +11,7 @@ import {
   taskTime,
   useLocalTaskList,
 } from "../../engine/task-list.ts";
-import { type TaskMark, useTaskMarks } from "../../engine/task-marks.ts";
+import { MARK_WORDS, type TaskMark, useTaskMarks } from "../../engine/task-marks.ts";
 import { requestTaskPanel } from "../../engine/task-panel-request.ts";
 import { askForName, askToConfirm } from "../../foundation/dialogs.tsx";
 import { errorMessageOr } from "../../foundation/errors.ts";
@@ -43,8 +43,6 @@ export function useLocalTaskRows(): TaskRow[] {
     row: <SidebarLocalTaskRow task={task} mark={markOf(task.id)} active={path === `/local/${task.id}`} />,
   }));
 }
-
-const MARK_WORDS: Record<TaskMark, string> = { working: "Working", asks: "Needs you", failed: "Needs you", new: "New answer" };
 
 /** Stands in for a row's icon while there is something to say of its task. */
 export function TaskMarkSign({ mark }: { mark: TaskMark }) {

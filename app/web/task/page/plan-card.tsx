@@ -23,9 +23,9 @@ export function PlanCard({ todos, status }: { todos: readonly PlanItem[]; status
                 <PlanStepMark status={state} />
               </span>
               <span className="min-w-0 flex-1 [overflow-wrap:anywhere]">{item.content}</span>
-              {(state === "failed" || state === "stopped") && (
-                <span className="text-small leading-5">{TASK_STATUS_LABELS[state]}</span>
-              )}
+              <span className={state === "failed" || state === "stopped" ? "text-small leading-5" : "sr-only"}>
+                {TASK_STATUS_LABELS[state]}
+              </span>
             </li>
           );
         })}

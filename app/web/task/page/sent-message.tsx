@@ -18,6 +18,7 @@ export function SentMessage({
 }) {
   return (
     <div className="ml-auto grid max-w-[85%] justify-items-end gap-2">
+      <h2 className="sr-only">You</h2>
       {pictures.length > 0 && (
         <div className="flex flex-wrap justify-end gap-2">
           {pictures.map(({ url, filename = "Attached picture" }, index) => (

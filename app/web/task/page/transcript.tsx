@@ -4,7 +4,8 @@ import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
 import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
 import { AnsweredBefore } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
-import { Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { announce, Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { speakableText } from "../../voice/speakable-text.ts";
 import { BuildActions } from "../builds/build-actions.tsx";
 import { BuildContext, useBuildView, useFolderBuild } from "../builds/folder-build.ts";
 import { lastBuildIn, placeBuilds } from "../builds/place-builds.ts";
@@ -70,6 +71,7 @@ export function Transcript(props: Props) {
 
   const { retry, retrying } = useRetryWithSteps(id, messages, busy, send, (error) => tellFailure("Could not send", error));
   const lastAnswered = turns.findLast((turn) => !waits(turn));
+  useReadOut(busy, status === "completed" ? lastAnswered : undefined);
   const lastStep = lastAnswered?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan" && kind !== "build");
   const endedAt = live && !busy && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;
   const [retryAt, awaitsNetworkAt] = awaitsNetwork ? [null, endedAt] : [endedAt, null];
@@ -220,6 +222,18 @@ export function Transcript(props: Props) {
       <ToLatest shown={away} onPress={toEnd} />
     </BuildContext>
   );
+}
+
+/** A screen reader says what the agent said last once its work is done, and not each word that streams in. */
+function useReadOut(busy: boolean, done: TimelineTurn | undefined) {
+  const latest = useRef(done);
+  latest.current = done;
+  const worked = useRef(busy);
+  useEffect(() => {
+    const answer = worked.current && latest.current?.blocks.findLast((block) => block.kind === "text");
+    worked.current = busy;
+    if (answer) announce(speakableText(answer.text));
+  }, [busy]);
 }
 
 const SENT_NOW =

@@ -83,7 +83,12 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
       if (block.text === GO_ON_AFTER_OUTAGE)
         return <NoticeRow icon={<Plug className="size-3.5" />}>The connection is back, and Velmo goes on.</NoticeRow>;
       if (block.text === GO_ON) return <NoticeRow icon={<Plug className="size-3.5" />}>You told Velmo to go on.</NoticeRow>;
-      return <SentMessage block={block} onTakeBack={view.takeBack} onSendNow={view.sendNow} />;
+      return (
+        <>
+          <SentMessage block={block} onTakeBack={view.takeBack} onSendNow={view.sendNow} />
+          {!block.waits && <h2 className="sr-only">Velmo</h2>}
+        </>
+      );
     case "text":
       return <MarkdownMessage text={block.text} look="task" />;
     case "tools":

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { baseName } from "../../../engine/paths.ts";
-import { Button, Check, type Icon, Undo2 } from "../../../ui/index.ts";
+import { announce, Button, Check, type Icon, Undo2 } from "../../../ui/index.ts";
 import type { ChangeRow } from "./change-rows.ts";
 import { firstPress } from "./first-press.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
@@ -77,7 +77,7 @@ const ShortText = ({ Icon, children }: { Icon: Icon; children: string }) => (
   </>
 );
 
-/** Asks at the first press and does it at the second. Wide enough for both texts, so that nothing moves under the pointer. */
+/** Asks at the first press, aloud too, and does it at the second. Wide enough for both texts, so that nothing moves under the pointer. */
 function PutBackButton({
   changes,
   path,
@@ -103,8 +103,10 @@ function PutBackButton({
       disabled={changes.busy}
       aria-label={label}
       title={label}
-      aria-pressed={armed}
-      onClick={firstPress(() => changes.putBack(path))}
+      onClick={firstPress(() => {
+        if (!armed) announce(`${path === null ? question : `Reject ${path}?`} Press again to do it.`);
+        changes.putBack(path);
+      })}
     >
       {armed ? question : children}
     </Button>

@@ -93,9 +93,12 @@ const programs = new WeakMap<Writing, string>();
 function programOf(writing: Writing, { items }: FolderSnapshot): string {
   let program = programs.get(writing);
   if (program === undefined) {
+    const textsIn = (words: string) =>
+      [...items].flatMap(([path, { bytes }]) => (bytes && speaksOf(words, path) ? [bytes.toString("utf8")] : []));
     const words = wordsOf(writing.command);
-    const scripts = [...items].filter(([path, { bytes }]) => bytes && speaksOf(words, path));
-    program = [words, ...scripts.map(([, { bytes }]) => bytes!.toString("utf8"))].join("\n");
+    // There it stands what `npm run report` runs.
+    const said = [words, ...(/\b(?:npm|pnpm|yarn|bun)\b/.test(words) ? textsIn("package.json") : [])].join("\n");
+    program = [said, ...textsIn(said)].join("\n");
     programs.set(writing, program);
   }
   return program;

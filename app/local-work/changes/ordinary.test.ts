@@ -44,6 +44,7 @@ const SITUATIONS: Record<string, Situation> = {
     mine: { "pages/home.js": 1_300, "letter.txt": 2_200, "report.js": 3_100 },
   },
   "a script is removed after its work": { command: "node once.js && rm once.js", mine: { "letter.txt": 2_200 } },
+  "a script of the project runs": { command: "npm run report", mine: { "letter.txt": 2_200 } },
   "a formatter works for seconds": {
     command: eachFile(`wait(100); fs.appendFileSync(file, ";\\n");`),
     mine: { "notes.md": 1_500, "pages/home.js": 2_000 },
@@ -106,7 +107,7 @@ test("one press leaves nothing of the task behind, and everything of the person'
     const files = {
       ".env": "KEY=1",
       "notes.md": "old",
-      "package.json": "{}",
+      "package.json": JSON.stringify({ scripts: { report: "node report.js" } }),
       "data/prices.csv": "tea;2",
       "once.js": REPORT,
       "report.js": REPORT,

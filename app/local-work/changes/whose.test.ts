@@ -50,6 +50,11 @@ test.each<[string, TimedChange[], string?]>([
   expect([...loneSaves(changes, command(text ? { command: text } : {}))]).toEqual([]);
 });
 
+test("who saves in the moment in which a script writes what it names keeps that", () => {
+  const filled = [3_000, 4_000, 5_000].map((at) => change("shop.db", at, "changed", false));
+  expect([...loneSaves([...filled, MINE], command(), 'open("shop.db")')]).toEqual(["notes.txt"]);
+});
+
 test("a command that names a long text holds nothing up", () => {
   const pages = series(2_000, 4, 2_000, (n) => `site/${n}.html`, "made");
   const began = performance.now();

@@ -128,9 +128,8 @@ export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick
   // People copy pictures by the dozen, so many new files that hold no text don't point to the command.
   const areCopies = changes.every(({ how, isText }) => how === "made" && !isText);
   const take = (hand: readonly TimedChange[]) => {
-    const isOwn = (hand.length >= MANY && !areCopies) || hand.some((change) => own.has(change) || isNear(change, writing));
-    // Last, since a program may be long.
-    if (isOwn || hand.some(isOutput)) for (const change of hand) own.add(change);
+    if ((hand.length >= MANY && !areCopies) || hand.some((change) => own.has(change) || isNear(change, writing)))
+      for (const change of hand) own.add(change);
   };
   const series = handsOf(inOrder, NEXT_STEP_MS, kindOf);
   series.forEach(take);
@@ -148,7 +147,8 @@ export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick
     if (printsInto(change.path, writing.command)) own.add(change);
     last.set(change.path, change);
   }
-  return new Set([...last].flatMap(([path, change]) => (own.has(change) ? [] : [path])));
+  // What changes close to such a file may still be somebody's.
+  return new Set([...last].flatMap(([path, change]) => (own.has(change) || isOutput(change) ? [] : [path])));
 }
 
 /** What somebody may have saved all the same: whatever isn't one of many. */

@@ -123,11 +123,14 @@ function readMoney(text: string, hasCommaThere: boolean) {
   };
 }
 
-/** A number with a comma before its decimals, or with points or unbreakable spaces that part thousands. Usual spaces part telephone numbers, too. */
+/**
+ * A number with a comma before its decimals, or with points or unbreakable spaces that part thousands. Usual spaces part telephone
+ * numbers, too, and three points also addresses such as 192.168.100.200.
+ */
 function readWithComma(text: string, hasCommaThere: boolean) {
   const hasComma = OPEN.test(text.replace(/^[-+−]|%$/g, ""))
     ? hasCommaThere
-    : /^[-+−]?((\d+|\d{1,3}([.\s]\d{3})+),\d+(\s?%)?|\d{1,3}((\.\d{3}){2,}|([\u00a0\u202f]\d{3})+))$/.test(text);
+    : /^[-+−]?((\d+|\d{1,3}([.\s]\d{3})+),\d+(\s?%)?|\d{1,3}((\.\d{3}){2}|([\u00a0\u202f]\d{3})+)|\d(\.\d{3}){3})$/.test(text);
   if (!hasComma) return null;
   const amount = text.replace(/[.,]|\s(?=\d)/g, (mark) => (mark === "," ? "." : ","));
   return { money: "", amount, start: "[$-407]", end: "" };

@@ -77,7 +77,8 @@ export function matcher(condition: Result): (value: Value) => boolean {
       ? rest
         ? typeof value === "string" && pattern.test(value)
         : value === null || value === ""
-      : value === limit;
+      : // Article numbers are often kept as text.
+        value === limit || (typeof value === "string" && pattern.test(value));
   return (value) => {
     if (sign === "=") return isEqual(value);
     if (sign === "<>") return !isEqual(value);

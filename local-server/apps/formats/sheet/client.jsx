@@ -8,7 +8,7 @@ import { usePaper } from "../shared/printing.js";
 import { Colors, Menu, Tool } from "../shared/tools.jsx";
 import { changeSheet, putIn, readBook, removeSheet, renameSheet, takeOut, typedIn, withTyped } from "./book.js";
 import { areaOf, Grid } from "./grid.jsx";
-import { commasIn, settled } from "./marks.js";
+import { commaIn, commasIn, settled } from "./marks.js";
 import { Paper } from "./paper.jsx";
 import { rowsIn } from "./pasted.js";
 import { copiedTo, lettersOf } from "./references.js";
@@ -115,7 +115,8 @@ function App() {
     // Where others wrote meanwhile, it begins anew with theirs.
     const opened = typedIn(records.get(activeKey));
     // Whoever changes a digit of a number changes nothing else in it.
-    const hasComma = isOpened && opened.comma !== undefined ? Boolean(opened.comma) : hasCommaIn(selection.column);
+    const own = isOpened ? commaIn(opened) : undefined;
+    const hasComma = own === undefined ? hasCommaIn(selection.column) : Boolean(own);
     const begun = editing?.kept === there ? editing : { key: activeKey, opened, kept: there, hasComma };
     if (begun !== editing) records.change(sheet.settling, opened);
     const isTyped = begun.isTyped || text !== sheet.shown(there);

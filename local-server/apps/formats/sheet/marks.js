@@ -9,8 +9,14 @@ function markIn(digits) {
   const last = /[.,](?=[^.,]*$)/.exec(digits)?.[0];
   if (!last || OPEN.test(digits)) return undefined;
   if (digits.indexOf(last) === digits.lastIndexOf(last)) return last;
-  // There are several only between thousands.
-  return /^\d{1,3}([.,]\d{3})+$/.test(digits) ? (last === "," ? "." : ",") : undefined;
+  // There are several only between thousands, and more of them in addresses such as 192.168.100.200.
+  return /^\d{1,3}([.,]\d{3}){2}$/.test(digits) ? (last === "," ? "." : ",") : undefined;
+}
+
+/** Whether decimals begin with a comma in a cell's own number. Undefined where it leaves that open. */
+export function commaIn({ value, comma }) {
+  const mark = markIn(digitsOf(value));
+  return mark ? mark === "," : comma;
 }
 
 /**
@@ -22,11 +28,11 @@ export function commasIn(cells) {
   let counts;
   function count() {
     counts = new Map([["", { commas: 0, points: 0 }]]);
-    for (const [column, { value, comma }] of cells) {
-      const mark = markIn(digitsOf(value)) ?? { true: ",", false: "." }[comma];
-      if (!mark || comma === null) continue;
+    for (const [column, cell] of cells) {
+      const hasComma = commaIn(cell);
+      if (hasComma === undefined || cell.comma === null) continue;
       if (!counts.has(column)) counts.set(column, { commas: 0, points: 0 });
-      for (const place of ["", column]) counts.get(place)[mark === "," ? "commas" : "points"]++;
+      for (const place of ["", column]) counts.get(place)[hasComma ? "commas" : "points"]++;
     }
   }
   return (column) => {

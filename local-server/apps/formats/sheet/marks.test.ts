@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { readCell } from "../../../../app/common/cells/typed-value.ts";
 import MARKS from "./marks.js?raw";
 
-const { commasIn, settled } = await import(/* @vite-ignore */ `data:text/javascript,${encodeURIComponent(MARKS)}`);
+const { commaIn, commasIn, settled } = await import(/* @vite-ignore */ `data:text/javascript,${encodeURIComponent(MARKS)}`);
 
 const OPEN = ["1.234", "-1.234", "1,234", "1,799 €"];
 const [BY_COMMA, BY_POINT] = [
@@ -30,4 +30,19 @@ test.each([
   );
   const typed = OPEN.map((text) => settled(text, commasIn(cells)(0)));
   expect(typed.map(({ value, comma }) => readCell(value, {}, comma))).toMatchObject(counted.map((value) => ({ value })));
+});
+
+test("a number that somebody changes by a digit keeps its decimals, whatever its column writes", () => {
+  const changed = [{ value: "12.5" }, { value: "12,5" }, { value: "1.250", comma: null }].map((cell) => Boolean(commaIn(cell)));
+  expect(changed.map((comma) => readCell(comma ? "12,525" : "12.525", {}, comma))).toMatchObject(
+    changed.map(() => ({ value: 12.525 })),
+  );
+  expect(changed).toEqual([false, true, false]);
+});
+
+test("an address of computers is no amount, and says nothing of how amounts are written", () => {
+  const address = "192.168.100.200";
+  expect(readCell(address, {})).toEqual({ kind: "text", text: address });
+  expect(commasIn([[0, { value: address }]])(1)).toBeUndefined();
+  expect(readCell("1.234.567.890", {})).toMatchObject({ value: 1_234_567_890 });
 });

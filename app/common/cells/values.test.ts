@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { createCalculator } from "./calculate.ts";
+
+test("articles are found by numbers that are kept as text, and their amounts counted", () => {
+  const text = { nf: "text" };
+  const cells: Record<string, object> = {
+    A1: { value: "4711", fmt: text },
+    A2: { value: "01.02.03", fmt: text },
+    A3: { value: 4711 },
+    B1: { value: "5" },
+    B2: { value: "7" },
+    B3: { value: "20" },
+  };
+  const resultOf = (value: string) =>
+    createCalculator({
+      cellAt: (_, reference) => (reference === "C1" ? { value } : cells[reference]),
+      sheetOf: () => "",
+      sizeOf: () => ({ columns: 3, rows: 3 }),
+    })("", "C1");
+  expect(
+    ["=SUMIF(A1:A3,A1,B1:B3)", '=SUMIF(A1:A3,"01.02.03",B1:B3)', "=VLOOKUP(A2,A1:B3,2,FALSE)", '=COUNTIF(A1:A3,"<>4711")'].map(
+      resultOf,
+    ),
+  ).toEqual([25, 7, 7, 1]);
+});

@@ -78,4 +78,11 @@ test("by ear, by key and at twice the size people answer, hear what came of it, 
   const before = await notify.screenshot();
   await notify.click();
   await expect.poll(async () => before.equals(await notify.screenshot())).toBe(false);
+
+  // The smallest window at the largest zoom shows a whole question, and its first words with it.
+  await page.setViewportSize({ width: 600, height: 400 });
+  await page.goBack();
+  const command = page.getByRole("region", { name: "Velmo wants to run a command" });
+  const bottom = await page.locator("header").evaluate((head) => head.getBoundingClientRect().bottom);
+  await expect.poll(async () => (await command.boundingBox())?.y).toBeGreaterThanOrEqual(bottom);
 });

@@ -131,7 +131,10 @@ export function Transcript(props: Props) {
   return (
     <BuildContext value={build}>
       <div ref={scroller} className="min-h-0 flex-1 overflow-auto [container-type:size] [scrollbar-gutter:stable_both-edges]">
-        <div ref={content} className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-4 pt-6 pb-8">
+        <div
+          ref={content}
+          className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-4 pt-6 pb-8 [@media(max-height:480px)]:pb-3"
+        >
           {phase.kind === "loading" && !turns.length && (
             <NoticeRow icon={<Spinner className="size-3!" />}>Opening the task…</NoticeRow>
           )}
@@ -210,7 +213,13 @@ export function Transcript(props: Props) {
                 </NoticeRow>
               ) : (
                 // Below a card there is room for one line.
-                busy && !(first && requests.notice) && <StepLine {...currentStep(requests.own, chat, lastTurn, sentAt)} />
+                busy &&
+                !(first && requests.notice) && (
+                  // In a short window the card's first line needs its place.
+                  <div className={first ? "[@media(max-height:480px)]:hidden" : undefined}>
+                    <StepLine {...currentStep(requests.own, chat, lastTurn, sentAt)} />
+                  </div>
+                )
               )}
               <QuietNotice chat={chat} waits={requests.own !== null} />
             </div>

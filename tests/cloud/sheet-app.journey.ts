@@ -214,6 +214,24 @@ test("sums, formulas and pasted files of people who write 1.250,00 are right, an
       "0.75",
     ]),
   );
+
+  // What said how a number reads may go, and a digit more changes nothing else in one.
+  await kept.writeSheet!({ sheet: "Neu", rows: [["1.250", "=A1*2"]] });
+  await writeAsAgent({ sheet: "Neu", from: "A2", rows: [["12,50"], ["9,90"]] });
+  await sheet.getByRole("tab", { name: "Neu" }).click();
+  await until(async () => expect(await shown()).toEqual(["1.250 2.500,00", "12,50", "9,90"]));
+  await go("A2");
+  await page.keyboard.press("Delete");
+  await go("A3");
+  await page.keyboard.press("Delete");
+  await until(async () => expect(await shown()).toEqual(["1.250 2.500,00"]));
+  await until(async () => expect((await typed()).Neu).toEqual({ A1: "1.250", B1: "=A1*2" }));
+  await writeAsAgent({ sheet: "Neu", from: "A3", rows: [["12.5", "=A3*2"]] });
+  await until(async () => expect(await shown()).toEqual(["1.250 2.500,00", "12,5 25"]));
+  await page.keyboard.press("F2");
+  await page.keyboard.type("25");
+  await page.keyboard.press("Enter");
+  await until(async () => expect(await shown()).toEqual(["1.250 2.500,00", "12,525 25,05"]));
 });
 
 test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {

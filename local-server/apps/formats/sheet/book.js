@@ -76,6 +76,7 @@ export function takeOut(sheet, axis, place, count) {
   const names = new Set(gone.map(([name]) => name));
   const cells = records.all(`cell/${sheet.id}/`).filter(([name]) => names.has(cellIn(name)[axis]));
   records.change({
+    ...sheet.settling,
     ...Object.fromEntries(cells.map(([name]) => [`cell/${sheet.id}/${name}`, null])),
     ...recordsOf(sheet, axis, gone),
   });

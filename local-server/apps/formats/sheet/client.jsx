@@ -142,11 +142,11 @@ function App() {
   }
   /** Changes each chosen cell. */
   function changeCells(change) {
-    const changed = {};
+    const changed = { ...sheet.settling };
     for (let row = area.top; row <= area.bottom; row++)
       for (let column = area.left; column <= area.right; column++) {
         const key = sheet.keyAt(column, row);
-        changed[key] = change(records.get(key));
+        changed[key] = change(changed[key] ?? records.get(key));
       }
     records.change(changed);
   }
@@ -211,7 +211,7 @@ function App() {
     for (let row = area.top; row <= area.bottom; row++) {
       const places = Array.from({ length: area.right - area.left + 1 }, (_, at) => area.left + at);
       rows.push(places.map((column) => book.shown(sheet.id, column, row).text));
-      const cellsOf = places.map((column) => records.get(sheet.keyAt(column, row)));
+      const cellsOf = places.map((column) => sheet.cells.get(`${lettersOf(column)}${row}`));
       cells.push(cellsOf.map((cell) => (cell ? { ...cell, value: sheet.shown(String(cell.value ?? "")) } : null)));
     }
     const quoted = (text) => (/[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);

@@ -192,6 +192,7 @@ test("sums, formulas and pasted files of people who write 1.250,00 are right, an
     ["Item,Price\nBread,2.50", { A4: "Item", B4: "Price", A5: "Bread", B5: "2.50" }],
     ["Ware\tPreis\nBrot, dunkel\t2,50", { A4: "Ware", B4: "Preis", A5: "Brot, dunkel", B5: "2,50" }],
     ["12,50\n9,90 €", { A4: "12,50", A5: "9,90 €" }],
+    ["12,- €\n15,- €", { A4: "12,- €", A5: "15,- €" }],
     ["Dear Ada, thanks\nDear Ben, bye", { A4: "Dear Ada, thanks", A5: "Dear Ben, bye" }],
     ["=SUMME(A1;A2)\n=SUMME(A1;B1)", { A4: "=SUM(A1,A2)", A5: "=SUM(A1,B1)" }],
   ];

@@ -12,7 +12,7 @@ function partedBy(mark, text) {
 
 /**
  * Rows of cells from a text that was copied elsewhere. Programs part them by tabs, and CSV files by semicolons or commas: it is one
- * where all lines have as many, and none is a formula's, a sentence's or a number's.
+ * where all lines have as many, and none is a formula's, a sentence's or a price's, such as 12,50 or 12,- €.
  */
 export function rowsIn(copied) {
   const text = copied.replace(/\r\n?/g, "\n");
@@ -20,7 +20,7 @@ export function rowsIn(copied) {
   for (const mark of isPlain ? "" : ";,") {
     const rows = partedBy(mark, text.trimEnd());
     const width = rows[0]?.length ?? 0;
-    const isMeant = mark === ";" || /^.*([^\d\n],|,\D)/.test(text);
+    const isMeant = mark === ";" || /^.*([^\d\n],|,[^\d–—-])/.test(text);
     if (isMeant && width > 1 && rows.length > 1 && rows.every((row) => row.length === width && !/^ /m.test(row.join("\n"))))
       return rows;
   }

@@ -376,8 +376,9 @@ test.runIf(HERE)(
     const chat = page.url();
     await page.goto("http://velmo-app.localhost/servers");
     const card = page.getByRole("region", { name: "shop", exact: true });
+    // With what somebody had corrected on the live site before the undo.
     for (const [press, question, yes, told, text] of [
-      ["Deploy…", "Put these changes live on shop?", "Deploy 1 file", "1 change is live on shop", "Closed"],
+      ["Deploy…", "Put these changes live on shop?", "Deploy 1 file", "1 change is live on shop", "Closed, back on Monday"],
       ["Undo deploy", "Undo the last deploy on shop?", "Undo deploy", "The last deploy was undone", "Open"],
     ] as const) {
       await card.getByRole("button", { name: press }).click();
@@ -430,7 +431,7 @@ test.runIf(HERE)(
     await removal.getByText(`Staging of ${root} ends with it.`).waitFor();
     await removal.getByRole("button", { name: "Remove server" }).click();
     await card.waitFor({ state: "detached" });
-    expect([await serves(), readFileSync(join(copy.dir, "index.html"), "utf8")]).toEqual([false, "Closed"]);
+    expect([await serves(), readFileSync(join(copy.dir, "index.html"), "utf8")]).toEqual([false, "Closed, back on Monday"]);
   },
   240_000,
 );

@@ -12,6 +12,7 @@ import { createProgramBook, GRACE_MS } from "../../programs/book.ts";
 import { killTree } from "../../programs/kill-tree.ts";
 import { startProcess } from "../../programs/program.ts";
 import { GIT_LIMITS } from "../judge/git-rules.ts";
+import { shellFor } from "./posix-shell.ts";
 
 export type CommandCall = { session: string; call: string; command: string };
 export type CommandRequest = CommandCall & { cwd: string; timeout?: number | undefined };
@@ -42,6 +43,8 @@ const NOT_FOR_COMMANDS =
   /^(?:OPENCODE_|VELMO_|BASH_FUNC_|GREP_|(?:BASH_ENV|ENV|CDPATH|GLOBIGNORE|SHELLOPTS|BASHOPTS|POSIXLY_CORRECT)$)/;
 /** A build server that several tasks share could not be ended with one of them. */
 const OWN_BUILDS = "-Dorg.gradle.daemon=false";
+const NO_POSIX_SHELL =
+  "Windows’ own shell ran this, which knows no POSIX commands. Git for Windows brings a shell that does: the person gets it at https://git-scm.com/downloads.";
 const MOST_KEPT = 4_000_000;
 const SHOW_EVERY = 250;
 const LAST_WORDS_MS = 300;
@@ -85,9 +88,8 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
 
   function runNow(request: CommandRequest, signal: AbortSignal) {
     const { session, command, cwd } = request;
-    const windows = process.platform === "win32";
-    const [bin, args] = windows ? [command, []] : ["bash", ["--noprofile", "--norc", "-c", command]];
-    const { child, run } = startProcess(bin, args, { dir: cwd, env: environment() });
+    const { bin, args, isPosix, ...how } = shellFor(command, env);
+    const { child, run } = startProcess(bin, args, { dir: cwd, env: environment(), ...how });
     let text = "";
     let lastShown = 0;
     const add = (chunk: string) => {
@@ -138,6 +140,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
         : exit === null && "Stopped before it finished.";
       if (ending) text += `\n\n${ending}`;
       if (timedOut && run.exitedAt === null) text += " Its window stays open for the person.";
+      if (exit && !isPosix) text += `\n\n${NO_POSIX_SHELL}`;
       const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)";
       return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: latest(text), exit, timedOut };
     }

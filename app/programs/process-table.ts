@@ -3,6 +3,7 @@ import { SYSTEM32 } from "../common/commands.ts";
 import { listProcesses, type RunningProcess, systemOutput } from "./processes.ts";
 
 export type ProcessTable = { procs: (RunningProcess & { cwd?: string })[]; listeners: Map<number, number[]> };
+type Listeners = ProcessTable["listeners"];
 
 /** Every process, and who listens on which port. What cannot be read is empty. */
 export function processTable(): Promise<ProcessTable> {
@@ -10,20 +11,22 @@ export function processTable(): Promise<ProcessTable> {
 }
 
 async function windowsTable(): Promise<ProcessTable> {
-  const [procs, sockets] = await Promise.all([
-    listProcesses(),
-    systemOutput(win32.join(SYSTEM32, "netstat.exe"), ["-ano", "-p", "TCP"]),
-  ]);
-  const listeners = new Map<number, number[]>();
-  for (const [, port, pid] of sockets.matchAll(/^\s*TCP\s+\S*:(\d+)\s+\S+\s+LISTENING\s+(\d+)/gm)) {
+  const [procs, sockets] = await Promise.all([listProcesses(), systemOutput(win32.join(SYSTEM32, "netstat.exe"), ["-ano"])]);
+  return { procs, listeners: fromNetstat(sockets) };
+}
+
+/** Windows says in its own language that a socket listens, but then nobody is at its other end: port 0. */
+export function fromNetstat(sockets: string): Listeners {
+  const listeners: Listeners = new Map();
+  for (const [, port, pid] of sockets.matchAll(/^\s*TCP\s+\S+:(\d+)\s+\S+:0\s.*?(\d+)\s*$/gm)) {
     note(listeners, Number(port), Number(pid));
   }
-  return { procs, listeners };
+  return listeners;
 }
 
 async function posixTable(): Promise<ProcessTable> {
   const [procs, sockets] = await Promise.all([listProcesses(), systemOutput("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-Fpn"])]);
-  const listeners = new Map<number, number[]>();
+  const listeners: Listeners = new Map();
   eachName(sockets, (pid, name) => note(listeners, Number(/:(\d+)$/.exec(name)?.[1]), pid));
   return { procs, listeners };
 }
@@ -37,6 +40,6 @@ export function eachName(text: string, take: (pid: number, name: string) => void
   }
 }
 
-function note(listeners: Map<number, number[]>, port: number, pid: number) {
+function note(listeners: Listeners, port: number, pid: number) {
   if (port) listeners.set(port, [...new Set([...(listeners.get(port) ?? []), pid])]);
 }

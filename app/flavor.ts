@@ -3,7 +3,7 @@ import { join } from "node:path";
 
 /** What a build without a flavour or an override talks to. */
 export const PRODUCTION_SERVER = "https://velmo.example";
-/** By this macOS knows the released application: another one that has it opens Velmo. */
+/** By this macOS and Windows know the released application: another one that has it opens Velmo. */
 export const VELMO_APP_ID = "example.velmo.velmo";
 export const TEST_SERVER_PORT = 47390;
 const PRODUCTION_HOSTS = new Set(["velmo.example", "www.velmo.example", "192.0.2.10", "192.0.2.11"]);
@@ -15,6 +15,8 @@ export type Flavor = {
   preview: boolean;
   /** Installed beside the released application: own name, own data, no updates, no analytics, no links. */
   separate: boolean;
+  /** By this macOS and Windows know it, once installed. */
+  appId: string;
   name: string;
   title: string;
   appUrl: string | null;
@@ -26,6 +28,7 @@ const NORMAL: Flavor = {
   test: false,
   preview: false,
   separate: false,
+  appId: VELMO_APP_ID,
   name: "Velmo",
   title: "Velmo",
   appUrl: null,
@@ -43,7 +46,8 @@ export function readFlavor(folder: string): Flavor {
   if (file.name === "preview") {
     const host = new URL(PRODUCTION_SERVER).hostname;
     const title = `Velmo Preview - PREVIEW (new desktop code, real ${host} account)`;
-    return { ...NORMAL, preview: true, separate: true, name: "Velmo Preview", title, appUrl: PRODUCTION_SERVER };
+    const appId = `${VELMO_APP_ID}-preview`;
+    return { ...NORMAL, preview: true, separate: true, appId, name: "Velmo Preview", title, appUrl: PRODUCTION_SERVER };
   }
   if (file.name === "test") {
     const port = "port" in file ? file.port : TEST_SERVER_PORT;
@@ -52,6 +56,7 @@ export function readFlavor(folder: string): Flavor {
       ...NORMAL,
       test: true,
       separate: true,
+      appId: `${VELMO_APP_ID}-test`,
       name: "Velmo Test",
       title: "Velmo Test - TEST (local server, not production)",
       appUrl: `http://127.0.0.1:${port}`,
@@ -64,6 +69,7 @@ export function readFlavor(folder: string): Flavor {
     ...NORMAL,
     staging: true,
     separate: true,
+    appId: `${VELMO_APP_ID}-staging`,
     name: "Velmo Staging",
     title: "Velmo Staging - STAGING (not production)",
     appUrl,

@@ -27,6 +27,8 @@ process.on("unhandledRejection", (reason) => console.error("[velmo] unhandled re
 const appName = flavor.separate ? flavor.name : "Velmo";
 if (flavor.separate) app.setPath("userData", join(app.getPath("appData"), appName));
 app.setName(appName);
+// The id of its shortcut: without it, Windows shows none of its notifications and sets its windows beside the pinned one.
+if (process.platform === "win32" && app.isPackaged) app.setAppUserModelId(flavor.appId);
 
 // What pages remember is on the disk a second later, and not minutes: a crash takes the rest.
 app.commandLine.appendSwitch("enable-aggressive-domstorage-flushing");

@@ -92,6 +92,7 @@ class App extends EventEmitter {
   getAppPath = () => manifest.folder;
   getLocale = () => Intl.DateTimeFormat().resolvedOptions().locale;
   setAsDefaultProtocolClient = (_scheme: string) => false;
+  setAppUserModelId = (_id: string) => {};
   focus = (_options?: { steal: boolean }) => {};
 
   getPath(name: PathName): string {

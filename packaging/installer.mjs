@@ -26,7 +26,7 @@ export function builderSettings({ target, flavor, out, hasInstaller, appId, titl
   const isTest = flavor === "test";
   return {
     // By this macOS and Windows know an installed application: a release with another one would stand beside the old one.
-    appId: flavor === "normal" ? appId : `${appId}-${flavor}`,
+    appId,
     productName: title,
     electronVersion,
     ...(electron && { electronDist: electron }),

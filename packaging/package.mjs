@@ -161,15 +161,16 @@ function check() {
 
 /** Makes the application of what was gathered, and its installer where this computer can. */
 async function wrap(/** @type {"mac" | "win"} */ target) {
-  const { readFlavor, PRODUCTION_SERVER, VELMO_APP_ID } = await import(pathToFileURL(join(root, "dist/.tools/flavor.js")).href);
+  const { readFlavor, PRODUCTION_SERVER } = await import(pathToFileURL(join(root, "dist/.tools/flavor.js")).href);
+  const { appId, name: title } = readFlavor(join(appFolder, "dist/app"));
   const about = {
     target,
     flavor,
     out,
     isUniversal,
     hasInstaller: here === target,
-    appId: VELMO_APP_ID,
-    title: readFlavor(join(appFolder, "dist/app")).name,
+    appId,
+    title,
     server: PRODUCTION_SERVER,
     electron: asked.electron && resolve(asked.electron),
     electronVersion: manifest.devDependencies.electron,

@@ -74,9 +74,10 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
       show: false,
       backgroundColor: GROUND,
       icon: appIcon(folder) ?? undefined,
+      // Alt shows the menu on Windows, where nothing else leads to it.
+      autoHideMenuBar: true,
       ...(process.platform === "darwin" ? { titleBarStyle: "hiddenInset", trafficLightPosition: { x: 18, y: 18 } } : {}),
     });
-    window.setMenuBarVisibility(false);
     if (state.isMaximized) window.maximize();
     const reveal = () => {
       if (!window.isDestroyed() && !window.isVisible()) window.show();

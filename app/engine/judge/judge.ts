@@ -7,7 +7,7 @@ import { isUtf8 } from "node:buffer";
 import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { dirname, join, resolve } from "node:path";
+import { dirname, join, resolve, sep } from "node:path";
 import { namedFolder } from "../../bridge/named-folder.ts";
 import type { Agreed, PermissionCard } from "../../bridge/records.ts";
 import { REPEATED } from "../../bridge/refusals.ts";
@@ -189,7 +189,7 @@ export function createJudge({
       case "glob": {
         const pattern = textOf(input.pattern ?? metadata.pattern);
         const leaves =
-          /^[~/\\]|^[a-z]:|(?:^|[\\/{,])\.\.(?:[\\/},]|$)/i.test(pattern) && !resolve(folder, pattern).startsWith(`${folder}/`);
+          /^[~/\\]|^[a-z]:|(?:^|[\\/{,])\.\.(?:[\\/},]|$)/i.test(pattern) && !resolve(folder, pattern).startsWith(folder + sep);
         if (!leaves && (!path || places.placeOf(resolve(folder, path)) !== "outside")) return ALLOWED;
         return {
           is: "asked",

@@ -3,7 +3,7 @@
  * they hand it back or write to it. Their words land where their own caret was, wherever the agent has been meanwhile.
  */
 import type { WebContents } from "electron";
-import { numberOf } from "./agent/keys.ts";
+import { commandsOf, numberOf } from "./agent/keys.ts";
 import { askPageScripts } from "./page-connection.ts";
 import { isAgentPressing } from "./presses.ts";
 import { WORLD } from "./typed-words.ts";
@@ -54,7 +54,7 @@ export function followHolder(page: WebContents, changed: () => void) {
     if ((control || meta) && /^v$/i.test(key)) return page.paste();
     const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
     const text = control || meta ? undefined : key === "Enter" ? "\r" : key.length === 1 ? key : undefined;
-    const about = { key, code, modifiers, windowsVirtualKeyCode: numberOf(key) };
+    const about = { key, code, modifiers, windowsVirtualKeyCode: numberOf(key), commands: commandsOf(key, modifiers) };
     isEntering = true;
     try {
       return page.debugger.sendCommand("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about });

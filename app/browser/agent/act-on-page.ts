@@ -12,7 +12,7 @@ import { asAgent } from "../presses.ts";
 import { describeSaved, savedBy } from "../saved-files.ts";
 import { announceAgent } from "../typed-words.ts";
 import { type ChosenTab, isStillThere, waitForLoad } from "./chosen-tab.ts";
-import type { Key } from "./keys.ts";
+import { commandsOf, type Key } from "./keys.ts";
 import type { Confirm } from "./leaving-pages.ts";
 import { on, type PageElement } from "./on-element.ts";
 import type { Seen } from "./outline.ts";
@@ -130,11 +130,14 @@ export async function send(tab: Acting, input: () => Promise<unknown>): Promise<
 export const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
   connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
-export async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
+export async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers: named }: Key) {
   refuseIfLost(tab);
+  // Where the agent says Control, a Mac has Command.
+  const modifiers = process.platform === "darwin" && named & 2 ? (named & ~2) | 4 : named;
   const text = modifiers & (2 | 4) ? undefined : produced;
   const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
-  await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about }));
+  const down = { type: text ? "keyDown" : "rawKeyDown", text, commands: commandsOf(key, modifiers), ...about } as const;
+  await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", down));
   await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
 }
 

@@ -58,6 +58,15 @@ export function parseKey(text: unknown): Key | { error: string } {
   };
 }
 
+const MAC_COMMANDS = new Map([
+  ["a", "selectAll"],
+  ["x", "cut"],
+  ["z", "undo"],
+]);
+/** On a Mac the system does what the usual shortcuts mean, so a key that comes from no keyboard has to say it itself. */
+export const commandsOf = (key: string, modifiers: number) =>
+  process.platform === "darwin" && modifiers === 4 ? [MAC_COMMANDS.get(key.toLowerCase()) ?? []].flat() : [];
+
 /** Whether the key changes what a field holds. */
 export const changesText = ({ key, code, modifiers }: Key) =>
   /^(?:Key|Digit|Space|Backspace|Delete)/.test(code) && !(modifiers & SHORTCUT && /^[ac]$/i.test(key));

@@ -56,8 +56,7 @@ async function enterInto(
     await pressKey(tab, parseKey("End") as Key);
   }
   // What it shows is marked by its own keys.
-  if (isCode && clear)
-    await pressKey(tab, { ...(parseKey("Control+a") as Key), modifiers: process.platform === "darwin" ? 4 : 2 });
+  if (isCode && clear) await pressKey(tab, parseKey("Control+a") as Key);
   refuseIfLost(tab);
   // It may have become another kind of field with the focus.
   const reason = protectedFieldReason(await infoOf(connection, element));

@@ -4,9 +4,10 @@ import { basename, dirname, extname, join } from "node:path";
 import { isFolder, modifiedAt } from "../common/on-disk.ts";
 import { plainFs } from "../common/plain-fs.ts";
 import { readJson } from "../common/read-json.ts";
+import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 
 // Among the results are packaged apps, which are moved whole.
-const { copyFile, cp, mkdir, rename, rm, writeFile } = plainFs.promises;
+const { copyFile, cp, mkdir, rm, writeFile } = plainFs.promises;
 
 const ENDINGS = [".apk", ".aab"];
 const distOf = (dir: string) => join(dir, "dist");
@@ -42,7 +43,7 @@ export async function copyArtifact(source: string, dir: string, name: string): P
   await mkdir(distOf(dir), { recursive: true });
   try {
     await copyFile(source, part);
-    await rename(part, target).catch(() => {
+    await renameWhenFree(part, target).catch(() => {
       throw inUse(name);
     });
   } catch (error) {
@@ -146,21 +147,21 @@ export async function moveTo(to: string, from: string) {
   await mkdir(dirname(to), { recursive: true });
   if (isThere) {
     await rm(old, { recursive: true, force: true });
-    await rename(to, old).catch(() => {
+    await renameWhenFree(to, old).catch(() => {
       throw inUse(basename(to));
     });
   }
   try {
-    await rename(from, to).catch(async (error: NodeJS.ErrnoException) => {
+    await renameWhenFree(from, to).catch(async (error: NodeJS.ErrnoException) => {
       if (error.code !== "EXDEV") throw error;
       // Whole or not at all, also when the application ends meanwhile.
       await rm(part, { recursive: true, force: true });
       await cp(from, part, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
-      await rename(part, to);
+      await renameWhenFree(part, to);
     });
   } catch (error) {
     await rm(part, { recursive: true, force: true });
-    if (isThere) await rename(old, to);
+    if (isThere) await renameWhenFree(old, to, FOLDER_RETRIES);
     throw error;
   }
   await rm(from, { recursive: true, force: true });

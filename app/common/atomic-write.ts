@@ -1,8 +1,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { link, open, rename, rm } from "node:fs/promises";
+import { link, open, rm } from "node:fs/promises";
 import { dirname } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
-import { patience, retryBusy } from "./retry-busy.ts";
+import { renameWhenFree, retryBusy } from "./retry-busy.ts";
 
 const temporaryFor = (file: string) => `${file}.${process.pid}.tmp`;
 
@@ -57,15 +56,7 @@ export async function replaceFile(
     }
     await beforeMove?.(temporary);
     if (!overwrite && (await linkNew(temporary, file))) return await rm(temporary, { force: true });
-    for (let retry = 1; ; retry++) {
-      try {
-        return await rename(temporary, file);
-      } catch (error) {
-        const wait = patience(error, retry);
-        if (wait === null) throw error;
-        await sleep(wait);
-      }
-    }
+    await renameWhenFree(temporary, file);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;

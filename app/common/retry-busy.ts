@@ -1,7 +1,10 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { plainFs } from "./plain-fs.ts";
+
 const RETRIES = 6;
 
 /** How long to wait before trying a refused file operation again, or null to give up: a virus scan or an indexer holds a file only briefly. */
-export function patience(error: unknown, retry: number, retries = RETRIES): number | null {
+function patience(error: unknown, retry: number, retries = RETRIES): number | null {
   const code = (error as NodeJS.ErrnoException).code ?? "";
   return retry <= retries && ["EPERM", "EACCES", "EBUSY"].includes(code) ? 25 * retry : null;
 }
@@ -15,6 +18,22 @@ export function retryBusy<Result>(operation: () => Result, retries = RETRIES): R
       const wait = patience(error, retry, retries);
       if (wait === null) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, wait);
+    }
+  }
+}
+
+/** A virus scan takes seconds for a folder of new programs. */
+export const FOLDER_RETRIES = 20;
+
+/** Gives a file or folder another name, as soon as nobody holds it or anything in it. */
+export async function renameWhenFree(from: string, to: string, retries = RETRIES): Promise<void> {
+  for (let retry = 1; ; retry++) {
+    try {
+      return await plainFs.promises.rename(from, to);
+    } catch (error) {
+      const wait = patience(error, retry, retries);
+      if (wait === null) throw error;
+      await sleep(wait);
     }
   }
 }

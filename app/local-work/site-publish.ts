@@ -1,12 +1,13 @@
 /** A folder as a website: what has to be built first, which files it is made of, and the one way to read them. */
 import { type Dirent, existsSync, lstatSync, readdirSync } from "node:fs";
-import { lstat, readdir, readFile, rename, rm } from "node:fs/promises";
+import { lstat, readdir, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import type { DetectedProject, ProjectCommand } from "../bridge/runner-records.ts";
 import type { ActionAnswer } from "../bridge/workspace-actions.ts";
 import { folderKey } from "../common/folders.ts";
 import { isNeverPublic } from "../common/looks-secret.ts";
 import { hasKeyInFile } from "../common/private-keys.ts";
+import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 import { isServer, runScriptArgs } from "./project/dev-command.ts";
 import { detectPackageManager, readManifest, scriptsOf } from "./project/packages.ts";
 import type { Runners } from "./project/runners.ts";
@@ -122,12 +123,12 @@ export function findBuiltSite(dir: string, begun: number, page?: string): (Site 
 /** Whether a build makes the site in this folder: it does so when there is none. Afterwards the folder is as it was. */
 async function isMadeBy(build: () => Promise<unknown>, site: string): Promise<boolean> {
   const kept = `${site}-${Date.now()}`;
-  await rename(site, kept);
+  await renameWhenFree(site, kept);
   try {
     return !(await build()) && entriesOf(site).length > 0;
   } finally {
     await rm(site, { recursive: true, force: true });
-    await rename(kept, site);
+    await renameWhenFree(kept, site, FOLDER_RETRIES);
   }
 }
 

@@ -3,9 +3,10 @@
  * whatever is missing there is fetched again.
  */
 import { existsSync } from "node:fs";
-import { mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { createKeyedQueue } from "../common/keyed-queue.ts";
+import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 import { GITHUB } from "../github/links.ts";
 import { type FetchFailure, fetchFailure } from "./fetch-failures.ts";
 import { execGit } from "./git.ts";
@@ -100,8 +101,8 @@ export function createReferences(root: string) {
       const failed = await fetchInto(temporary, reference, options);
       const sha = failed ? null : await commitOf(temporary);
       if (!sha) return failed ?? fetchFailure("");
-      if (existsSync(dir)) await rename(dir, old);
-      await rename(temporary, dir);
+      if (existsSync(dir)) await renameWhenFree(dir, old, FOLDER_RETRIES);
+      await renameWhenFree(temporary, dir, FOLDER_RETRIES);
       return { ok: true, name: referenceName(reference), dir, sha, reused: false };
     } catch (error) {
       console.warn("[velmo] a reference could not be kept:", (error as Error).message);

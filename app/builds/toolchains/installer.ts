@@ -1,10 +1,11 @@
 /** Installs toolchains into a folder of Velmo's own. What lies there is found by its record, so a removed folder is simply gone. */
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, delimiter, dirname, join } from "node:path";
 import { freeBytesAt } from "../../common/disk-full.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
+import { FOLDER_RETRIES, renameWhenFree } from "../../common/retry-busy.ts";
 import { findProgram, invocation } from "../../programs/invocation.ts";
 import { startProgram } from "../../programs/program.ts";
 import { type Archive, type Catalog, DIGESTS, type Download, type Licence, type Toolchain } from "./catalog.ts";
@@ -189,7 +190,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
       const place = join(id, toolchain.version);
       await rm(join(root, id), { recursive: true, force: true });
       await mkdir(join(root, id), { recursive: true });
-      await rename(folder, join(root, place));
+      await renameWhenFree(folder, join(root, place), FOLDER_RETRIES);
       const home = join(place, inside);
       const installed: Installed = {
         version: toolchain.version,
@@ -241,7 +242,8 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
     for (const name of readdirSync(folder)) rmSync(join(folder, name), { force: true });
     for (const { commands } of installedIn(root).values()) {
       for (const [name, path] of Object.entries(commands)) {
-        if (windows) writeFileSync(join(folder, `${name}.cmd`), `@"${join(root, path)}" %*\r\n`);
+        // Windows reads a script in an alphabet of its own, which would spoil the person's name in a whole path.
+        if (windows) writeFileSync(join(folder, `${name}.cmd`), `@"%~dp0..\\${path}" %*\r\n`);
         else symlinkSync(join(root, path), join(folder, name));
       }
     }

@@ -1,9 +1,10 @@
 import { createWriteStream } from "node:fs";
-import { chmod, mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
+import { chmod, mkdir, readdir, rm, symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { isDiskFull, sayFailure } from "../../common/disk-full.ts";
+import { FOLDER_RETRIES, renameWhenFree } from "../../common/retry-busy.ts";
 import { startProgram } from "../../programs/program.ts";
 import type { Layout } from "./catalog.ts";
 
@@ -22,7 +23,7 @@ export async function unpack(archive: string, folder: string, { layout, ...how }
     if (!top || others.length) throw new Error("The archive does not hold the one folder that it should.");
     await mkdir(dirname(place), { recursive: true });
     await rm(place, { recursive: true, force: true });
-    await rename(join(target, top), place);
+    await renameWhenFree(join(target, top), place, FOLDER_RETRIES);
   } finally {
     await rm(target, { recursive: true, force: true });
   }

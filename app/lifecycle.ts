@@ -90,6 +90,7 @@ export function askBeforeClosing(window: BaseWindow, { tasks, hasTerminals, busy
       buttons: stops ? ["Keep Velmo open", "Close Velmo"] : ["Keep it open", "Close window"],
       cancelId: 0,
       defaultId: 0,
+      noLink: true,
     });
     return response === 1;
   }

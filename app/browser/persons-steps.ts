@@ -4,7 +4,14 @@ import { type BaseWindow, dialog } from "electron";
 export const PAGE_ASKS = "The page says that what was entered there may not be saved.";
 
 async function agrees(window: BaseWindow, message: string, detail: string, buttons: [string, string]): Promise<boolean> {
-  const { response } = await dialog.showMessageBox(window, { message, detail, buttons, cancelId: 0, defaultId: 0 });
+  const { response } = await dialog.showMessageBox(window, {
+    message,
+    detail,
+    buttons,
+    cancelId: 0,
+    defaultId: 0,
+    noLink: true,
+  });
   return response === 1;
 }
 

@@ -40,8 +40,9 @@ export async function quickList(): Promise<RunningProcess[]> {
   });
 }
 
+/** Without its first words, the letters of a folder such as "Jürgen" would come as others. */
 const WINDOWS_QUERY =
-  "Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine,@{n='Created';e={if($_.CreationDate){([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds()}}} | ConvertTo-Json -Compress";
+  "[Console]::OutputEncoding = [Text.Encoding]::UTF8; Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine,@{n='Created';e={if($_.CreationDate){([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds()}}} | ConvertTo-Json -Compress";
 
 /** Every process that runs; none when they can't be listed. */
 export async function listProcesses(): Promise<RunningProcess[]> {

@@ -105,6 +105,7 @@ export function setUpSigning({ windows, questions, passwordPreload }: Collaborat
         buttons: ["Copy passphrase", "Done"],
         defaultId: 0,
         cancelId: 1,
+        noLink: true,
         message: "Signing key backed up. Keep this passphrase somewhere safe.",
         detail: `${passphrase}\n\nThe backup (${basename(filePath)}) opens only with this passphrase, and Velmo does not keep it. You need both to restore the key on another computer: Google Play accepts new versions of this app only when they are signed with it.`,
       };

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { createJudge } from "./judge.ts";
+import { followPath } from "./places.ts";
 
 const top = realpathSync(mkdtempSync(join(tmpdir(), "velmo-judge-")));
 const home = join(top, "home");
@@ -163,6 +164,12 @@ test.each([
 ])("%j, whose folder depends on what took place before, is %s", async (command, is) =>
   expect(await bash(command)).toMatchObject({ is }),
 );
+
+test("on Windows a file counts only by its own name, not by others that open it too", () => {
+  const names = ["ENV~1", ".env::$DATA", ".env.", "GIT~1\\hooks\\pre-commit", "src/.env ", "src\\new.ts", "./a~b"];
+  const followed = names.map((name) => followPath(name, "/", "win32"));
+  expect(followed).toEqual([null, null, null, null, null, "/src/new.ts", "/a~b"]);
+});
 
 test("a search that would show a secret goes back to the agent", async () => {
   expect(await bash("grep -rn KEY .")).toMatchObject({ is: "refused", reason: expect.stringContaining(".env") });

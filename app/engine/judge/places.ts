@@ -9,26 +9,31 @@ export type Place = "open" | "secret" | "guarded" | "outside";
 const GUARDED = new Set([".git", ".opencode", ".husky", ".vscode", ".velmo", "node_modules"]);
 const MOST_ENTRIES = 20_000;
 
+/** Windows opens ".env" by these as well: "ENV~1", ".env::$DATA" and ".env." */
+const OTHER_NAME = /~\d|:|[. ]$/;
+
 /**
  * The file that the system would open for a path, each link followed where it stands: `link/../x` lies beside what the link
  * leads to. Null when that can't be told.
  */
-export function followPath(path: string, from: string): string | null {
+export function followPath(path: string, from: string, platform = process.platform): string | null {
   if (path.includes("\0")) return null;
+  const top = isAbsolute(path) ? parse(path).root : "";
   let at: string;
   try {
-    at = isAbsolute(path) ? parse(path).root : realpathSync(from);
+    at = top || realpathSync(from);
   } catch {
     return null;
   }
   let missing = false;
-  for (const name of path.split(process.platform === "win32" ? /[\\/]/ : "/")) {
-    if (!name || name === "." || /^[a-z]:$/i.test(name)) continue;
+  for (const name of path.slice(top.length).split(platform === "win32" ? /[\\/]/ : "/")) {
+    if (!name || name === ".") continue;
     if (name === "..") {
       if (missing) return null;
       at = dirname(at);
       continue;
     }
+    if (platform === "win32" && OTHER_NAME.test(name)) return null;
     const next = join(at, name);
     if (missing) {
       at = next;
@@ -64,7 +69,11 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
   };
   const root = real(folder);
   const readable = alsoReadable.map(real);
-  const isIn = (path: string, parent: string) => path === parent || path.startsWith(parent.endsWith(sep) ? parent : parent + sep);
+  /** Capitals make no difference on Windows. */
+  const isIn = (path: string, parent: string) => {
+    const way = relative(parent, path);
+    return !isAbsolute(way) && way.split(sep)[0] !== "..";
+  };
 
   /** What a file is for somebody who wants to read it, or with `write` to change it. */
   function placeOf(path: string, from = folder, { write = false } = {}): Place {

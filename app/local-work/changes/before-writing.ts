@@ -1,6 +1,6 @@
 /** What a tool is about to write, as far as that can be told before. */
 import { readdir, realpath, stat } from "node:fs/promises";
-import { relative, resolve } from "node:path";
+import { basename, dirname, relative, resolve } from "node:path";
 import { matchesRule } from "../../common/command-pattern.ts";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
@@ -61,7 +61,7 @@ export async function pathsNamedBy(
       if (!pathIn(root, path)) continue;
       add(path);
       if (/[*?]/.test(word)) {
-        const [above, pattern] = [resolve(path, ".."), path.slice(path.lastIndexOf("/") + 1)];
+        const [above, pattern] = [dirname(path), basename(path)];
         const names = await readdir(above).catch(() => []);
         for (const name of names) if (matchesRule(name, pattern)) add(`${above}/${name}`);
       } else if (paths === undefined && (await isFolder(path))) {

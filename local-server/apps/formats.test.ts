@@ -245,6 +245,9 @@ test("in a sheet, colours go beside what others type, and an agent writes over n
   await write("B2", "20");
   const { revision } = await read();
   await write("B1", "26", revision);
+  // Ada's page deletes the 25 that it still shows: what the agent wrote in that moment isn't hers to take away.
+  const shown = { value: "25", fmt: { b: true } };
+  await sheet.change!({ "cell/1/B1": { ...shown, value: "" } }, revision, { "cell/1/B1": shown });
   await sheet.change!({ "row/1/2000001": { before: 1, turn: 1 } }, revision, {});
   for (const since of [undefined, revision]) await expect(write("C2", "paid", since)).rejects.toThrow("getDocument");
   await write("C2", "paid", (await read()).revision);

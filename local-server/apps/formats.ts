@@ -38,6 +38,7 @@ import MARKS from "./formats/sheet/marks.js?raw";
 import MEASURE from "./formats/sheet/measure.js?raw";
 import PAPER from "./formats/sheet/paper.jsx?raw";
 import PASTED from "./formats/sheet/pasted.js?raw";
+import READINGS from "./formats/sheet/readings.jsx?raw";
 import REFERENCES from "./formats/sheet/references.js?raw";
 import SHEET_SERVER from "./formats/sheet/server.js?raw";
 import SHEET_STYLE from "./formats/sheet/style.css?raw";
@@ -101,6 +102,7 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "marks.js": MARKS,
     "references.js": REFERENCES,
     "pasted.js": PASTED,
+    "readings.jsx": READINGS,
     "workbook.js": WORKBOOK,
     "calculate.ts": CALCULATE,
     "functions.ts": FUNCTIONS,

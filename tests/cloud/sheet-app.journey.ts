@@ -156,12 +156,10 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
 });
 
 test("sums, formulas and pasted files of people who write 1.250,00 are right, and one undo takes a paste back", async () => {
-  // Nothing says yet whether that is more than a thousand.
-  await kept.writeSheet!({ sheet: "Kasse", rows: [[null, null, "1.234"]] });
   await writeAsAgent({
     sheet: "Kasse",
     rows: [
-      ["1.250,00", 1.234, null, 2, "=AVERAGE(D1:D2)"],
+      ["1.250,00", 1.234, "1.234", 2, "=AVERAGE(D1:D2)"],
       ["1.234", null, "=C1*2", 3, "=E1*1000"],
     ],
     formats: { E2: { nf: "number" } },
@@ -204,35 +202,65 @@ test("sums, formulas and pasted files of people who write 1.250,00 are right, an
     await until(async () => expect(await cells()).toEqual(before));
   }
 
-  // Others write more numbers with a point: results look like these, and no number becomes another one.
+  // Others write some numbers with a point: none becomes another one, and the sheet goes on as it is.
   await writeAsAgent({ sheet: "Kasse", from: "F1", rows: [["12.5"], ["1.234"], ["7.25"], ["0.5"], ["0.75"]] });
   await until(async () =>
     expect(await shown()).toEqual([
-      "1.250,00 1,234 1.234 2 2.5 12.5",
-      "1.234 2.468,00 3 2,500.00 1.234",
+      "1.250,00 1,234 1.234 2 2,5 12.5",
+      "1.234 2.468,00 3 2.500,00 1.234",
       "2.484,50 7.25",
       "0.5",
       "0.75",
     ]),
   );
-
-  // What said how a number reads may go, and a digit more changes nothing else in one.
-  await kept.writeSheet!({ sheet: "Neu", rows: [["1.250", "=A1*2"]] });
-  await writeAsAgent({ sheet: "Neu", from: "A2", rows: [["12,50"], ["9,90"]] });
-  await sheet.getByRole("tab", { name: "Neu" }).click();
-  await until(async () => expect(await shown()).toEqual(["1.250 2.500,00", "12,50", "9,90"]));
-  await go("A2");
-  await page.keyboard.press("Delete");
-  await go("A3");
-  await page.keyboard.press("Delete");
-  await until(async () => expect(await shown()).toEqual(["1.250 2.500,00"]));
-  await until(async () => expect((await typed()).Neu).toEqual({ A1: "1.250", B1: "=A1*2" }));
-  await writeAsAgent({ sheet: "Neu", from: "A3", rows: [["12.5", "=A3*2"]] });
-  await until(async () => expect(await shown()).toEqual(["1.250 2.500,00", "12,5 25"]));
+  // A digit more changes nothing else in a number.
+  await go("F1");
   await page.keyboard.press("F2");
-  await page.keyboard.type("25");
-  await page.keyboard.press("Enter");
-  await until(async () => expect(await shown()).toEqual(["1.250 2.500,00", "12,525 25,05"]));
+  await write("25", "=F1*2");
+  await until(async () => expect((await shown())[0]).toBe("1.250,00 1,234 1.234 2 2,5 12.525 25,05"));
+});
+
+test("a sheet says at once how it read what can mean two things, and one press has it mean the other", async () => {
+  await writeAsAgent({ sheet: "Neu", rows: [["1.1"], ["1.2"], ["2.1"]] });
+  await expect(writeAsAgent({ sheet: "Neu", from: "D1", rows: [["1.250"]] })).rejects.toThrow("Give numbers as such");
+  await sheet.getByRole("tab", { name: "Neu" }).click();
+  const says = (text: string) => sheet.getByRole("status").getByText(text, { exact: true }).waitFor();
+  await go("B1");
+  await page.keyboard.type("1.250\n2.300\n");
+  await says("2.300 is 2.3");
+  await look(page, "sheet-reading");
+  await sheet.getByRole("button", { name: "Make it 2300" }).click();
+  await says("2.300 is 2300");
+  await go("B1");
+  await says("1.250 is 1250");
+  // From now on this person is understood.
+  await go("B3");
+  await page.keyboard.type("3.400\n");
+  await says("3.400 is 3400");
+  await page.keyboard.type("=SUM(B1:B3)\n");
+  await until(async () => expect(await shown()).toEqual(["1.1 1.250", "1.2 2.300", "2.1 3.400", "6.950,00"]));
+
+  await go("C1");
+  await page.keyboard.type("3/5/2026\n");
+  await says("3/5/2026 is 5 Mar 2026");
+  await sheet.getByRole("button", { name: "Make it 3 May 2026" }).click();
+  await go("C2");
+  await write("4/5/2026", "=C2-C1");
+  await until(async () => expect((await shown())[1]).toBe("1.2 2.300 4/5/2026 1"));
+  // An agent can't know which of the two it is: for it that's a text.
+  await writeAsAgent({ sheet: "Neu", from: "C4", rows: [["6/5/2026"]] });
+  await go("C4");
+  await says("6/5/2026 is text");
+  await sheet.getByRole("button", { name: "Make it 6 May 2026" }).click();
+  await says("6/5/2026 is 6 May 2026");
+  await go("C3");
+  await page.keyboard.type("(1)\n");
+  await says("(1) is -1");
+  await sheet.getByRole("button", { name: "Make it text" }).click();
+  await says("(1) is text");
+  await page.keyboard.press("Control+z");
+  await go("C3");
+  await says("(1) is -1");
 });
 
 test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {

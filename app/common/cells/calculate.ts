@@ -1,16 +1,16 @@
 import { type Expression, parseFormula } from "./formula.ts";
 import { CHOOSING, FUNCTIONS, OTHER_NAMES } from "./functions.ts";
-import { type CellFormat, readCell } from "./typed-value.ts";
+import { type Cell, readCell } from "./typed-value.ts";
 import { type Area, flat, isArea, numberOf, order, Problem, type Result, single, textOf, type Value } from "./values.ts";
 
-/** With `comma`, decimals begin with one where its text leaves that open. */
-type Cell = { value?: unknown; fmt?: unknown; comma?: unknown };
 type Workbook = {
   cellAt: (sheet: string, reference: string) => Cell | undefined;
   /** A sheet's id by the name that formulas give it. */
   sheetOf: (name: string) => string | undefined;
   /** How many columns and rows are in use. */
   sizeOf: (sheet: string) => { columns: number; rows: number };
+  /** Whether a sheet writes a comma before decimals. */
+  hasComma?: (sheet: string) => boolean | undefined;
 };
 type Box = { sheet: string; left: number; top: number; right: number; bottom: number };
 
@@ -40,7 +40,6 @@ const SIGNS: Partial<Record<string, (left: Result, right: Result) => Value>> = {
     return numberOf(left) / by;
   },
   "^": (left, right) => numberOf(left) ** numberOf(right),
-  "&": (left, right) => textOf(left) + textOf(right),
   "=": (left, right) => order(left, right) === 0,
   "<>": (left, right) => order(left, right) !== 0,
   "<": (left, right) => order(left, right) < 0,
@@ -75,7 +74,7 @@ function caught(work: () => Result): Value {
 }
 
 /** Works out what cells come to, each once. After a change, make another one. */
-export function createCalculator({ cellAt, sheetOf, sizeOf }: Workbook) {
+export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook) {
   const known = new Map<string, Value>();
   const open = new Set<string>();
 
@@ -134,6 +133,13 @@ export function createCalculator({ cellAt, sheetOf, sizeOf }: Workbook) {
     return area;
   }
 
+  /** Puts values into one text, with numbers as the sheet writes them. What a sign such as ">" begins is a condition, and not for people. */
+  function joined(values: Result[], sheet: string): string {
+    const written = (value: Value) =>
+      typeof value === "number" && hasComma?.(sheet) ? textOf(value).replace(".", ",") : textOf(value);
+    return flat(values).reduce<string>((text, value) => text + (/[<>=]$/.test(text) ? textOf(value) : written(value)), "");
+  }
+
   function resultOf(expression: Expression, sheet: string): Result {
     switch (expression.type) {
       case "value":
@@ -156,7 +162,7 @@ export function createCalculator({ cellAt, sheetOf, sizeOf }: Workbook) {
         const [left, right] = values.map((value) => resultOf(value, sheet)) as [Result, Result | undefined];
         if (sign === "%") return each(left, 100, SIGNS["/"]!);
         if (right === undefined) return each(0, left, SIGNS[sign]!);
-        const work = SIGNS[sign];
+        const work = sign === "&" ? (...texts: Result[]) => joined(texts, sheet) : SIGNS[sign];
         if (!work) throw new Problem("#VALUE!");
         return each(left, right, work);
       }
@@ -175,6 +181,8 @@ export function createCalculator({ cellAt, sheetOf, sizeOf }: Workbook) {
       if (!box) throw new Problem("#VALUE!");
       return name === "ROW" ? box.top : box.left;
     }
+    if (name === "CONCAT") return joined(results, sheet);
+    if (name === "TEXTJOIN") results.push([flat(results.splice(2)).map((value) => joined([value], sheet))]);
     const work = FUNCTIONS[name];
     if (!work) throw new Problem("#NAME?");
     try {
@@ -185,8 +193,7 @@ export function createCalculator({ cellAt, sheetOf, sizeOf }: Workbook) {
   }
 
   function compute(sheet: string, reference: string): Value {
-    const { value, fmt, comma } = cellAt(sheet, reference) ?? {};
-    const typed = readCell(value, (fmt ?? {}) as CellFormat, Boolean(comma));
+    const typed = readCell(cellAt(sheet, reference) ?? {});
     if (typed.kind === "empty") return null;
     if (typed.kind === "text") return typed.text;
     if (typed.kind !== "formula") return typed.value;

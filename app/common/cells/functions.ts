@@ -238,7 +238,6 @@ export const FUNCTIONS: Partial<Record<string, Function>> = {
   },
   ROWS: (area) => areaOf(area).length,
   COLUMNS: (area) => areaOf(area)[0]?.length ?? 0,
-  CONCAT: (...values) => flat(values).map(textOf).join(""),
   TEXTJOIN: (between, isFull, ...values) =>
     flat(values)
       .map(textOf)
@@ -275,7 +274,7 @@ export const FUNCTIONS: Partial<Record<string, Function>> = {
   DATE: (year, month, day) => dayNumber(numberOf(year!), numberOf(month!), numberOf(day!)),
   TIME: (hours, minutes, seconds) => (numberOf(hours!) * 3600 + numberOf(minutes!) * 60 + numberOf(seconds!)) / 86_400,
   DATEVALUE(text) {
-    const typed = readCell(textOf(text!), {});
+    const typed = readCell({ value: textOf(text!) });
     return typed.kind === "number" ? Math.floor(typed.value) : fail("#VALUE!");
   },
   YEAR: datePart((date) => date.getUTCFullYear()),

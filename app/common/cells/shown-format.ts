@@ -1,8 +1,6 @@
 import { type Expression, parseFormula } from "./formula.ts";
-import { type CellFormat, numberFormatCode, readCell } from "./typed-value.ts";
+import { type Cell, type CellFormat, numberFormatCode, readCell } from "./typed-value.ts";
 
-/** With `comma`, decimals begin with one where its text leaves that open. */
-type Cell = { value?: unknown; fmt?: unknown; comma?: unknown };
 /** Formulas that lead to formulas: beyond this many, a result is shown as a bare number. */
 const DEEPEST = 100;
 /** What comes out is of the kind that went in. */
@@ -43,10 +41,9 @@ export function createShownFormats<Sheet>(
     known.set(sheet, codes);
     const before = codes.get(reference);
     if (before !== undefined) return before;
-    const { value, fmt, comma } = cellAt(sheet, reference) ?? {};
-    const format = (fmt ?? {}) as CellFormat;
-    const typed = readCell(value, format, Boolean(comma));
-    let code = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode(format);
+    const cell = cellAt(sheet, reference) ?? {};
+    const typed = readCell(cell);
+    let code = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode((cell.fmt ?? {}) as CellFormat);
     if (typed.kind === "formula" && !code && depth < DEEPEST) {
       // A formula that leads back to itself finds nothing here.
       codes.set(reference, null);

@@ -5,6 +5,15 @@ export type CellFormat = {
   /** Decimal places. */
   d?: unknown;
 };
+/** A cell as it is kept, with what its text leaves open. */
+export type Cell = {
+  value?: unknown;
+  fmt?: unknown;
+  /** Decimals begin with a comma in it: 1.250 is more than a thousand. */
+  comma?: unknown;
+  /** 3/5/2026 is in May. Where nobody says that or the opposite, it is no day. */
+  dayFirst?: unknown;
+};
 /** What a cell holds. A number's `code` says how it is shown, in the words of spreadsheet programs; without one, as it is. */
 export type TypedValue =
   | { kind: "empty" }
@@ -81,11 +90,9 @@ export function numberFormatCode(format: CellFormat, value = 0): string | null {
   }
 }
 
-/**
- * What `value`, as it was typed or stored, means in a cell of this format. The text alone leaves open whether "1.234" is more than a
- * thousand: it is where decimals begin with a comma.
- */
-export function readCell(value: unknown, format: CellFormat, hasComma = false): TypedValue {
+/** What a cell means, or a text that was typed or stored. */
+export function readCell({ value, fmt, comma, dayFirst }: Cell): TypedValue {
+  const format = (fmt ?? {}) as CellFormat;
   if (typeof value === "boolean" || (typeof value === "number" && Number.isFinite(value))) {
     if (format.nf === "text") return { kind: "text", text: String(value) };
     if (typeof value === "boolean") return { kind: "boolean", value };
@@ -97,7 +104,7 @@ export function readCell(value: unknown, format: CellFormat, hasComma = false): 
   if (value.startsWith("=")) return { kind: "formula", formula: value.slice(1) };
   const text = value.trim();
   if (/^(true|false)$/i.test(text)) return { kind: "boolean", value: text.length === 4 };
-  const number = readNumber(text, format, hasComma) ?? (/^\d/.test(text) ? readDate(text, format) : null);
+  const number = readNumber(text, format, Boolean(comma)) ?? (/^\d/.test(text) ? readDate(text, format, dayFirst) : null);
   return number ? { kind: "number", ...number } : { kind: "text", text: value };
 }
 
@@ -181,25 +188,30 @@ function readNumber(typed: string, format: CellFormat, hasComma: boolean) {
 }
 
 /** With points, everybody writes the day first. */
-const WITH_POINTS = /^(\d\d?)\.(\d\d?)\.(\d{4}|\d\d)/;
+const SHORT_DAY = /^(\d\d?)([./])(\d\d?)\2(\d{4}|\d\d)/;
 const STANDARD = /^((\d{4}-\d\d-\d\d|\d\d?\.\d\d?\.\d{4}|\d\d\.\d\d\.\d\d)([T ](?=\d)|$))?(\d\d?:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;
 
-/** A date or time, written in a way that says one thing everywhere, or as the cell's own format has it. */
-function readDate(text: string, { nf }: CellFormat) {
+/** A date or time, written in a way that says one thing everywhere, as somebody said, or as the cell's own format has it. */
+function readDate(text: string, { nf }: CellFormat, dayFirst: unknown) {
   const clock = text.search(/\d{1,2}:\d\d/);
   const [date, time] = clock < 0 ? [text, ""] : [text.slice(0, clock), text.slice(clock)];
   const isStandard = STANDARD.test(text);
   // A format of days says nothing about an hour, and the other way round.
   const own = (date ? nf !== "time" : /time$/.test(String(nf))) ? DATES[String(nf)] : undefined;
-  if (!isStandard && !own) return null;
-  const order = WITH_POINTS.test(date) ? "dmy" : isStandard ? "ymd" : own!.order;
+  const mark = SHORT_DAY.exec(date)?.[2];
+  const said = mark === "/" && typeof dayFirst === "boolean" ? (dayFirst ? "dmy" : "mdy") : undefined;
+  const order = mark === "." ? "dmy" : isStandard ? "ymd" : (said ?? own?.order);
+  if (!order || !(isStandard || own || said)) return null;
   const day = date ? dayOf(date, order) : 0;
   const part = time ? partOfDay(time) : 0;
   if (day === null || part === null) return null;
   const asTyped = text
     .replace(/^\d{4}-\d\d-\d\d/, "yyyy-mm-dd")
-    .replace(WITH_POINTS, (_, ...parts) => ["d", "m", "y"].map((part, at) => part.repeat(parts[at].length)).join("."))
+    .replace(SHORT_DAY, (_, first, mark, second, year) =>
+      [order[0]!.repeat(first.length), order[1]!.repeat(second.length), "y".repeat(year.length)].join(mark),
+    )
     .replace(/[TZ]/g, '"$&"')
+    .replace(/[ap]m$/i, "AM/PM")
     .replace(/(\d\d?):\d\d/, (_, hours) => `${"h".repeat(hours.length)}:mm`)
     .replace(/:\d\d/, ":ss")
     .replace(/\d/g, "0");

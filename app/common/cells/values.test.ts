@@ -23,3 +23,17 @@ test("articles are found by numbers that are kept as text, and their amounts cou
     ),
   ).toEqual([25, 7, 7, 1]);
 });
+
+test("a number in a text is written as the sheet writes numbers, and a condition stays what it is", () => {
+  const cells: Record<string, object> = { A1: { value: "1.125" }, A2: { value: "1.5" }, A3: { value: "500" } };
+  const formulas = ['="Sum: "&A2', '=CONCATENATE(A2," kg")', '=TEXTJOIN("; ",TRUE,A1:A3)', '=COUNTIF(A1:A3,">"&A1)'];
+  const resultOf = (value: string, hasComma: boolean) =>
+    createCalculator({
+      cellAt: (_, reference) => (reference === "C1" ? { value } : cells[reference]),
+      sheetOf: () => "",
+      sizeOf: () => ({ columns: 3, rows: 3 }),
+      hasComma: () => hasComma,
+    })("", "C1");
+  expect(formulas.map((formula) => resultOf(formula, true))).toEqual(["Sum: 1,5", "1,5 kg", "1,125; 1,5; 500", 2]);
+  expect(formulas.map((formula) => resultOf(formula, false))).toEqual(["Sum: 1.5", "1.5 kg", "1.125; 1.5; 500", 2]);
+});

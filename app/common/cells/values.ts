@@ -22,7 +22,7 @@ export const flat = (results: readonly Result[]): Value[] =>
 export function numberOf(result: Result): number {
   const value = single(result);
   if (typeof value !== "string") return Number(value ?? 0);
-  const typed = readCell(value, {});
+  const typed = readCell({ value });
   if (typed.kind !== "number") throw new Problem("#VALUE!");
   return typed.value;
 }
@@ -64,7 +64,7 @@ export function order(one: Result, other: Result): number {
 export function matcher(condition: Result): (value: Value) => boolean {
   const wanted = single(condition);
   const [, sign = "=", rest = ""] = /^(<=|>=|<>|[<>=])?(.*)$/s.exec(textOf(wanted)) ?? [];
-  const typed = readCell(rest, {});
+  const typed = readCell({ value: rest });
   const limit = typed.kind === "number" || typed.kind === "boolean" ? typed.value : rest;
   const pattern = new RegExp(
     `^${rest

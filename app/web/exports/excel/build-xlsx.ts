@@ -180,7 +180,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
       const fmt: CellLook = isRecord(cell.fmt) ? cell.fmt : {};
       // Programs show a break only where text may take several lines.
       const look = String(cell.value).includes("\n") ? { ...fmt, wrap: true } : fmt;
-      const xml = cellXml(sheet, reference, readCell(cell.value, look, Boolean(cell.comma)), look, place.column, columns);
+      const xml = cellXml(sheet, reference, readCell({ ...cell, fmt: look }), look, place.column, columns);
       if (!xml) continue;
       const written = { column: place.column, xml, text: textIn(sheet, reference, look), look };
       const row = rows.get(place.row);

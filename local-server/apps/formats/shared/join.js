@@ -13,7 +13,7 @@ export function join(before, mine, there, field = "") {
   if (same(before, mine) || mine === null) return there;
   const all = [before, mine, there];
   if (WRITTEN.includes(field) && all.every((text) => typeof text === "string")) return textOf(merge(...all.map(linesOf)));
-  if (!all.every((value) => value && typeof value === "object" && !Array.isArray(value))) return mine;
+  if (!all.every((value) => value && typeof value === "object" && !Array.isArray(value))) return mine === "" ? there : mine;
   const names = Object.keys({ ...there, ...mine });
   return Object.fromEntries(names.map((name) => [name, join(before[name], mine[name], there[name], name)]));
 }

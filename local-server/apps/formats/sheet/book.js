@@ -1,6 +1,7 @@
 import { createCalculator } from "../../../../app/common/cells/calculate.ts";
 import { showNumber } from "../../../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../../../app/common/cells/shown-format.ts";
+import { numberFormatCode } from "../../../../app/common/cells/typed-value.ts";
 import { records } from "../shared/follow.jsx";
 import { cellIn, lettersOf, withSheetRenamed } from "./references.js";
 import { readWorkbook } from "./workbook.js";
@@ -10,12 +11,12 @@ export function readBook() {
   const { sheets, named } = readWorkbook(records.all(""));
   const byId = new Map(sheets.map((sheet) => [sheet.id, sheet]));
   function cellAt(id, reference) {
-    const { cells, shown } = byId.get(id);
-    const cell = cells.get(reference);
-    return typeof cell?.value === "string" ? { ...cell, value: shown(cell.value) } : cell;
+    const { cells, seen } = byId.get(id);
+    return seen(cells.get(reference));
   }
+  const hasComma = (id) => byId.get(id).hasComma();
   const sheetOf = (name) => named(name)?.id;
-  const calculate = createCalculator({ cellAt, sheetOf, sizeOf: (id) => byId.get(id) });
+  const calculate = createCalculator({ cellAt, sheetOf, sizeOf: (id) => byId.get(id), hasComma });
   const formatOf = createShownFormats(cellAt, sheetOf);
   return {
     sheets,
@@ -30,8 +31,16 @@ export function readBook() {
       if (value instanceof Error) return { text: value.message, look, side: "center", isWrong: true };
       if (typeof value === "number") {
         const code = formatOf(sheet, reference);
-        const hasComma = byId.get(sheet).hasComma(column);
-        return { text: showNumber(value, code, hasComma), look, side: "right", value: code ? undefined : value, hasComma };
+        // What somebody typed looks as they typed it, and all else as the sheet writes numbers.
+        const isTyped = cell.comma !== null && !String(cell.value).startsWith("=") && !numberFormatCode(look);
+        const isComma = !isTyped && hasComma(sheet);
+        return {
+          text: showNumber(value, code, isComma),
+          look,
+          side: "right",
+          value: code ? undefined : value,
+          hasComma: isComma,
+        };
       }
       return typeof value === "boolean" ? { text: String(value).toUpperCase(), look, side: "center" } : { text: value, look };
     },
@@ -39,7 +48,7 @@ export function readBook() {
 }
 
 /** What was typed into a cell, as it is kept. */
-export const typedIn = (cell) => ({ value: String(cell?.value ?? ""), comma: cell?.comma });
+export const typedIn = (cell) => ({ value: String(cell?.value ?? ""), comma: cell?.comma, dayFirst: cell?.dayFirst });
 /** A cell in which this was typed, or null where nothing is left of it. */
 export const withTyped = (cell, typed) => (typed.value || cell?.fmt ? { ...cell, ...typed } : null);
 export const changeSheet = (sheet, news) => records.change({ [`sheet/${sheet.id}`]: sheet.changed(news) });
@@ -76,7 +85,6 @@ export function takeOut(sheet, axis, place, count) {
   const names = new Set(gone.map(([name]) => name));
   const cells = records.all(`cell/${sheet.id}/`).filter(([name]) => names.has(cellIn(name)[axis]));
   records.change({
-    ...sheet.settling,
     ...Object.fromEntries(cells.map(([name]) => [`cell/${sheet.id}/${name}`, null])),
     ...recordsOf(sheet, axis, gone),
   });

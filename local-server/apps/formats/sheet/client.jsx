@@ -8,16 +8,15 @@ import { usePaper } from "../shared/printing.js";
 import { Colors, Menu, Tool } from "../shared/tools.jsx";
 import { changeSheet, putIn, readBook, removeSheet, renameSheet, takeOut, typedIn, withTyped } from "./book.js";
 import { areaOf, Grid } from "./grid.jsx";
-import { commaIn, commasIn, settled } from "./marks.js";
+import { commaIn, settled } from "./marks.js";
 import { Paper } from "./paper.jsx";
 import { rowsIn } from "./pasted.js";
+import { dayFirstIn, ownComma, Reading, USUAL } from "./readings.jsx";
 import { copiedTo, lettersOf } from "./references.js";
 import "./style.css";
 
 /** Cells as this app copies them, with formulas and looks. */
 const CELLS = "application/x-velmo-cells";
-/** People who have their programs in such a language write 1,5. Others may, too. It counts where no number says it yet. */
-const isCommaUsual = (1.5).toLocaleString().includes(",") || undefined;
 const FORMATS = [
   ["", "Automatic"],
   ["text", "Text"],
@@ -77,6 +76,11 @@ function App() {
    * names in place of places. `isTyped` once the person changed it since, and `isOpened` when the arrow keys move in it.
    */
   const [editing, setEditing] = useState(null);
+  /** The keys of the cells that this person wrote, and of the one among them that was left just now. */
+  const [written, setWritten] = useState([]);
+  const [entered, setEntered] = useState("");
+  /** How this person writes, once they said it. */
+  const [said, setSaid] = useState({});
   const [renaming, setRenaming] = useState(false);
   const field = useRef(null);
   const isPaper = usePaper();
@@ -98,8 +102,10 @@ function App() {
   const look = records.get(activeKey)?.fmt ?? {};
 
   const there = typedIn(records.get(activeKey)).value;
-  /** Whether 1.234 is more than a thousand where somebody types it. */
-  const hasCommaIn = (column) => sheet.hasComma(column) ?? isCommaUsual;
+  /** Whether 1.234 is more than a thousand when it is typed. */
+  const hasComma = said.comma ?? sheet.hasComma() ?? USUAL.comma;
+  /** The same for 3/5/2026 and May, in a cell with this look. */
+  const isDayFirst = ({ nf } = {}) => /^date_(dmy|long)/.test(nf) || (nf !== "date" && (said.dayFirst ?? USUAL.dayFirst));
   /** A text of the open field as it is kept. The field goes on showing a formula as it was typed. */
   function keptAs(text) {
     const typed = sheet.shown(text);
@@ -114,22 +120,23 @@ function App() {
     if (isReadOnly) return;
     // Where others wrote meanwhile, it begins anew with theirs.
     const opened = typedIn(records.get(activeKey));
-    // Whoever changes a digit of a number changes nothing else in it.
-    const own = isOpened ? commaIn(opened) : undefined;
-    const hasComma = own === undefined ? hasCommaIn(selection.column) : Boolean(own);
-    const begun = editing?.kept === there ? editing : { key: activeKey, opened, kept: there, hasComma };
-    if (begun !== editing) records.change(sheet.settling, opened);
+    // Whoever changes a digit changes nothing else.
+    const [ownMark, ownOrder] = isOpened ? [ownComma(opened), opened.dayFirst] : [];
+    const ways = { hasComma: ownMark ?? hasComma, dayFirst: ownOrder ?? isDayFirst(look) };
+    const begun = editing?.kept === there ? editing : { key: activeKey, opened, kept: there, ...ways };
     const isTyped = begun.isTyped || text !== sheet.shown(there);
     setEditing({ ...begun, text: sheet.kept(text), isTyped, isOpened });
   }
   function keep() {
     if (!editing?.isTyped) return;
     const kept = keptAs(editing.text);
-    write(settled(kept, editing.hasComma));
+    write(settled(kept, editing.hasComma, dayFirstIn([kept]) ?? editing.dayFirst));
+    if (!written.includes(activeKey)) setWritten([...written, activeKey]);
     setEditing({ ...editing, kept, isTyped: false });
   }
   function commit() {
     keep();
+    setEntered(editing?.key ?? "");
     setEditing(null);
   }
   function cancel() {
@@ -142,7 +149,7 @@ function App() {
   }
   /** Changes each chosen cell. */
   function changeCells(change) {
-    const changed = { ...sheet.settling };
+    const changed = {};
     for (let row = area.top; row <= area.bottom; row++)
       for (let column = area.left; column <= area.right; column++) {
         const key = sheet.keyAt(column, row);
@@ -155,6 +162,19 @@ function App() {
       const fmt = Object.fromEntries(Object.entries({ ...cell?.fmt, ...news }).filter(([, value]) => value));
       return withTyped({ value: "", fmt: Object.keys(fmt).length ? fmt : undefined }, typedIn(cell));
     });
+    field.current.focus();
+  }
+  /** Has cells read in another way, and what this person types from now on. */
+  function readAs(cells) {
+    keep();
+    setEditing(null);
+    const [{ comma = said.comma, dayFirst = said.dayFirst }] = Object.values(cells);
+    setSaid({ comma, dayFirst });
+    const news = Object.entries(cells).map(([key, { comma, dayFirst, fmt }]) => [
+      key,
+      { ...records.get(key), comma, dayFirst, fmt },
+    ]);
+    records.change(Object.fromEntries(news));
     field.current.focus();
   }
   const clear = () => changeCells((cell) => withTyped(cell, typedIn(null)));
@@ -172,6 +192,7 @@ function App() {
       }
       commit();
     } else if (takeUndoKey(event)) return;
+    else setEntered("");
     const from = shiftKey && key.startsWith("Arrow") ? { column: selection.toColumn, row: selection.toRow } : selection;
     const step = (across, down, isLonger = shiftKey) => {
       event.preventDefault();
@@ -212,7 +233,7 @@ function App() {
       const places = Array.from({ length: area.right - area.left + 1 }, (_, at) => area.left + at);
       rows.push(places.map((column) => book.shown(sheet.id, column, row).text));
       const cellsOf = places.map((column) => sheet.cells.get(`${lettersOf(column)}${row}`));
-      cells.push(cellsOf.map((cell) => (cell ? { ...cell, value: sheet.shown(String(cell.value ?? "")) } : null)));
+      cells.push(cellsOf.map((cell) => (cell ? sheet.seen({ ...cell, value: String(cell.value ?? "") }) : null)));
     }
     const quoted = (text) => (/[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
     event.clipboardData.setData("text/plain", rows.map((row) => row.map(quoted).join("\t")).join("\n"));
@@ -230,12 +251,14 @@ function App() {
       : { cells: rowsIn(event.clipboardData.getData("text/plain")).map((row) => row.map((value) => ({ value }))) };
     if (!cells.length) return;
     // What comes from elsewhere is written as it is there.
-    const hasComma = commasIn(cells.flatMap((row) => [...row.entries()]));
+    const others = cells.flat().filter(Boolean);
+    const isComma = commaIn(others) ?? hasComma;
+    const dayFirst = dayFirstIn(others.map(({ value }) => value));
     const [height, width] = [cells.length, Math.max(...cells.map(({ length }) => length))];
     // One that is chosen larger is filled.
     const times = (size, length) => (size % length ? length : size);
     const [rows, columns] = [times(area.bottom - area.top + 1, height), times(area.right - area.left + 1, width)];
-    const changed = { ...sheet.settling };
+    const changed = {};
     for (let down = 0; down < rows; down++)
       for (let across = 0; across < columns; across++) {
         const [column, row] = [area.left + across, area.top + down];
@@ -246,8 +269,9 @@ function App() {
           const value = sheet.kept(copiedTo(typed, column - left - (across % width), row - top - (down % height)));
           changed[key] = cell && { ...cell, value };
         } else {
-          const isComma = hasComma(across % width) ?? hasCommaIn(column);
-          changed[key] = withTyped(records.get(key), settled(sheet.kept(keptFormula(typed, isComma)), isComma));
+          const there = records.get(key);
+          const text = sheet.kept(keptFormula(typed, isComma));
+          changed[key] = withTyped(there, settled(text, isComma, dayFirst ?? isDayFirst(there?.fmt)));
         }
       }
     records.change(changed);
@@ -370,6 +394,7 @@ function App() {
             field.current.focus();
           }}
         />
+        <Reading sheet={sheet} area={area} entered={entered} written={written} onChange={readAs} />
       </div>
       <Grid
         key={sheet.id}

@@ -2,47 +2,41 @@ import { expect, test } from "vitest";
 import { readCell } from "../../../../app/common/cells/typed-value.ts";
 import MARKS from "./marks.js?raw";
 
-const { commaIn, commasIn, settled } = await import(/* @vite-ignore */ `data:text/javascript,${encodeURIComponent(MARKS)}`);
+const { commaIn, settled } = await import(/* @vite-ignore */ `data:text/javascript,${encodeURIComponent(MARKS)}`);
 
-const OPEN = ["1.234", "-1.234", "1,234", "1,799 €"];
-const [BY_COMMA, BY_POINT] = [
-  [1234, -1234, 1.234, 1.799],
-  [1.234, -1.234, 1234, 1799],
-];
 test.each([
-  ["its column writes a comma", [["1.250,00", "12,5%"], ["2.5"]], BY_COMMA],
+  ["amounts have a comma", ["1.250,00", "12,5%", "2.50"], true],
+  ["amounts have a point", ["12.50", "$1,250.99", "3,10"], false],
+  ["sections stand beside them", ["1.1", "1.2", "2.1", "9,90 €"], true],
+  ["somebody said so", [{ value: "2.345", comma: true }], true],
   [
-    "its column writes a point",
-    [
-      ["12.5", "1,250,000"],
-      ["9,90", "2,50", "3,10"],
-    ],
-    BY_POINT,
+    "nothing shows it",
+    ["12", "1.1", "1.234", "2,345 €", "5.3.2026", "05.03.26", "192.168.100.200", { value: "12.50", comma: null }],
+    undefined,
   ],
-  ["only its neighbours say it", [["Rolls", "3.10.2026", "v1.2"], ["1.250.000"], ["CHF 12,50"]], BY_COMMA],
-  ["another such number was settled", [["12"], [{ value: "2.345", comma: true }]], BY_COMMA],
-  ["one of its column was", [[{ value: "2,345", comma: false }], ["9,90 €", "2,50"]], BY_POINT],
-  ["only English ones do", [["750 €"], ["$1,234.50"]], BY_POINT],
-  ["nothing says it", [["12", "1.234", "2,345 €", "5.3.2026", { value: "12.5", comma: null }]], BY_POINT],
-])("a number with one mark counts as it reads where %s", (_where, columns, counted) => {
-  const cells = columns.flatMap((values, column) =>
-    values.map((value) => [column, typeof value === "string" ? { value } : value]),
-  );
-  const typed = OPEN.map((text) => settled(text, commasIn(cells)(0)));
-  expect(typed.map(({ value, comma }) => readCell(value, {}, comma))).toMatchObject(counted.map((value) => ({ value })));
+])("whether decimals begin with a comma where %s", (_where, cells, found) => {
+  expect(commaIn(cells.map((cell) => (typeof cell === "string" ? { value: cell } : cell)))).toBe(found);
 });
 
-test("a number that somebody changes by a digit keeps its decimals, whatever its column writes", () => {
-  const changed = [{ value: "12.5" }, { value: "12,5" }, { value: "1.250", comma: null }].map((cell) => Boolean(commaIn(cell)));
-  expect(changed.map((comma) => readCell(comma ? "12,525" : "12.525", {}, comma))).toMatchObject(
-    changed.map(() => ({ value: 12.525 })),
-  );
-  expect(changed).toEqual([false, true, false]);
+test.each([
+  ["1.234", 1234, 1.234],
+  ["-1,234", -1.234, -1234],
+  ["1,799 €", 1.799, 1799],
+  ["CHF 1,799", 1.799, 1799],
+  ["$1,799", 1799, 1799],
+  ["3/5/2026", 46145, 46086],
+  ["13/5/2026 2:30 PM", 46155 + 14.5 / 24, "13/5/2026 2:30 PM"],
+])("%s keeps what it meant when it was typed", (text, forSome, forOthers) => {
+  const values = [true, false].map((way) => {
+    const typed = readCell(settled(text, way, way));
+    return typed.kind === "number" ? typed.value : text;
+  });
+  expect(values).toEqual([forSome, forOthers]);
+  expect(readCell({ value: "3/5/2026" })).toEqual({ kind: "text", text: "3/5/2026" });
 });
 
-test("an address of computers is no amount, and says nothing of how amounts are written", () => {
+test("an address of computers is no amount", () => {
   const address = "192.168.100.200";
-  expect(readCell(address, {})).toEqual({ kind: "text", text: address });
-  expect(commasIn([[0, { value: address }]])(1)).toBeUndefined();
-  expect(readCell("1.234.567.890", {})).toMatchObject({ value: 1_234_567_890 });
+  expect(readCell({ value: address })).toEqual({ kind: "text", text: address });
+  expect(readCell({ value: "1.234.567.890" })).toMatchObject({ value: 1_234_567_890 });
 });

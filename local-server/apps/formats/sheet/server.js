@@ -1,6 +1,6 @@
 import { DurableObject } from "cloudflare:workers";
 import { createRecords } from "../shared/records.js";
-import { commasIn, settled } from "./marks.js";
+import { commaIn, isOpen, settled } from "./marks.js";
 import { cellIn } from "./references.js";
 import { readWorkbook } from "./workbook.js";
 
@@ -11,9 +11,16 @@ const SIZES = ["colWidths", "rowHeights", "frozenRows", "frozenCols"];
 const inDigits = new Intl.NumberFormat("en", { useGrouping: false, maximumSignificantDigits: 17 });
 /** A value as somebody would type it there. */
 function typedFrom(value, hasComma) {
-  if (typeof value !== "number") return settled(String(value), hasComma);
-  const digits = inDigits.format(value);
-  return hasComma || !digits.includes(".") ? settled(digits.replace(".", ","), hasComma) : { value: digits, comma: null };
+  if (typeof value === "number") {
+    const digits = inDigits.format(value);
+    return hasComma || !digits.includes(".") ? settled(digits.replace(".", ","), hasComma) : { value: digits, comma: null };
+  }
+  const text = String(value);
+  if (hasComma === undefined && isOpen(text) && !/\p{L}/u.test(text))
+    throw new Error(
+      `Nothing was written: “${text}” can be more than a thousand or a little more than one. Give numbers as such, or with their cents, and begin the code of something with an apostrophe.`,
+    );
+  return settled(text, hasComma);
 }
 function placeOf(reference) {
   const text = String(reference).trim().toUpperCase();
@@ -47,8 +54,7 @@ export class Brimlo extends DurableObject {
   getDocument() {
     const records = this.#records.all();
     const { sheets } = readWorkbook(Object.entries(records));
-    const cellsOf = ({ cells, shown }) =>
-      [...cells].map(([place, cell]) => [place, typeof cell.value === "string" ? { ...cell, value: shown(cell.value) } : cell]);
+    const cellsOf = ({ cells, seen }) => [...cells].map(([place, cell]) => [place, seen(cell)]);
     return {
       revision: this.#records.latest(),
       title: records.about?.title,
@@ -83,7 +89,7 @@ export class Brimlo extends DurableObject {
     records[key] = { ...records[key], name };
     const target = readWorkbook(Object.entries(records)).sheets.find((one) => one.id === id);
     const given = Object.fromEntries(SIZES.filter((size) => sizes[size] !== undefined).map((size) => [size, sizes[size]]));
-    const changed = { ...target.settling, [key]: target.changed(given) };
+    const changed = { [key]: target.changed(given) };
     if (title) changed.about = { title: String(title) };
     const write = (column, row, news) => {
       const key = target.keyAt(column, row);
@@ -93,13 +99,12 @@ export class Brimlo extends DurableObject {
     const start = placeOf(from);
     if (!Array.isArray(rows) || !rows.every(Array.isArray))
       throw new Error("writeSheet needs rows: a list with a list of values for each row.");
-    const texts = rows.flatMap((values) => [...values.entries()].filter(([, value]) => typeof value === "string"));
-    const hasCommaHere = commasIn(texts.map(([across, value]) => [across, { value }]));
+    const texts = rows.flat().filter((value) => typeof value === "string");
+    const hasComma = commaIn(texts.map((value) => ({ value }))) ?? target.hasComma();
     for (const [down, values] of rows.entries())
       for (const [across, value] of values.entries())
         if (value !== null && value !== undefined)
           write(start.column + across, start.row + down, ({ value: before }, key) => {
-            const hasComma = hasCommaHere(across) ?? target.hasComma(start.column + across);
             const typed = typedFrom(value, hasComma);
             const text = target.kept(typed.value);
             if (text === before) return {};

@@ -1,4 +1,4 @@
-import { commasIn, isWaiting } from "./marks.js";
+import { commaIn, isOpen } from "./marks.js";
 import { cellIn, lettersOf, withMoved } from "./references.js";
 
 /**
@@ -90,26 +90,20 @@ export function readWorkbook(records) {
     const [column, row] = AXES.map((axis) => createLine(axis, moved[axis], new Set(written.map(([cell]) => cell[axis]))));
     const lines = { column, row };
     const cells = new Map();
-    const placed = [];
     let [columns, rows] = [0, 0];
     for (const [cell, kept] of written) {
       const [across, down] = [column.placeOf(cell.column), row.placeOf(cell.row)];
       cells.set(`${lettersOf(across)}${down}`, kept);
-      placed.push([across, kept]);
       columns = Math.max(columns, across);
       rows = Math.max(rows, down);
     }
-    const hasComma = commasIn(placed);
-    const keyAt = (column, row) => `cell/${id}/${lettersOf(lines.column.nameAt(column))}${lines.row.nameAt(row)}`;
-    const settling = {};
-    for (const [reference, kept] of cells) {
-      if (!isWaiting(kept)) continue;
-      const { column, row } = cellIn(reference);
-      const comma = hasComma(column);
-      if (comma === undefined) continue;
-      settling[keyAt(column, row)] = { ...kept, comma };
-      cells.set(reference, { ...kept, comma });
-    }
+    let marks;
+    /** Whether people write decimals with a comma here, or undefined. */
+    const hasComma = () => {
+      marks ??= { comma: commaIn(cells.values()) };
+      return marks.comma;
+    };
+    const shown = (text) => withMoved(text, (name) => moveIn(name, lines, (line, names) => line.placesOf(...names)));
     return {
       id,
       name: record.name,
@@ -119,13 +113,18 @@ export function readWorkbook(records) {
       columns,
       rows,
       hasComma,
+      /** A cell as people see it. */
+      seen(cell) {
+        if (typeof cell?.value !== "string") return cell;
+        const value = shown(cell.value);
+        // Earlier pages left some numbers open.
+        return cell.comma === undefined && isOpen(value) ? { ...cell, value, comma: hasComma() } : { ...cell, value };
+      },
       /** The name of a cell's record. */
-      keyAt,
-      /** Records of numbers that waited for others to say how they read, as they do by now. Whoever writes more keeps them so. */
-      settling,
+      keyAt: (column, row) => `cell/${id}/${lettersOf(lines.column.nameAt(column))}${lines.row.nameAt(row)}`,
       /** A text with a formula's places as it is kept, and as people see it. */
       kept: (text) => withMoved(text, (name) => moveIn(name, lines, (line, places) => places.map(line.nameAt))),
-      shown: (text) => withMoved(text, (name) => moveIn(name, lines, (line, names) => line.placesOf(...names))),
+      shown,
       /** The sheet's record as it is kept, with other sizes and the like. */
       changed: (news) => ({ ...record, ...withSizes(news, (axis, place) => lines[axis].nameAt(place)) }),
     };

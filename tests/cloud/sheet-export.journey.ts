@@ -136,9 +136,14 @@ test("money and marks are counted in whatever way they were typed", async () => 
     ["=A54-A31", "0"],
     ["1.2.10", "1.2.10"],
     ["5/3/26", "05/03/2026", undefined, { nf: "date_dmy" }],
+    ["3/5/2026", "3/5/2026"],
+    ["3/5/2026 2:30 PM", "3/5/2026 2:30 PM"],
+    ["=A58-A31", "59"],
   ];
-  // As a cell keeps what was typed beside numbers with a comma.
-  const cells = Object.fromEntries(rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt, comma: value === "1.234" }]));
+  // As a cell keeps what was typed by people who write commas, and the day first.
+  const cells = Object.fromEntries(
+    rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt, comma: value === "1.234", dayFirst: true }]),
+  );
   const cellAt = (_: string, reference: string) => cells[reference];
   const calculate = createCalculator({ cellAt, sheetOf: () => "s0", sizeOf: () => ({ columns: 1, rows: rows.length }) });
   const formatOf = createShownFormats(cellAt, () => "s0");

@@ -1,5 +1,5 @@
 /** Runs Git on this computer: directly, never through a shell, and without ever waiting for words in a terminal. */
-import { existsSync } from "node:fs";
+import { findProgram } from "../programs/invocation.ts";
 import { killTree } from "../programs/kill-tree.ts";
 import { startProcess } from "../programs/program.ts";
 
@@ -44,8 +44,11 @@ type Options = {
   alone?: boolean;
 };
 
+export const hasGit = () => findProgram("git", process.env) !== null;
+
 /** Never fails: whatever happened is in the answer. */
-export function runGit(dir: string, args: string[], options: Options = {}): Promise<GitRun> {
+export async function runGit(dir: string, args: string[], options: Options = {}): Promise<GitRun> {
+  if (!hasGit()) return { code: -1, missing: true, stdout: "", stderr: "git was not found" };
   const { quietMs, signal, input, alone } = options;
   const limit = quietMs ?? (options.timeoutMs === undefined ? TIMEOUT : options.timeoutMs);
   return new Promise((resolve) => {
@@ -54,7 +57,6 @@ export function runGit(dir: string, args: string[], options: Options = {}): Prom
     const said = { stdout: [] as Buffer[], stderr: [] as Buffer[] };
     const sizes = { stdout: 0, stderr: 0 };
     let why = "";
-    let missing = false;
     let timer: NodeJS.Timeout | undefined;
 
     function stop(reason: string) {
@@ -89,14 +91,12 @@ export function runGit(dir: string, args: string[], options: Options = {}): Prom
       const stderr = Buffer.concat(said.stderr).toString();
       resolve({
         code: why ? -1 : (code ?? -1),
-        missing,
+        missing: false,
         stdout: Buffer.concat(said.stdout).toString(),
         stderr: [stderr, why].filter(Boolean).join("\n"),
       });
     }
-    child.once("error", (error: NodeJS.ErrnoException) => {
-      // It says the same of a folder that is gone.
-      missing = error.code === "ENOENT" && existsSync(dir);
+    child.once("error", (error) => {
       why ||= error.message;
       if (!run.pid) settle(null);
     });

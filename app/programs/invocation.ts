@@ -8,6 +8,16 @@ export type Invocation = { command: string; args: string[]; shell: boolean };
 const WINDOWS_ENDINGS = [".exe", ".com", ".bat", ".cmd"];
 const hasFolder = (command: string) => /[\\/]/.test(command);
 
+/** Where Apple's developer tools may lie. */
+const APPLE_TOOLS = [
+  "/var/db/xcode_select_link",
+  "/Library/Developer/CommandLineTools",
+  "/Applications/Xcode.app/Contents/Developer",
+];
+/** Without them, macOS has something in the place of each that only asks the person to install them all, at every call. */
+const isStandIn = (file: string) =>
+  process.platform === "darwin" && file === "/usr/bin/git" && !APPLE_TOOLS.some((home) => isFile(join(home, file)));
+
 /** Where a program lies that is called by its bare name; null when PATH has none. Windows finds .exe alone by itself. */
 export function findProgram(name: string, env: NodeJS.ProcessEnv, platform: NodeJS.Platform = process.platform): string | null {
   const windows = platform === "win32";
@@ -16,7 +26,7 @@ export function findProgram(name: string, env: NodeJS.ProcessEnv, platform: Node
   for (const folder of path.split(windows ? ";" : ":")) {
     for (const ending of endings) {
       const file = join(folder, name + ending);
-      if (folder && isFile(file) && (windows || mayRun(file))) return file;
+      if (folder && isFile(file) && (windows || mayRun(file)) && !isStandIn(file)) return file;
     }
   }
   return null;

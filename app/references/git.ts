@@ -1,6 +1,6 @@
 /** Runs Git so that nothing in a repository, and no setting of the person's, makes it start another program or change a file's text. */
 import { devNull } from "node:os";
-import { envForGit } from "../git/run-git.ts";
+import { envForGit, hasGit } from "../git/run-git.ts";
 import { startProgram } from "../programs/program.ts";
 
 const SAFE = [
@@ -49,10 +49,11 @@ export async function execGit(
   dir: string,
   { timeoutMs = 120_000, signal, onLine }: Options = {},
 ): Promise<GitResult> {
+  if (!hasGit()) return { code: -1, missing: true, timedOut: false, stdout: "", stderr: "" };
   const late = AbortSignal.timeout(timeoutMs);
   const stop = signal ? AbortSignal.any([late, signal]) : late;
   const said = { stdout: "", stderr: "" };
-  const { run, exited, end } = startProgram("git", [...SAFE, ...args], {
+  const { exited, end } = startProgram("git", [...SAFE, ...args], {
     dir,
     // A damaged copy must not be taken for a part of a repository that lies around it.
     env: { ...envForGit(), ...GIT_ENV, GIT_CEILING_DIRECTORIES: dir },
@@ -66,5 +67,5 @@ export async function execGit(
   });
   const { code } = await exited;
   if (stop.aborted) await end();
-  return { code: code ?? -1, missing: !run.pid, timedOut: late.aborted && code !== 0, ...said };
+  return { code: code ?? -1, missing: false, timedOut: late.aborted && code !== 0, ...said };
 }

@@ -11,6 +11,9 @@ export const SYSTEM32 = win32.join(process.env.SystemRoot || process.env.windir 
 export const TASKKILL = win32.join(SYSTEM32, "taskkill.exe");
 export const POWERSHELL = win32.join(SYSTEM32, "WindowsPowerShell", "v1.0", "powershell.exe");
 
+/** Started from a newer PowerShell, this one would look for its commands among the other's, and have none. */
+export const envForWindowsTools = (): NodeJS.ProcessEnv => ({ ...process.env, PSModulePath: undefined });
+
 /** The time limit of a command line in ms: the one given, else that of its class. */
 export function commandTimeout(command: string, explicit?: number): number {
   if (explicit !== undefined && Number.isFinite(explicit) && explicit > 0) return explicit;

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
-import { POWERSHELL, TASKKILL } from "../common/commands.ts";
+import { envForWindowsTools, POWERSHELL, TASKKILL } from "../common/commands.ts";
 
 export type RunningProcess = {
   pid: number;
@@ -13,10 +13,12 @@ export type RunningProcess = {
   created?: number | null;
 };
 
+const LISTING = { timeout: 20_000, maxBuffer: 64 * 1024 * 1024, windowsHide: true };
+
 /** A system tool's output; empty when it is missing, fails or takes too long. */
 export function systemOutput(tool: string, args: string[]): Promise<string> {
   return new Promise((resolve) =>
-    execFile(tool, args, { timeout: 20_000, maxBuffer: 64 * 1024 * 1024, windowsHide: true }, (error, stdout) => {
+    execFile(tool, args, { env: envForWindowsTools(), ...LISTING }, (error, stdout) => {
       // lsof lists what it found, and fails with 1 when a process it was asked about has ended meanwhile.
       const listed = !error || (tool === "lsof" && error.code === 1);
       resolve(listed ? stdout : "");

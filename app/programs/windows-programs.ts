@@ -2,7 +2,7 @@
 import { execFile } from "node:child_process";
 import { win32 } from "node:path";
 import { promisify } from "node:util";
-import { SYSTEM32 } from "../common/commands.ts";
+import { envForWindowsTools, SYSTEM32 } from "../common/commands.ts";
 
 /** Runs one of the programs below System32 and gives what it printed; rejects when it does not start or does not succeed. */
 export type RunProgram = (program: string, args: string[], env?: Record<string, string>) => Promise<string>;
@@ -10,7 +10,7 @@ export type RunProgram = (program: string, args: string[], env?: Record<string, 
 const TIMEOUT_MS = 60_000;
 
 export const runWindowsProgram: RunProgram = async (program, args, env = {}) => {
-  const options = { windowsHide: true, timeout: TIMEOUT_MS, env: { ...process.env, ...env } };
+  const options = { windowsHide: true, timeout: TIMEOUT_MS, env: { ...envForWindowsTools(), ...env } };
   return (await promisify(execFile)(win32.join(SYSTEM32, program), args, options)).stdout;
 };
 

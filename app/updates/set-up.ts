@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { app, dialog } from "electron";
-import { POWERSHELL } from "../common/commands.ts";
+import { envForWindowsTools, POWERSHELL } from "../common/commands.ts";
 import { type Flavor, PRODUCTION_SERVER } from "../flavor.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
@@ -27,7 +27,7 @@ function whyKept(flavor: Flavor) {
 
 async function runPowerShell(script: string, env: Record<string, string>): Promise<string> {
   const args = ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-Command", script];
-  const options = { env: { ...process.env, ...env }, timeout: 60_000, windowsHide: true };
+  const options = { env: { ...envForWindowsTools(), ...env }, timeout: 60_000, windowsHide: true };
   return (await promisify(execFile)(POWERSHELL, args, options)).stdout;
 }
 

@@ -4,7 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { constants, createReadStream, existsSync } from "node:fs";
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -112,6 +112,14 @@ export function createCopies(folder: string, sealing: Sealing | null) {
     read,
     keep,
     recognise,
+
+    /** A copy was put in place: it is now one of the file there, too. Gives what that holds. */
+    async follow(content: Content, dir: string, path: string): Promise<Content | null> {
+      const [copy, [there]] = await Promise.all([find(content), contentsAt(dir, [path])]);
+      const kind = copy?.endsWith(SEALED) ? SEALED : "";
+      if (copy && isCopied(there!.content)) await link(copy, join(folder, nameOf(there!.content) + kind)).catch(() => {});
+      return there!.content;
+    },
 
     /** What is at the paths of these changes now. */
     async statesOf(

@@ -9,8 +9,9 @@ const notes = () => readdirSync(join(backups, "open"));
 /** A command works, and the run ends before it looks at the folder again. */
 async function cutOffInCommand(work: () => void) {
   await tracker.begin("ses_1", dir);
-  void tool(() => new Promise(() => {}), { command: "make a.txt c.txt without b.txt" });
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await new Promise<void>((began) => {
+    void tool(() => new Promise(() => began()), { command: "make a.txt c.txt without b.txt" });
+  });
   await tracker.settled();
   work();
 }

@@ -66,7 +66,7 @@ export const everything = () =>
   );
 
 let calls = 0;
-/** A tool of a task works: a command, or one that writes the paths that it names. */
+/** A tool of a task works, once all that it may replace has a copy: a command, or one that writes the paths that it names. */
 export async function tool(
   work: () => unknown,
   { task = "ses_1", paths = null as string[] | null, command = "", created = undefined as string | undefined } = {},
@@ -74,8 +74,9 @@ export async function tool(
   // The engine's tools do not follow each other within the tick of a disk's clock.
   await new Promise((resolve) => setTimeout(resolve, 40));
   const id = `call_${++calls}`;
-  const start = Date.now();
   const named = paths?.map((path) => join(dir, path));
+  await tracker.keepFirst(task, named ? { paths: named } : { command });
+  const start = Date.now();
   tracker.toolBegan({ id, task, dir, start, paths: named ?? null, command });
   await work();
   return tracker.toolEnded(id, Date.now(), created && join(dir, created));

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
-import { backups, base, dir, restart, tracker, trashed } from "./fixture.ts";
+import { backups, base, dir, restart, tool, tracker, trashed } from "./fixture.ts";
 
 /** Nothing but what they are on the disk tells these files apart: all have one size and one time. */
 function put(names: string) {
@@ -26,14 +26,7 @@ const everything = () =>
 /** One command after the other, as an agent runs them. */
 async function run(commands: readonly string[], task = "ses_1") {
   await tracker.begin(task, dir);
-  for (const [at, command] of commands.entries()) {
-    // The engine's tools do not follow each other within the tick of a disk's clock.
-    await new Promise((resolve) => setTimeout(resolve, 40));
-    const id = `call_${at}`;
-    tracker.toolBegan({ id, task, dir, start: Date.now(), paths: null, command });
-    execFileSync("sh", ["-c", command], { cwd: dir });
-    await tracker.toolEnded(id, Date.now());
-  }
+  for (const command of commands) await tool(() => execFileSync("sh", ["-c", command], { cwd: dir }), { task, command });
   await tracker.finish(task);
 }
 /** A new file that looks like all others. */
@@ -42,22 +35,23 @@ const undo = async (paths: string[] | null = null) => (await tracker.reject("ses
 
 const RENUMBERED = [5, 4, 3, 2, 1].map((n) => `mv IMG_${n}.jpg IMG_${n + 1}.jpg`);
 
-test.each<[what: string, files: string, commands: string[], made?: string]>([
+/** `trash`: what an undo and its way back put there, since it was made anew, or went from a text to a secret. */
+test.each<[what: string, files: string, commands: string[], trash?: string]>([
   ["renumbered", "IMG_1.jpg IMG_2.jpg IMG_3.jpg IMG_4.jpg IMG_5.jpg", RENUMBERED],
   ["a chain", "new.jpg cover.jpg cover2.jpg", ["mv cover2.jpg cover3.jpg", "mv cover.jpg cover2.jpg", "mv new.jpg cover.jpg"]],
   ["a swap", "a.jpg b.jpg", ["mv a.jpg c.jpg", "mv b.jpg a.jpg", "mv c.jpg b.jpg"]],
   ["a cycle", "a.jpg b.jpg c.jpg", ["mv c.jpg d.jpg", "mv b.jpg c.jpg", "mv a.jpg b.jpg", "mv d.jpg a.jpg"]],
   ["secrets", ".env .env.production", ["mv .env .env.old", "mv .env.production .env"]],
-  ["texts", "a.txt b.txt .env", ["mv .env c.txt", "mv b.txt .env", "mv a.txt b.txt"]],
+  ["texts", "a.txt b.txt .env", ["mv .env c.txt", "mv b.txt .env", "mv a.txt b.txt"], ".env .env b.txt c.txt"],
   ["renumbered at once", "IMG_1.jpg IMG_2.jpg IMG_3.jpg IMG_4.jpg IMG_5.jpg", [RENUMBERED.join(" && ")]],
   ["a swap at once", "a.jpg b.jpg", ["mv a.jpg c.jpg && mv b.jpg a.jpg && mv c.jpg b.jpg"]],
   ["secrets at once", ".env .env.production", ["mv .env .env.old && mv .env.production .env"]],
   ["an old name taken again", "a.jpg", [`mv a.jpg old.jpg && ${make("a.jpg")}`], "a.jpg"],
   ["an old name taken again later", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg")], "a.jpg"],
   ["a new file that went on", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg"), "mv a.jpg new.jpg"], "new.jpg"],
-  ["a secret that went on as a text", ".env", ["mv .env b.txt", `mv b.txt a.txt && ${make("b.txt")}`], "b.txt"],
+  ["a secret that went on as a text", ".env", ["mv .env b.txt", `mv b.txt a.txt && ${make("b.txt")}`], ".env a.txt b.txt"],
   ["a new file in a chain", "a.jpg b.jpg", [`mv b.jpg c.jpg && mv a.jpg b.jpg && ${make("a.jpg")}`], "a.jpg"],
-])("files that took each other's names have their own again after an undo: %s", async (_, files, commands, made) => {
+])("files that took each other's names have their own again after an undo: %s", async (_, files, commands, trash) => {
   put(files);
   const before = everything();
   await run(commands);
@@ -68,7 +62,7 @@ test.each<[what: string, files: string, commands: string[], made?: string]>([
     expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
     expect(everything()).toEqual(after);
   }
-  expect(trashed()).toEqual(made ? [made, made] : []);
+  expect(trashed()).toEqual(trash ? `${trash} ${trash}`.split(" ").sort() : []);
 });
 
 test.each<[what: string, commands: string[]]>([
@@ -164,8 +158,6 @@ test("the backup of a secret has its name again, and the new secret comes back w
 test("a picture and the secret that had its name are each themselves again when the undo is taken back", async () => {
   put("a.jpg");
   const before = everything();
-  await tracker.begin("ses_1", dir);
-  await tracker.keepFirst("ses_1", { command: "mv" });
   await run(["echo KEY=2 > new.txt", "mv new.txt a.jpg", "mv a.jpg .env"]);
   const after = everything();
   expect([await undo(), everything()]).toEqual([[], before]);

@@ -37,14 +37,12 @@ beforeEach(() => {
   put("b.txt", "\uFEFFb\r\n");
 });
 
-test("secrets, binaries, large files and what tools make are never copied", async () => {
+test("nothing readable is kept of secrets, and nothing at all of what tools make", async () => {
   const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
-  const hidden = [".env", "key.txt", "large.txt", "picture.png", "node_modules/x.js", ".git/config", "link"];
+  const hidden = [".env", "key.txt", "node_modules/x.js", ".git/config", "link"];
   const change = (mark: string) => {
     put(".env", `hidden ${mark}`);
     put("key.txt", `hidden ${mark} ${secret}`);
-    put("large.txt", `hidden ${mark}`.repeat(60_000));
-    put("picture.png", Buffer.from(`hidden ${mark}\0`));
     put("node_modules/x.js", `hidden ${mark}`);
     put(".git/config", `hidden ${mark}`);
     put(".a.txt.velmo-save-0a1b2c3d", `hidden ${mark}`);
@@ -60,7 +58,7 @@ test("secrets, binaries, large files and what tools make are never copied", asyn
   expect(await listed()).toEqual(["modified a.txt"]);
   const kept = readdirSync(backups, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const texts = kept.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
-  expect([kept.length, texts.join().includes("hidden")]).toEqual([2, false]);
+  expect(texts.join()).not.toContain("hidden");
   expect(statSync(join(backups, "ses_1.json")).mode & 0o777).toBe(0o600);
 });
 
@@ -119,15 +117,14 @@ test("in a folder too large to read whole, what the task's own tools name is tra
 
 test("the earlier text of a file that is no text any more is kept; what nobody has a copy of is only counted", async () => {
   const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
-  put("shrinks.txt", "x".repeat(600 * 1024));
+  put("film.mp4", "");
+  truncateSync(join(dir, "film.mp4"), 1100 * 1024 * 1024);
   put("grows.txt", "small");
-  put("photo.png", Buffer.from("one\0"));
   symlinkSync("a.txt", join(dir, "link.txt"));
   await turn(() => {
-    put("shrinks.txt", "x");
+    put("film.mp4", "x");
     put("grows.txt", "x".repeat(600 * 1024));
     put("a.txt", secret);
-    put("photo.png", Buffer.from("two\0"));
     put("new.png", Buffer.from("new\0"));
     for (const path of ["b.txt", "link.txt"]) remove(path);
     symlinkSync("a.txt", join(dir, "b.txt"));
@@ -140,7 +137,7 @@ test("the earlier text of a file that is no text any more is kept; what nobody h
     "modified link.txt",
     "added new.png",
   ]);
-  expect((await tracker.list("ses_1", dir)).lost).toEqual(["photo.png", "shrinks.txt"]);
+  expect((await tracker.list("ses_1", dir)).lost).toEqual(["film.mp4"]);
   expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
   expect([text("a.txt"), text("b.txt"), text("grows.txt"), readlinkSync(join(dir, "link.txt"))]).toEqual([
     "one\ntwo\n",

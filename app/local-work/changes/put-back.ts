@@ -8,8 +8,8 @@ import { type Change, type Content, isCopied, isFolderMark } from "./change.ts";
 import type { Step } from "./compare.ts";
 import type { Copies } from "./copies.ts";
 import { giveFolderNamesBack } from "./old-folder-names.ts";
-import { findRenamedTexts, giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
-import { CHANGED, type Failure, setContent, UNFINISHED } from "./put-file.ts";
+import { giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
+import { CHANGED, type Failure, type Outcome, setContent, UNFINISHED } from "./put-file.ts";
 import { foldersFor } from "./put-folders.ts";
 import {
   type ChangesByPath,
@@ -98,7 +98,7 @@ export async function putBack(
     const done = { ok: true, ...(savedBetween && { savedBetween }) };
     results.set(path, failed ? { ok: false, ...failed } : done);
   };
-  function settle(path: string, change: Change, { failed, mode }: Awaited<ReturnType<typeof setContent>>) {
+  function settle(path: string, change: Change, { failed, mode, put = change.before }: Outcome) {
     report(path, failed);
     if (failed) return;
     if (change.from !== undefined && change.before === null) namesBack.set(path, change.from);
@@ -106,7 +106,7 @@ export async function putBack(
     // It had its first name again.
     const lastName = lastNames.get(path);
     if (lastName !== undefined && resting.delete(lastName)) changes[from].delete(lastName);
-    changes[to].set(path, wayBack({ ...change, newMode: mode }, targets.get(path)));
+    changes[to].set(path, wayBack({ ...change, before: put, newMode: mode }, targets.get(path)));
   }
 
   /** What is removed for now may be wanted again. */
@@ -123,21 +123,15 @@ export async function putBack(
   /** Files that took each other's names: either all of them get their old ones again, or none does. */
   async function together(paths: readonly string[]) {
     const group: ChangesByPath = new Map(paths.map((path) => [path, given.get(path)!]));
-    const known = { remove, copies, hasCopy, isRedo, renamedTexts };
-    const { failures, modes, emptied } = await giveNamesBack(dir, group, known);
-    for (const [path, change] of group) settle(path, change, { failed: failures.get(path) ?? null, mode: modes.get(path) });
+    const outcomes = await giveNamesBack(dir, group, { remove, copies, hasCopy });
+    for (const [path, change] of group) settle(path, change, outcomes.get(path)!);
     // If only some of them are back, an undo can't be undone.
-    if (failures.size > 0 && failures.size < group.size) for (const path of paths) changes[to].delete(path);
-    for (const path of emptied) {
-      const { before, mode } = group.get(path)!;
-      if (before === null) changes[from].delete(path);
-      else changes[from].set(path, { before, after: null, ...(mode !== undefined && { mode }) });
-    }
+    const failed = paths.filter((path) => outcomes.get(path)!.failed);
+    if (failed.length > 0 && failed.length < paths.length) for (const path of paths) changes[to].delete(path);
   }
 
   const files: ChangesByPath = new Map([...given].filter(([path, { after }]) => wanted.has(path) && !isFolderMark(after)));
-  const renamedTexts = await findRenamedTexts(dir, files);
-  const groups = renamedTogether(files, { hasCopy, isRedo, renamedTexts });
+  const groups = renamedTogether(files, hasCopy).map((group) => [...group]);
   const grouped = new Set(groups.flat());
   const rest = [...wanted].filter((path) => !grouped.has(path) && !folders.includes(path));
   // A folder that a task made where a file was must be empty before the file can come back.

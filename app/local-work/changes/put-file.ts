@@ -24,14 +24,17 @@ type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode" | "brought"> 
 };
 
 /**
- * Makes a path hold what it held before, while it is as the task left it, or nothing is there and Git didn't take it away. Gives the
- * permissions that it had until then: where nothing is there, only the change still knows them.
+ * What became of a path. `mode`: the permissions that it had until then; where nothing was there, only the change still knew them.
+ * `put`: what holds there now, where a copy was put back: that is another file on the disk.
  */
+export type Outcome = { failed: Failure; mode?: number; put?: Content | null };
+
+/** Makes a path hold what it held before, while it is as the task left it, or nothing is there and Git didn't take it away. */
 export async function setContent(
   dir: string,
   path: string,
   { before, after, mode = 0o644, newMode, brought, remove, copies }: Wanted,
-): Promise<{ failed: Failure; mode?: number }> {
+): Promise<Outcome> {
   const [now] = await copies.statesOf(dir, [[path, { before, after }]]);
   const { content } = now!;
   if (holds(content, before, after)) {
@@ -71,7 +74,7 @@ export async function setContent(
         if (content !== null) await remove(at.abs, content);
       },
     });
-    return { failed: null, mode: lastMode };
+    return { failed: null, mode: lastMode, ...(copy && { put: await copies.follow(before, dir, path) }) };
   } catch (error) {
     if (["EEXIST", "ENOTEMPTY"].includes(codeOf(error))) return { failed: CHANGED };
     return { failed: { error: failure("It could not be put back", error), conflict: false } };

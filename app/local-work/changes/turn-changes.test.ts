@@ -9,6 +9,7 @@ import {
   renameSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
@@ -408,12 +409,13 @@ test("an undo can be taken back also after the task's next turn, but for what th
 });
 
 test("nobody is sent to the row of a file that has none, since it can't be put back", async () => {
-  put("photo.png", Buffer.from("only copy\0"));
+  put("film.mp4", "");
+  truncateSync(join(dir, "film.mp4"), 1100 * 1024 * 1024);
   await tracker.begin("ses_1", dir);
   await tracker.begin("ses_2", dir);
-  await tool(() => tool(() => put("photo.png", Buffer.from("another\0")), { task: "ses_2" }));
+  await tool(() => tool(() => put("film.mp4", Buffer.from("another\0")), { task: "ses_2" }));
   await Promise.all([tracker.finish("ses_1"), tracker.finish("ses_2")]);
-  expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [], lost: ["photo.png"] });
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [], lost: ["film.mp4"] });
   expect(await tracker.reject("ses_1", dir, null)).toEqual([]);
 });
 
@@ -559,7 +561,13 @@ test("after a crash in the middle of a command, all that it did is there to put 
     remove("b.txt");
     put("new/c.txt", "new");
   };
-  void tool(() => new Promise(() => work()));
+  await new Promise<void>((done) => {
+    void tool(() => {
+      work();
+      done();
+      return new Promise(() => {});
+    });
+  });
   await new Promise((resolve) => setTimeout(resolve, 100));
   restart();
   expect(await listed()).toEqual(["modified a.txt", "deleted b.txt", "added new/c.txt"]);

@@ -91,7 +91,11 @@ function open() {
         runners.set(dir, runner);
         return runner as unknown as ProjectRunner;
       },
-      changes: new ChangeTracker(join(home, "change-backups")),
+      changes: new ChangeTracker(join(home, "change-backups"), {
+        trash: nothing,
+        sealing: { seal: async (bytes) => bytes, unseal: (bytes) => bytes },
+        titleOf: async () => null,
+      }),
       onRepo: () => {},
       drafts: { move: nothing },
     });

@@ -32,7 +32,7 @@ type Task = {
 /** The record of what each task changed. Each answers whether a list changed. */
 export type ChangeWatch = {
   begin: (sessionId: string, folder: string) => Promise<unknown>;
-  refreshFolder: (folder: string, same: (a: string, b: string) => boolean) => Promise<boolean>;
+  refreshFolder: (folder: string) => Promise<boolean>;
   finish: (sessionId: string) => Promise<boolean>;
 };
 
@@ -90,7 +90,7 @@ export function createTasks(collaborators: Collaborators) {
 
   turns.on("edited", ({ folder }) => {
     lastEditAt.set(folderKey(folder), Date.now());
-    showChanges(changes.refreshFolder(folder, sameFolder));
+    showChanges(changes.refreshFolder(folder));
     const runner = collaborators.runnerOf(folder);
     runner?.noteEdit();
     if (runner?.live && runner.state.project?.kind === "static") collaborators.reloadStatic(folder);

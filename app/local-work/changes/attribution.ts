@@ -89,15 +89,20 @@ const isChangedAgain = ({ changedDuring }: Watch, path: string) =>
   [...changedDuring.values()].some((done) => done.filter((change) => change.path === path).length > 1);
 
 const programs = new WeakMap<Writing, string>();
-/** What a command says, with the texts of the scripts in the folder that it names, as they were first: it may remove them. */
-function programOf(writing: Writing, { items }: FolderSnapshot): string {
+/** There it stands what `npm run report` or `make report` runs. */
+const RECIPES = { "package.json": /\b(?:npm|pnpm|yarn|bun)\b/, Makefile: /\bmake\b/ };
+/**
+ * What a command says, with the texts of the scripts in the folder that it names, as they were first: it may remove them. So it is asked
+ * for when the command begins.
+ */
+export function programOf(writing: Writing, { items }: FolderSnapshot): string {
   let program = programs.get(writing);
   if (program === undefined) {
     const textsIn = (words: string) =>
       [...items].flatMap(([path, { bytes }]) => (bytes && speaksOf(words, path) ? [bytes.toString("utf8")] : []));
     const words = wordsOf(writing.command);
-    // There it stands what `npm run report` runs.
-    const said = [words, ...(/\b(?:npm|pnpm|yarn|bun)\b/.test(words) ? textsIn("package.json") : [])].join("\n");
+    const recipes = Object.entries(RECIPES).flatMap(([file, runner]) => (runner.test(words) ? textsIn(file) : []));
+    const said = [words, ...recipes].join("\n");
     program = [said, ...textsIn(said)].join("\n");
     programs.set(writing, program);
   }

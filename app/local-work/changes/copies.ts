@@ -41,8 +41,8 @@ export type Sealing = { seal: (bytes: Buffer) => Promise<Buffer>; unseal: (seale
 /** What a copied file held, with its times. */
 type Copy = { open: () => Promise<Readable>; atime: Date; mtimeMs: number };
 
-/** `folder` is for one task alone. Without `sealing` there is no copy of a secret. */
-export function createCopies(folder: string, sealing: Sealing | null) {
+/** `folder` is for one task alone. */
+export function createCopies(folder: string, sealing: Sealing) {
   const nameOf = (content: Content | null) => (isCopied(content) ? hash(content.mark) : "");
   const names = async () => new Set((await readdir(folder).catch(() => [])).map((name) => name.replace(SEALED, "")));
 
@@ -57,7 +57,7 @@ export function createCopies(folder: string, sealing: Sealing | null) {
     if (!copy) return null;
     const { atime, mtimeMs } = await stat(copy);
     const isSealed = copy.endsWith(SEALED);
-    const open = async () => (isSealed ? Readable.from([sealing!.unseal(await readFile(copy))]) : piecesOf(copy));
+    const open = async () => (isSealed ? Readable.from([sealing.unseal(await readFile(copy))]) : piecesOf(copy));
     return { open, atime, mtimeMs };
   }
 
@@ -69,9 +69,9 @@ export function createCopies(folder: string, sealing: Sealing | null) {
       const { atime, mtimeMs, size } = await stat(file);
       if (size > MOST_COPIED_BYTES) return false;
       const isSecret = await mayBeSecret(file, size);
-      if (isSecret && (!sealing || size > MOST_SEALED_BYTES)) return false;
+      if (isSecret && size > MOST_SEALED_BYTES) return false;
       await mkdir(folder, { recursive: true, mode: 0o700 });
-      if (isSecret) await writeFile(copy + UNFINISHED, await sealing!.seal(await readFile(file)), { mode: 0o600 });
+      if (isSecret) await writeFile(copy + UNFINISHED, await sealing.seal(await readFile(file)), { mode: 0o600 });
       else await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);
       // The copy has the file's own time: that tells later which state of the file it holds.
       await utimes(copy + UNFINISHED, atime, mtimeMs / 1_000);

@@ -1,5 +1,6 @@
 /** For tests: a project's folder with a tracker that watches it, made anew for each test, and what a task does there. */
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -38,8 +39,8 @@ const noStore = () => {
   throw new Error("There is no keyring.");
 };
 /** As the application does after it was ended, or cut off. */
-export function restart(options: TrackerOptions = {}) {
-  tracker = new ChangeTracker(backups, {
+export function restart(options: Partial<TrackerOptions> = {}, folder = backups) {
+  tracker = new ChangeTracker(folder, {
     trash: async (item) => renameSync(item, join(trash, `${++removed} ${basename(item)}`)),
     sealing: createSealing(createSealingKeys({ encryptString: noStore, decryptString: noStore }, join(base, "own.key"))),
     titleOf: async (task) => `Shop ${task}`,
@@ -75,7 +76,9 @@ export async function tool(
   await new Promise((resolve) => setTimeout(resolve, 40));
   const id = `call_${++calls}`;
   const named = paths?.map((path) => join(dir, path));
-  await tracker.keepFirst(task, named ? { paths: named } : { command });
+  // A file that isn't there yet is nothing to keep.
+  const replaced = named?.filter((path) => existsSync(path));
+  if (replaced?.length !== 0) await tracker.keepFirst(task, replaced ? { paths: replaced } : { command });
   const start = Date.now();
   tracker.toolBegan({ id, task, dir, start, paths: named ?? null, command });
   await work();

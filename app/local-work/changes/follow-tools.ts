@@ -28,7 +28,7 @@ const LONG_LEFT_MS = 10_000;
 type Collaborators = { feed: Pick<EngineFeed, "on" | "turns">; changes: ToolWatch };
 export type ToolWatch = Pick<
   ChangeTracker,
-  "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded" | "isAtWork" | "isInTurn" | "forget"
+  "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded" | "isAtWork" | "isInTurn" | "forget"
 >;
 type Part = Extract<EventProperties<"message.part.updated">["part"], { type: "tool" }>;
 
@@ -55,7 +55,6 @@ export function followTools({ feed, changes }: Collaborators) {
     const dir = feed.turns.folders.folderOf(sessionID, directory);
     const file = dir !== null && typeof filePath === "string" ? writtenThrough(dir, filePath) : null;
     const task = feed.turns.taskOf(sessionID);
-    if (tool === "read" && state.status === "running" && file !== null) changes.toolReads(task, file);
     if (isReader(tool)) return;
     const id = idOf(part);
     if (state.status === "running") {

@@ -45,6 +45,7 @@ const SITUATIONS: Record<string, Situation> = {
   },
   "a script is removed after its work": { command: "node once.js && rm once.js", mine: { "letter.txt": 2_200 } },
   "a script of the project runs": { command: "npm run report", mine: { "letter.txt": 2_200 } },
+  "the same, by make": { command: "make report", mine: { "letter.txt": 2_200 } },
   "a formatter works for seconds": {
     command: eachFile(`wait(100); fs.appendFileSync(file, ";\\n");`),
     mine: { "notes.md": 1_500, "pages/home.js": 2_000 },
@@ -83,8 +84,8 @@ const SITUATIONS: Record<string, Situation> = {
   "a folder is renamed, and worked in": { command: "mv src source && echo new > source/1.js && mv source/2.js source/two.js" },
   "files are deleted, with their secrets": { command: "rm -r .env notes.md photo.png src" },
   "a linter mends twelve files between two waits": {
-    command: `sleep 2; ${eachFile(`if (name.length === 4) fs.writeFileSync(file, "mended");`)}; sleep 2`,
-    mine: { "src/cart.test.js": 1_000, "letter.txt": 3_100 },
+    command: `sleep 2; ${eachFile(`if (name.length === 4) fs.writeFileSync(file, "mended");`)}; sleep 4`,
+    mine: { "src/cart.test.js": 1_000, "letter.txt": 4_500 },
   },
 };
 
@@ -107,6 +108,7 @@ test("one press leaves nothing of the task behind, and everything of the person'
     const files = {
       ".env": "KEY=1",
       "notes.md": "old",
+      Makefile: "report:\n\tnode report.js",
       "package.json": JSON.stringify({ scripts: { report: "node report.js" } }),
       "data/prices.csv": "tea;2",
       "once.js": REPORT,

@@ -86,8 +86,6 @@ test("in a folder too large to read whole, what the task's own tools name is tra
   put("many/zz/other.txt", "old");
   put("many/zy/old.txt", "old");
   await tracker.begin("ses_1", dir);
-  tracker.toolReads("ses_1", join(dir, "many/zz/last.txt"));
-  await tracker.refresh("ses_1");
   await tool(() => put("many/zz/last.txt", "new"), { paths: ["many/zz/last.txt"] });
   await tool(() => put("many/zz/new.txt", "new"), { paths: ["many/zz/new.txt"], created: "many/zz/new.txt" });
   await tracker.finish("ses_1");

@@ -3,7 +3,6 @@ import {
   type Change,
   type Content,
   contentsIn,
-  fileIn,
   hasNewMode,
   isCopied,
   isFolderMark,
@@ -136,24 +135,6 @@ export function addDifferences(
     if (!isNone(next)) entries.set(path, next);
     else if (other !== undefined) entries.set(path, { ...next, after: other, others });
     else entries.delete(path);
-  }
-  joinLateMoves(entries);
-}
-
-/** Finds pictures that were moved in two steps: gone at one look, and back under a new name at a later one. */
-function joinLateMoves(entries: ChangesByPath) {
-  const moved = targetsIn(entries);
-  const gone = new Map<string, string>();
-  for (const [path, { before, after }] of entries) {
-    if (!isCopied(before) || moved.has(path)) continue;
-    if (!isCopied(after) || fileIn(after) !== fileIn(before)) gone.set(fileIn(before), path);
-  }
-  if (gone.size === 0) return;
-  for (const [path, change] of entries) {
-    if (change.before !== null || change.from !== undefined || !isCopied(change.after)) continue;
-    const from = gone.get(fileIn(change.after));
-    if (from !== undefined) entries.set(path, { ...change, from });
-    gone.delete(fileIn(change.after));
   }
 }
 

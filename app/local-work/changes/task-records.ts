@@ -11,7 +11,7 @@ import { noteFoldersBack } from "./old-folder-names.ts";
 import { removeUnfinished, type Trash } from "./put-back.ts";
 import type { TaskChanges } from "./task-changes.ts";
 
-type Collaborators = { stateDir: string; trash: Trash; sealing: Sealing | null; isEnding: () => boolean };
+type Collaborators = { stateDir: string; trash: Trash; sealing: Sealing; isEnding: () => boolean };
 
 /** What each task changed in each folder: in memory, in its backup, and in copies of what no text can hold. */
 export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collaborators) {

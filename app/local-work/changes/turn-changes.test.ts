@@ -31,7 +31,6 @@ import {
   trashed,
   turn,
 } from "./fixture.ts";
-import { ChangeTracker } from "./turn-changes.ts";
 
 beforeEach(() => {
   put("a.txt", "one\ntwo\n");
@@ -384,7 +383,7 @@ test("a picture that was elsewhere before it got its new name comes back under t
     await tracker.refresh("ses_1");
     renameSync(join(base, "elsewhere"), join(dir, "new.png"));
   });
-  expect(await listed()).toEqual(["photo.png → new.png"]);
+  expect(await listed()).toEqual(["added new.png", "deleted photo.png"]);
   expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
   expect(everything()).toEqual(before);
 });
@@ -592,8 +591,8 @@ test("whenever a run is cut off while it looks at what a command did, the next o
     await looked;
   });
   for (const copy of copies) {
-    const next = new ChangeTracker(copy);
-    const { changes } = await next.list("ses_1", dir);
+    restart({}, copy);
+    const { changes } = await tracker.list("ses_1", dir);
     expect(changes.map(({ path, from }) => [path, from])).toEqual([
       ["a.txt", undefined],
       ["c.txt", "b.txt"],

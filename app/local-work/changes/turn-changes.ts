@@ -4,7 +4,7 @@ import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { presentOf, takeUp } from "./at-rest.ts";
-import { createAttribution, type Watch } from "./attribution.ts";
+import { createAttribution, programOf, type Watch } from "./attribution.ts";
 import { isMeant, pathIn, pathsNamedBy, withoutCopy } from "./before-writing.ts";
 import { leaveBrought } from "./brought-by-git.ts";
 import { holds, isCopied, isFolderMark, sameContent, sizeIn } from "./change.ts";
@@ -48,13 +48,11 @@ export type ToolCall = {
 };
 
 export type TrackerOptions = {
-  trash?: Trash;
-  /** Seals copies of secrets. Without it there are none. */
-  sealing?: Sealing;
-  /** Some task's list changed. */
-  onChange?: () => void;
+  trash: Trash;
+  /** Seals copies of secrets. */
+  sealing: Sealing;
   /** What the person calls a task. */
-  titleOf?: (task: string) => Promise<string | null>;
+  titleOf: (task: string) => Promise<string | null>;
   /** How much of a folder is looked at. */
   limits?: Partial<Limits>;
 };
@@ -66,8 +64,9 @@ export type TrackerOptions = {
 export class ChangeTracker {
   /** Grows whenever a task's list may have changed. */
   revision = 0;
-  onChange: () => void;
-  readonly #trash: Trash;
+  /** Some task's list changed. */
+  onChange = () => {};
+  readonly #trash;
   readonly #titleOf;
   readonly #limits;
   readonly #records;
@@ -84,15 +83,11 @@ export class ChangeTracker {
   #ending = false;
   #queue: Promise<unknown>;
 
-  constructor(
-    stateDir: string,
-    { trash, sealing, onChange = () => {}, titleOf = async () => null, limits }: TrackerOptions = {},
-  ) {
-    this.#trash = trash ?? (() => Promise.reject(new Error("There is no trash here.")));
-    this.onChange = onChange;
+  constructor(stateDir: string, { trash, sealing, titleOf, limits }: TrackerOptions) {
+    this.#trash = trash;
     this.#titleOf = titleOf;
     this.#limits = limits;
-    this.#records = createTaskRecords({ stateDir, trash: this.#trash, sealing: sealing ?? null, isEnding: () => this.#ending });
+    this.#records = createTaskRecords({ stateDir, trash, sealing, isEnding: () => this.#ending });
     this.#backups = this.#records.backups;
     const keep = this.#keep.bind(this);
     this.#attribution = createAttribution({ records: this.#records, keep });
@@ -124,7 +119,7 @@ export class ChangeTracker {
     if (!watch) return [];
     const { paths, command = "" } = intent;
     const replaced = paths && (await pathsNamedBy(watch.dir, { paths }));
-    for (const path of replaced ?? []) if (!watch.seen?.items.has(path)) watch.named.add(path);
+    for (const path of replaced ?? []) watch.named.add(path);
     const { seen } = watch;
     const unread = seen?.truncated === false ? [] : [...(await pathsNamedBy(watch.dir, intent))];
     const unseen = unread.filter((path) => !seen || !isKnown(seen, path));
@@ -158,7 +153,9 @@ export class ChangeTracker {
     const watch = isLeft ? this.#watchOf(call.dir) : this.#turns.get(task);
     if (!watch || this.#calls.has(id)) return;
     const own = paths && new Set(paths.map(folderKey));
-    this.#calls.set(id, this.#write({ ...call, task, paths: own, end: Number.POSITIVE_INFINITY, isLeft }));
+    const writing = this.#write({ ...call, task, paths: own, end: Number.POSITIVE_INFINITY, isLeft });
+    this.#calls.set(id, writing);
+    if (!own && watch.seen) programOf(writing, watch.seen);
     void this.#lookSoon(watch);
   }
 
@@ -166,15 +163,6 @@ export class ChangeTracker {
   isAtWork = (id: string) => this.#calls.has(id);
 
   isInTurn = (task: string) => this.#turns.has(task);
-
-  /** A task reads a file, as it has to before it writes it: in a folder too large to be known whole, its text is kept now. */
-  toolReads(task: string, path: string) {
-    const watch = this.#turns.get(task);
-    const inside = watch && pathIn(watch.dir, path);
-    if (!watch?.seen?.truncated || !inside || watch.named.has(inside)) return;
-    watch.named.add(inside);
-    void this.#lookSoon(watch);
-  }
 
   /** A tool waits for the person's word: until it has that, it changes nothing. */
   toolWaits(id: string) {
@@ -227,8 +215,8 @@ export class ChangeTracker {
   }
 
   /** Looks at every folder with a task at work that is the same as this one, for an edit that names no task. */
-  async refreshFolder(dir: string, same = (a: string, b: string) => a === b): Promise<boolean> {
-    const watches = new Set([...this.#turns.values()].filter((watch) => same(watch.dir, dir)));
+  async refreshFolder(dir: string): Promise<boolean> {
+    const watches = new Set([...this.#turns.values()].filter((watch) => sameFolder(watch.dir, dir)));
     return (await Promise.all([...watches].map((watch) => this.#lookSoon(watch)))).includes(true);
   }
 

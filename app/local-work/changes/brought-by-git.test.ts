@@ -74,7 +74,7 @@ test.each(PULLS)("the same in a folder below, while Git tidies its old log: %s",
   renameSync(dir, join(base, "shop"));
   mkdirSync(dir);
   renameSync(join(base, "shop"), join(dir, "shop"));
-  run("sed -i 's/> [0-9]* +0000/> 1600000000 +0000/' shop/.git/logs/HEAD");
+  run("test -e shop/.git/reftable || sed -i 's/> [0-9]* +0000/> 1600000000 +0000/' shop/.git/logs/HEAD");
   const tidied = commands.map((command) => `cd shop; git gc -q; ${command}`);
   expect(await undoAfter(...tidied)).toEqual(own.map((path) => `shop/${path}`));
   expectTheirs("shop/");

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { readGit } from "../../git/run-git.ts";
 
 /** `since`: when the folder got onto the branch. `committedAt`: when somebody last committed here. */
 export type Branch = { name: string; since: number; commit: string; committedAt: number };
@@ -16,18 +17,28 @@ export async function stateFolderOf(dir: string): Promise<string | null> {
   return above === dir ? null : stateFolderOf(above);
 }
 
+/** Newer repositories keep their branches and logs in tables that only Git reads. This file is another one after each change of them. */
+export const tablesIn = (stateFolder: string) => join(stateFolder, "reftable/tables.list");
+
 /** The branch of Git that a folder is on, with its latest commit; null where there is none. */
 export async function branchOf(dir: string): Promise<Branch | null> {
   const folder = await stateFolderOf(dir);
   if (!folder) return null;
   try {
+    const message = await stat(join(folder, "COMMIT_EDITMSG")).catch(() => null);
+    const committedAt = message?.mtimeMs ?? 0;
+    const tables = await stat(tablesIn(folder)).catch(() => null);
+    if (tables) {
+      const said = (await readGit(dir, ["rev-parse", "HEAD", "--symbolic-full-name", "HEAD"])).stdout;
+      const [, commit, name] = /^(\w+)\nrefs\/heads\/(.+)/.exec(said) ?? [];
+      return name ? { name, since: tables.mtimeMs, commit: commit!, committedAt } : null;
+    }
     const head = join(folder, "HEAD");
     const name = /^ref: refs\/heads\/(.+)/.exec(await readFile(head, "utf8"))?.[1];
     if (!name) return null;
     const shared = await readFile(join(folder, "commondir"), "utf8").catch(() => ".");
     const commit = await readFile(resolve(folder, shared.trim(), "refs/heads", name), "utf8").catch(() => "");
-    const message = await stat(join(folder, "COMMIT_EDITMSG")).catch(() => null);
-    return { name, since: (await stat(head)).mtimeMs, commit: commit.trim(), committedAt: message?.mtimeMs ?? 0 };
+    return { name, since: (await stat(head)).mtimeMs, commit: commit.trim(), committedAt };
   } catch {
     return null;
   }

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { readGit } from "../../git/run-git.ts";
 import { type Content, isCopied, isMark, linkTarget, sizeIn } from "./change.ts";
-import { stateFolderOf } from "./git-branch.ts";
+import { stateFolderOf, tablesIn } from "./git-branch.ts";
 import { joinTexts } from "./join-texts.ts";
 
 /**
@@ -42,16 +42,38 @@ const EMPTY_TREES = new Map([
 /** So many answers of Git are kept. Of as many files that it brought and a command removed, the texts are fetched from it. */
 export const MOST_KNOWN = 100;
 
+/** What Git keeps under an id never changes, and matters at each look. */
+function askOnce<Asked extends unknown[], T>(ask: (...asked: Asked) => Promise<T>, isTold: (answer: T) => boolean = () => true) {
+  const known = new Map<string, Promise<T>>();
+  return (key: string, ...asked: Asked): Promise<T> => {
+    const answer = known.get(key) ?? ask(...asked);
+    known.delete(key);
+    known.set(key, answer);
+    if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
+    // Git may have been too busy.
+    void answer.then((told) => !isTold(told) && known.delete(key));
+    return answer;
+  };
+}
+
 async function stateOf(folder: string): Promise<State | null> {
   const place = await stateFolderOf(folder);
   if (!place) return null;
   const isOpen = OPEN.some((name) => existsSync(join(place, name)));
+  const tables = await readFile(tablesIn(place), "utf8").catch(() => null);
   const [log, merge] = await Promise.all([
-    readFile(join(place, "logs/HEAD"), "utf8").catch(() => ""),
-    isOpen ? readFile(join(place, "AUTO_MERGE"), "utf8").catch(() => "") : "",
+    tables === null ? readFile(join(place, "logs/HEAD"), "utf8").catch(() => "") : logInTables(`${place}\n${tables}`, folder),
+    isOpen ? readGit(folder, ["rev-parse", "-q", "--verify", "AUTO_MERGE"]) : null,
   ]);
-  return { log, merge: merge.trim() };
+  return { log, merge: merge?.stdout.trim() ?? "" };
 }
+
+/** The same lines as other repositories have in a file. */
+const logInTables = askOnce(async (folder: string) => {
+  const said = await readGit(folder, ["reflog", "show", "--date=raw", "--format=%H %gd%x09%gs", "HEAD"]);
+  const lines = said.stdout.trim().split("\n").reverse();
+  return lines.map((line, at) => `${at > 0 ? lines[at - 1]!.split(" ")[0] : "0"} ${line.replace("}", "")}\n`).join("");
+});
 
 const linesIn = (log: string) =>
   [...log.matchAll(/^(\w+) (\w+) [^\t\n]*?(\d+) [+-]\d+(?:\t(.*))?$/gm)].map(([, from = "", to = "", time = "", what = ""]) => ({
@@ -76,20 +98,6 @@ export async function standsIn(dir: string, paths: Iterable<string>): Promise<St
 }
 
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/")));
-
-/** What Git keeps under an id never changes, and matters at each look. */
-function askOnce<Asked extends unknown[], T>(ask: (...asked: Asked) => Promise<T>, isTold: (answer: T) => boolean = () => true) {
-  const known = new Map<string, Promise<T>>();
-  return (key: string, ...asked: Asked): Promise<T> => {
-    const answer = known.get(key) ?? ask(...asked);
-    known.delete(key);
-    known.set(key, answer);
-    if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
-    // Git may have been too busy.
-    void answer.then((told) => !isTold(told) && known.delete(key));
-    return answer;
-  };
-}
 
 const isNothing = (id: string) => /^0*$/.test(id);
 const DIFFER = ["-r", "-z", "--no-renames", "--relative"];

@@ -71,9 +71,9 @@ async function stateOf(folder: string): Promise<State | null> {
 /** The same lines as other repositories have in a file. */
 const logInTables = askOnce(async (folder: string) => {
   const said = await readGit(folder, ["reflog", "show", "--date=raw", "--format=%H %gd%x09%gs", "HEAD"]);
-  const lines = said.stdout.trim().split("\n").reverse();
+  const lines = said.stdout.split("\n").filter(Boolean).reverse();
   return lines.map((line, at) => `${at > 0 ? lines[at - 1]!.split(" ")[0] : "0"} ${line.replace("}", "")}\n`).join("");
-});
+}, Boolean);
 
 const linesIn = (log: string) =>
   [...log.matchAll(/^(\w+) (\w+) [^\t\n]*?(\d+) [+-]\d+(?:\t(.*))?$/gm)].map(([, from = "", to = "", time = "", what = ""]) => ({

@@ -20,7 +20,7 @@ export type Journal = ReturnType<ReturnType<typeof createJournals>["of"]>;
 
 type Note = {
   tasks: string[];
-  writings: (Omit<Writing, "paths" | "end" | "start"> & { paths: string[] | null; start: number | null; end: number | null })[];
+  writings: (Omit<Writing, "paths" | "end"> & { paths: string[] | null; end: number | null })[];
 };
 type State = Pick<FolderSnapshot, "at" | "truncated" | "git"> & { unknown?: string[] };
 
@@ -188,10 +188,9 @@ async function read(file: string): Promise<LeftWork | null> {
  * around the end, all this may as well be the person's.
  */
 function writingsUntil({ tasks, writings }: Note, dir: string, aliveUntil: number): Writing[] {
-  const known = writings.map(({ paths, start, end, ...writing }) => ({
+  const known = writings.map(({ paths, end, ...writing }) => ({
     ...writing,
     paths: paths && new Set(paths),
-    start: start ?? Number.POSITIVE_INFINITY,
     end: end ?? aliveUntil + ALIVE_MS,
   }));
   const anything = { dir, paths: null, command: "", end: Number.POSITIVE_INFINITY };

@@ -6,7 +6,7 @@ import { randomBytes } from "node:crypto";
 import { readdir } from "node:fs/promises";
 import { posix } from "node:path";
 import { failure } from "../files/place.ts";
-import { asGoodAs, type Content, fileIn, holds, isCopied } from "./change.ts";
+import { type Content, fileIn, holds, isCopied, sameContent } from "./change.ts";
 import type { Copies, HasCopy } from "./copies.ts";
 import { CHANGED, type Failure, type Outcome, renameItem, setContent, setMode } from "./put-file.ts";
 import { contentsAt } from "./snapshot.ts";
@@ -32,7 +32,7 @@ function namesToGive(changes: ChangesByPath, hasCopy: HasCopy): Map<string, stri
     const before = changes.get(name)?.before ?? null;
     const { after } = changes.get(path)!;
     const isOnlyOne = isSameFile(before, after) && !hasCopy(before);
-    if (before !== null && (isOnlyOne || asGoodAs(before, after))) names.set(path, name);
+    if (before !== null && (isOnlyOne || sameContent(before, after))) names.set(path, name);
   }
   return names;
 }

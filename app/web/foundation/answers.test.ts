@@ -29,6 +29,21 @@ test("many pages ask once; a new session asks again, and the late answer of the 
   expect(asked).toHaveLength(2);
 });
 
+test("looking again and again waits for a slow answer, and a reload after a change doesn't", async () => {
+  const { list, asked, settle, shown } = follow();
+  list.look(first, ["a"]);
+  list.look(first, ["a"]);
+  asked[0]!.answer(["one"]);
+  await settle();
+  expect([shown().value, asked.length]).toEqual([["one"], 1]);
+  list.look(first, ["a"]);
+  void list.load(first, ["a"]);
+  asked[2]!.answer(["two"]);
+  asked[1]!.answer(["one"]);
+  await settle();
+  expect(shown().value).toEqual(["two"]);
+});
+
 test("a failure keeps what was known, and the next page tries again", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { list, asked, settle, shown } = follow();

@@ -89,11 +89,15 @@ export function defineAnswer<Source extends object, Args extends readonly Key[],
 
   return {
     load,
+    /** Asks again, unless an answer is on its way: one that is slow would never come if each look dropped it. */
+    look(source: Source, args: Args) {
+      const { from, request } = find(args);
+      if (from !== source || !request) void load(source, args);
+    },
     /** Asks unless a good answer is there or on its way. */
     ensure(source: Source, args: Args) {
-      const { from, at, request } = find(args);
-      if (from === source && (request || Date.now() - at < freshFor) && (request || at)) return;
-      void load(source, args);
+      const { from, at } = find(args);
+      if (from !== source || !at || Date.now() - at >= freshFor) this.look(source, args);
     },
     get: (args: Args): Loaded<Value> => held.get(keyOf(args))?.loaded ?? NOTHING,
     /** The answer once it is there, for work that can't go on without it. Asks again where asking failed, and fails like it. */
@@ -143,12 +147,15 @@ type DefinedAnswer<Source extends object, Args extends readonly Key[], Value> = 
   typeof defineAnswer<Source, Args, Value>
 >;
 
-/** An answer as it is now. Without a source, such as a session that isn't there yet, nothing is asked. */
+/**
+ * An answer as it is now. Without a source, such as a session that isn't there yet, nothing is asked. `reload` is for after a change,
+ * of which an answer on its way may not know; `look` is for looking again and again.
+ */
 export function useAnswer<Source extends object, Args extends readonly Key[], Value>(
   answer: DefinedAnswer<Source, Args, Value>,
   source: Source | null | undefined,
   ...args: Args
-): Loaded<Value> & { reload: () => void } {
+): Loaded<Value> & { reload: () => void; look: () => void } {
   const key = JSON.stringify(args);
   const subscribe = useCallback((listener: () => void) => answer.subscribe(args, listener), [answer, key]);
   const get = () => answer.get(args);
@@ -159,5 +166,8 @@ export function useAnswer<Source extends object, Args extends readonly Key[], Va
   const reload = useCallback(() => {
     if (source) void answer.load(source, args);
   }, [answer, source, key]);
-  return { ...loaded, reload };
+  const look = useCallback(() => {
+    if (source) answer.look(source, args);
+  }, [answer, source, key]);
+  return { ...loaded, reload, look };
 }

@@ -1,8 +1,9 @@
 /** When the person's agents worked, wherever that was, kept current for the page that lists it. */
-import { useEffect, useRef } from "react";
+import { useRef } from "react";
 import type { AgentRun } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 
 const RUNS_POLL_RUNNING_MS = 5_000;
 const RUNS_POLL_IDLE_MS = 20_000;
@@ -14,21 +15,9 @@ const agentRuns = defineAnswer((api: AccountStub): PromiseLike<AgentRun[]> => ap
 
 /** Asked for again and again while the page is seen, more often while an agent works. */
 export function useAgentRuns(api: AccountStub) {
-  const loaded = useAnswer(agentRuns, api);
+  const { look, ...loaded } = useAnswer(agentRuns, api);
   const isRunning = loaded.value?.some(({ status }) => status === "running") ?? false;
-  useEffect(() => {
-    // What is on its way isn't asked for twice: a slow server would never get to answer.
-    const look = () => document.hidden || agentRuns.ensure(api, []);
-    look();
-    const timer = setInterval(look, isRunning ? RUNS_POLL_RUNNING_MS : RUNS_POLL_IDLE_MS);
-    document.addEventListener("visibilitychange", look);
-    window.addEventListener("focus", look);
-    return () => {
-      clearInterval(timer);
-      document.removeEventListener("visibilitychange", look);
-      window.removeEventListener("focus", look);
-    };
-  }, [api, isRunning]);
+  useLookWhenBack(look, isRunning ? RUNS_POLL_RUNNING_MS : RUNS_POLL_IDLE_MS);
   // A failure is told until the next answer, not until the next question.
   const settled = useRef(loaded);
   if (!loaded.loading) settled.current = loaded;

@@ -69,12 +69,12 @@ export const workspacesByName = defineList({ words: ({ title }: BrimloSummary) =
 
 /**
  * The person's cloud workspaces. Asked for again on each session, when another page of this window announces a new
- * title, a deletion or a start, and when the window is looked at again.
+ * title, a deletion or a start, when the window is looked at again, and now and then while an agent works.
  */
 export function useWorkspaceList(api: AccountStub) {
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  const { value: brimlos = NO_WORKSPACES, loading, failed, reload } = useAnswer(workspaceList, api);
-  useLookWhenBack(reload);
+  const { value: brimlos = NO_WORKSPACES, loading, failed, reload, look } = useAnswer(workspaceList, api);
+  useLookWhenBack(look, brimlos.some(({ working }) => working) ? LOOK_EVERY : undefined);
   useEffect(() => {
     const ends = [
       onWorkspaceDeleted((id) => workspaceList.update([], (list) => list.filter((workspace) => workspace.id !== id))),
@@ -97,11 +97,6 @@ export function useWorkspaceList(api: AccountStub) {
     if (before.current && before.current !== open) reload();
     before.current = open;
   }, [open, reload]);
-  const isAtWork = brimlos.some(({ working }) => working);
-  useEffect(() => {
-    const timer = isAtWork && setInterval(reload, LOOK_EVERY);
-    return () => clearInterval(timer || undefined);
-  }, [isAtWork, reload]);
   // A workspace that was just started is opened before the list knows it.
   const unknown = open !== undefined && !loading && !brimlos.some(({ id }) => id === open) ? open : null;
   const askedFor = useRef<string | null>(null);

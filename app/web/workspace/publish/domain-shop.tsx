@@ -79,7 +79,7 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
   useEffect(() => {
     if (!awaited) return;
     const look = () => {
-      reload();
+      domainShop.look(authenticatedApi, []);
       onBought();
     };
     window.addEventListener("focus", look);
@@ -88,7 +88,7 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
       window.removeEventListener("focus", look);
       clearInterval(timer);
     };
-  }, [awaited, reload, onBought]);
+  }, [awaited, authenticatedApi, onBought]);
   if (!shop) return null;
   const locked = disabled || running !== null || paying !== null;
 

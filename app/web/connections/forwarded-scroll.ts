@@ -1,8 +1,6 @@
 import { oncePerFrame } from "../foundation/next-frame.ts";
 
 const MOST = 1000;
-/** Longer than the browser takes to scroll by itself, before or after the frame asks for it. */
-const WAIT = 200;
 const limit = (value: number) => Math.min(MOST, Math.max(-MOST, value));
 
 /** The nearest area around an element that scrolls. */
@@ -14,45 +12,23 @@ function areaAround(element: Element | null): Element | null {
 }
 
 /**
- * Scrolls the form when a frame in it has no use for the wheel. Most browsers do that already, so the first request is only done
- * when nothing moved by itself; from then on it is known who does it.
+ * Scrolls the form as far as a frame in it asks for. Browsers do that by themselves where the frame has no use for the wheel, so a
+ * page that asks keeps its browser from it with `preventDefault`.
  */
 export function createForwardedScroll(element: () => Element | null) {
   const sum = { x: 0, y: 0 };
-  let byItself: boolean | null = null;
-  let scrolledAt = 0;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-
-  function apply() {
+  const next = oncePerFrame(() => {
     const area = areaAround(element());
     const [left, top] = [limit(sum.x), limit(sum.y)];
     Object.assign(sum, { x: 0, y: 0 });
-    if (!area || area.scrollHeight <= area.clientHeight || !(left || top)) return;
-    const before = area.scrollTop;
-    area.scrollBy({ left, top });
-    if (area.scrollTop !== before) byItself = false;
-  }
-  const next = oncePerFrame(apply);
+    if (area && area.scrollHeight > area.clientHeight) area.scrollBy({ left, top });
+  });
   return {
     add(x: number, y: number) {
-      if (byItself) return;
       sum.x += x;
       sum.y += y;
-      if (byItself === false) return next.ask();
-      const asked = Date.now();
-      timer ??= setTimeout(() => {
-        timer = undefined;
-        if (scrolledAt < asked - WAIT) apply();
-        else byItself = true;
-      }, WAIT);
+      next.ask();
     },
-    /** Something scrolled around the frame. */
-    scrolled() {
-      scrolledAt = Date.now();
-    },
-    cancel() {
-      clearTimeout(timer);
-      next.cancel();
-    },
+    cancel: next.cancel,
   };
 }

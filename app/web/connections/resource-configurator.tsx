@@ -69,19 +69,15 @@ export function ResourceConfigurator({ page, initialUrl, urlPattern, onSelection
       measure.ask();
       session.resized();
     };
-    const scrolled = () => {
-      measure.ask();
-      scrolling.scrolled();
-    };
     measure.ask();
     window.addEventListener("resize", resized);
-    document.addEventListener("scroll", scrolled, true);
+    document.addEventListener("scroll", measure.ask, true);
     return () => {
       measure.cancel();
       window.removeEventListener("resize", resized);
-      document.removeEventListener("scroll", scrolled, true);
+      document.removeEventListener("scroll", measure.ask, true);
     };
-  }, [session, scrolling, heights]);
+  }, [session, heights]);
 
   if (closed) {
     return (

@@ -55,6 +55,7 @@ test("the next entry of a list is written while one is on its way, and neither i
   const [what, amount, add] = [list.getByLabel("What for"), list.getByLabel("Amount"), list.getByRole("button", { name: "Add" })];
   const entries = () => list.getByRole("listitem").locator(".name").allTextContents();
 
+  await what.click();
   await what.fill("Flour");
   await add.click();
   // It stays until the person goes on, also when the list is looked at again.
@@ -82,6 +83,17 @@ test("the next entry of a list is written while one is on its way, and neither i
   lost();
   await list.getByText("Not added yet").waitFor({ state: "detached" });
   expect([await what.inputValue(), await entries()]).toEqual(["Sugar", ["Butter", "Flour"]]);
+
+  // Whoever goes elsewhere while there is no line finds it in the list later.
+  const mend = line.cut();
+  await amount.fill("2");
+  await add.click();
+  await list.getByText("Not added yet: “Sugar, 2”.").waitFor();
+  await page.getByRole("link", { name: "Workspaces", exact: true }).click();
+  await page.locator('iframe[title="App UI"]').waitFor({ state: "detached" });
+  mend();
+  await page.goBack();
+  await until(async () => expect(await entries()).toEqual(["Sugar", "Butter", "Flour"]));
 });
 
 test("an app comes back with the studio on the browser's Back button, and says so when it was left for another page", async () => {
@@ -93,6 +105,7 @@ test("an app comes back with the studio on the browser's Back button, and says s
   // Tests can't look into a page that came back by that button. This is what its app hears as it goes.
   await whole.evaluate(() => dispatchEvent(new PageTransitionEvent("pagehide", { persisted: true })));
   await page.waitForTimeout(6_000);
+  await what.click();
   await what.fill("Bake");
   await what.press("Enter");
   await list.getByRole("listitem").getByText("Bake").waitFor();

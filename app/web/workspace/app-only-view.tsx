@@ -82,7 +82,7 @@ export function AppOnlyView({
             brimlo={app}
             reloadTrigger={selected.codeVersion}
             onWritten={onWritten}
-            onLeft={sendLater(metadata.id, selected)}
+            {...sendLater(metadata.id, selected)}
           />
         ) : (
           <EmptyState

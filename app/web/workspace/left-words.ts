@@ -9,8 +9,10 @@ import { addToast } from "../ui/index.ts";
 import type { Told } from "./app-frame/app-host.ts";
 import type { Call } from "./app-frame/app-link.ts";
 
-/** Apps of these formats keep a thing once, however often they are told. */
-const KEEPING_ONCE = ["document", "spreadsheet", "presentation"];
+/** Apps of these formats save all that is written in them, and keep it once, however often they are told. */
+const SAVING_ALL = ["document", "spreadsheet", "presentation"];
+/** What is added to a list has a key, by which the list knows it again. */
+const isEntry = ({ name, values: [entry] }: Call) => name === "add" && isRecord(entry) && typeof entry.key === "string";
 /** So many letters tell people which of their words these are. */
 const MOST_SHOWN = 80;
 /** Where a cell or a block of a slide has what was written in it. */
@@ -20,7 +22,12 @@ const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 const textOf = (html: string) =>
   new DOMParser().parseFromString(html.replace(/<br>|<\/(?:li|p|t[dhr])>/g, "\n$&"), "text/html").body.textContent.trim();
 /** What somebody wrote, as their page would have saved it: a line for each cell, text or paragraph. */
-function wordsIn({ values: [sent] }: Call): string {
+function wordsIn(call: Call): string {
+  const [sent] = call.values;
+  if (isEntry(call)) {
+    const { key: _key, ...fields } = Object(sent);
+    return Object.values(fields).filter(Boolean).join(", ");
+  }
   const { blocks, changes } = Object(sent);
   // Paragraphs that stayed as they were are named by their places.
   const paragraphs = listIn(blocks).map((block) => (typeof block === "string" ? textOf(block) : ""));
@@ -46,10 +53,13 @@ function offer(title: string, words: string) {
 }
 
 /** Brings to an app what its page could not before the person left it, as soon as there is a connection. */
-export function sendLater(workspaceId: string, { id: brimloId, title, output }: Workpiece): Told["onLeft"] {
-  if (!KEEPING_ONCE.includes(output?.id ?? "")) return undefined;
-  return (calls, { chatId, page }) => {
-    const given = calls.filter(({ name }) => name !== "look");
+export function sendLater(
+  workspaceId: string,
+  { id: brimloId, title, output }: Workpiece,
+): Required<Pick<Told, "savesAll" | "onLeft">> {
+  const savesAll = SAVING_ALL.includes(output?.id ?? "");
+  const onLeft: Told["onLeft"] = (calls, { chatId, page }) => {
+    const given = calls.filter((call) => (savesAll ? call.name !== "look" : isEntry(call)));
     // Whoever only read there has nothing to bring.
     if (!given.length) return;
     const writer = signedInAccount();
@@ -57,9 +67,11 @@ export function sendLater(workspaceId: string, { id: brimloId, title, output }: 
       withApp(api, { workspaceId, brimloId }, async (app) => {
         const connection = (await app.connectToBrimlo(chatId, page)) as unknown as RpcStub<BrimloConnection>;
         try {
-          for (const { name, values } of given) {
+          while (given[0]) {
+            const { name, values } = given[0];
             const answer: unknown = await connection[name]!(...values);
             if (isRecord(answer) && answer.isKept === false) throw new Error("Others changed what this was written in.");
+            given.shift();
           }
         } finally {
           connection[Symbol.dispose]();
@@ -67,8 +79,11 @@ export function sendLater(workspaceId: string, { id: brimloId, title, output }: 
       }),
     ).catch((error) => {
       console.warn("What was entered last could not be saved:", error);
-      // The last call has all that those before it have, and is for nobody else's eyes.
-      offer(title, signedInAccount() === writer ? wordsIn(given.at(-1)!) : "");
+      // Where all is saved, the last call has what those before it have.
+      const lost = savesAll ? given.slice(-1) : given;
+      // It is for nobody else's eyes.
+      offer(title, signedInAccount() === writer ? lost.map(wordsIn).join("\n") : "");
     });
   };
+  return { savesAll, onLeft };
 }

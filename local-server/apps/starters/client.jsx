@@ -5,6 +5,12 @@ import "./style.css";
 
 const LOOK_MS = 5_000;
 const WAIT_MS = 1_000;
+/** Until it is time to try again. What is sent as the page goes, the studio brings to the server when there is a line. */
+const pause = () =>
+  new Promise((resolve) => {
+    setTimeout(resolve, LOOK_MS);
+    addEventListener("pagehide", resolve, { once: true });
+  });
 const NOTHING = Object.fromEntries(fields.map(({ name, initial }) => [name, initial ?? ""]));
 const [main, ...others] = fields;
 const Name = tick ? "label" : "div";
@@ -60,7 +66,7 @@ function App() {
     const late = setTimeout(showWaiting, WAIT_MS);
     while (!(await run(() => brimlo.add(entry)))) {
       showWaiting();
-      await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+      await pause();
     }
     clearTimeout(late);
     setUnsent((others) => others.filter((other) => other !== entry));

@@ -52,10 +52,10 @@ const tellOfPrinting = () =>
 /** An app of a workspace, running. Give it a key for each app. */
 export function AppFrame(props: Props) {
   const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, turns = 0, isVisible = true } = props;
-  const { onConsoleLog, onEscape, onVersion, onWritten, onLeft } = props;
+  const { onConsoleLog, onEscape, onVersion, onWritten, savesAll, onLeft } = props;
   const [host] = useState(() => new AppHost(keepKeyboard));
   useLayoutEffect(() => {
-    host.told = { onConsoleLog, onEscape, onVersion, onWritten, onLeft };
+    host.told = { onConsoleLog, onEscape, onVersion, onWritten, savesAll, onLeft };
   });
   useEffect(() => {
     window.addEventListener("message", host.receive);

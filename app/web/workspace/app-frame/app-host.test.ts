@@ -64,7 +64,7 @@ test("nothing is lost with a page whose app keeps what was written, unless the a
   say({ type: "written", isWrittenIn: true });
   await save("Rolls");
   expect(host.wouldLose).toBe(true);
-  host.told = { onLeft() {} };
+  host.told = { savesAll: true };
   expect(host.wouldLose).toBe(false);
   isRefused = true;
   await expect(save("Rolls and tea")).rejects.toThrow(OLD_PAGE);

@@ -43,6 +43,8 @@ export type Told = {
   onVersion?: (isChats: boolean | null) => void;
   /** Whether something stands in the page that somebody has written and would lose with it. */
   onWritten?: (isWrittenIn: boolean) => void;
+  /** The page gives the app all that is written in it, as it is written. */
+  savesAll?: boolean;
   /** What the page gave the app before it went, and the app has not taken since. */
   onLeft?: (calls: Call[], version: { chatId: number | null; page?: string }) => void;
 };
@@ -120,9 +122,9 @@ export class AppHost {
     if (visible && this.#stale) void this.#fetch();
   }
 
-  /** Whether something that somebody entered would be lost with the page. Where `onLeft` brings it to the app, that may refuse it. */
+  /** Whether something that somebody entered would be lost with the page. The app may refuse what is brought to it later. */
   get wouldLose() {
-    return this.#isWrittenIn && !(this.told.onLeft && this.#link?.hasTaken);
+    return this.#isWrittenIn && !(this.told.savesAll && this.#link?.hasTaken);
   }
   /** Loads the newest version, whatever is written in the page. */
   renew() {

@@ -96,7 +96,7 @@ export function AppPane(props: Props) {
               onConsoleLog={props.onConsoleLog}
               onAskAgent={agentActive ? undefined : props.onAskAgent}
               onVersion={setShowsChats}
-              onLeft={sendLater(workspaceId, selected)}
+              {...sendLater(workspaceId, selected)}
               onEscape={fullScreen.on ? fullScreen.leave : undefined}
             />
           </div>

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
 import { killServer, type Running, until, withoutServer } from "../launch.ts";
 import { look } from "../look.ts";
@@ -34,9 +34,16 @@ let person: Awaited<ReturnType<typeof newPerson>>;
 beforeAll(async () => {
   ({ model, app, person } = await launchForAda({ title: "Pottery bookings" }));
 });
+// What a test that failed left unsaid would be the next one's answer.
+beforeEach(() => model.reset());
 
 const frame = () => app.page.frameLocator('iframe[title="App UI"]');
 const box = () => app.page.getByRole("combobox", { name: "Message" });
+/** Writes in the app as people do: without a press there, the keyboard goes back to the message. */
+async function enter(label: string, words: string) {
+  await frame().getByLabel(label).click();
+  await frame().getByLabel(label).fill(words);
+}
 
 const boxHasFocus = () =>
   until(async () => expect(await box().evaluate((element) => element === document.activeElement)).toBe(true));
@@ -91,7 +98,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   goOn();
   await page.getByRole("button", { name: "Regenerate response" }).waitFor();
   await page.getByRole("button", { name: "Wrote 2 files" }).waitFor();
-  await frame().getByLabel("Who").fill("Ines");
+  await enter("Who", "Ines");
   await frame().getByRole("button", { name: "Add booking" }).click();
   await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
   await look(page, "2-running");
@@ -111,7 +118,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
 
 test("what the agent made is accepted under the running app, and taken back again", async () => {
   const { page } = app;
-  await frame().getByLabel("Who").fill("half a name");
+  await enter("Who", "half a name");
   await page.getByRole("button", { name: "Accept changes" }).click();
   await page.getByText("Ada accepted changes").or(page.getByText("ada accepted changes")).first().waitFor();
   await page.getByText(/^Changes to /).waitFor({ state: "detached" });
@@ -143,7 +150,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   await box().press("Enter");
   await page.getByText("Renamed.").waitFor();
   await frame().getByRole("heading", { name: "Pottery" }).waitFor();
-  await frame().getByLabel("Who").fill("Noor");
+  await enter("Who", "Noor");
   await frame().getByRole("button", { name: "Add booking" }).click();
   await frame().getByText("Noor").waitFor();
   await page.getByRole("button", { name: "Discard…" }).click();
@@ -525,7 +532,7 @@ document.querySelector("button").onclick = () => { for (;;); };`;
   await box().fill("A place for notes");
   await box().press("Enter");
   await page.getByRole("tab", { name: "App", exact: true }).click();
-  await frame().getByLabel("Note").fill("half a ");
+  await enter("Note", "half a ");
   goOn();
   await until(async () => {
     const tried = await (await page.locator('iframe[title="App check"]').elementHandle())!.contentFrame();
@@ -602,7 +609,8 @@ test("people are asked how an answer was where somebody reads what they say, and
     await box().fill("And on Sunday?");
     await box().press("Enter");
     await page.getByText(words).waitFor();
-    await page.getByRole("button", { name: "Regenerate response" }).waitFor();
+    // Until the answer is whole, it belongs to the one before.
+    await until(async () => expect(await page.getByRole("button", { name: "Regenerate response" }).isEnabled()).toBe(true));
   };
   const sent: Record<string, unknown>[] = [];
   await page.route("https://us.i.posthog.com/**", (route) => {

@@ -183,8 +183,9 @@ test("whoever has no workspace yet begins with a template", async () => {
   await page.getByRole("link", { name: "Open featured blueprint Checklist" }).click();
   await page.getByRole("button", { name: "Create App" }).click();
   const checklist = page.frameLocator("iframe");
-  await checklist.getByLabel("To do").fill("Order flour");
-  await page.keyboard.press("Enter");
+  // Without a press in the app, the keyboard goes back to the message.
+  await checklist.getByLabel("To do").click();
+  await page.keyboard.type("Order flour\n");
   await checklist.getByRole("checkbox", { name: "Done: Order flour" }).click();
   await checklist.getByText("0 to do").waitFor();
   await page.goto(`${app.server}/workspaces`);

@@ -38,6 +38,7 @@ afterAll(async () => {
 
 async function newPage(token: string) {
   const context = await browser.newContext();
+  context.setDefaultTimeout(60_000);
   await context.addInitScript((token) => localStorage.setItem("authToken", token), token);
   return context.newPage();
 }

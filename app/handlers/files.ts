@@ -1,5 +1,8 @@
+import { spawn } from "node:child_process";
+import { win32 } from "node:path";
 import { shell } from "electron";
 import type { DraftEdit } from "../bridge/records.ts";
+import { SYSTEM32 } from "../common/commands.ts";
 import { isRecord } from "../common/is-record.ts";
 import {
   addFile,
@@ -11,6 +14,7 @@ import {
   searchFiles,
   writeTextFile,
 } from "../local-work/files/local-files.ts";
+import { runWindowsProgram } from "../programs/windows-programs.ts";
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
@@ -23,6 +27,24 @@ function isDraftEdit(edit: unknown): edit is DraftEdit {
   return (
     isVersion && isPlace && typeof bom === "boolean" && typeof insert === "string" && /^(string|undefined)$/.test(typeof saved)
   );
+}
+
+/** Windows runs such a script in place of showing it, unless the person has chosen a program for them. */
+const RUN_BY_WINDOWS = /\.(?:jse?|vb[es]|ws[fh])$/i;
+const CHOSEN_PROGRAMS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\FileExts";
+
+/** Opens a file in its program. Answers what went wrong. */
+async function openToRead(path: string): Promise<string> {
+  const ending = process.platform === "win32" && RUN_BY_WINDOWS.exec(path)?.[0];
+  if (!ending) return shell.openPath(path);
+  const choice = runWindowsProgram("reg.exe", ["query", `${CHOSEN_PROGRAMS}\\${ending}\\UserChoice`]);
+  if (await choice.catch(() => null)) return shell.openPath(path);
+  // What the person writes there outlasts this application.
+  const editor = spawn(win32.join(SYSTEM32, "notepad.exe"), [path], { detached: true, stdio: "ignore" });
+  return new Promise((resolve) => {
+    editor.once("error", ({ message }) => resolve(message)).once("spawn", () => resolve(""));
+    editor.unref();
+  });
 }
 
 /** The Files tab. Which folder may be used is decided here; every path then stays inside it, links followed. */
@@ -76,7 +98,7 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
     inFolder(dir, async (folder) => {
       const located = await locatePath(folder, path);
       if (!located.ok) return located;
-      const problem = await shell.openPath(located.abs);
+      const problem = await openToRead(located.abs);
       return problem ? { ok: false, error: `It could not be opened: ${problem}` } : { ok: true };
     }),
   );

@@ -43,6 +43,8 @@ type Collaborators = {
 
 const NOT_USABLE: FolderRefusal = { ok: false, message: "That is not a folder path Velmo Code can use." };
 const CANCELLED: FolderRefusal = { ok: false, cancelled: true };
+/** A Mac's own window leaves a note in each folder that it showed, also in an empty one. */
+const seenAmong = (names: string[]) => names.filter((name) => name !== ".DS_Store" && !name.startsWith(WRITE_CHECK));
 const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
 export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder, changes, drafts }: Collaborators) {
@@ -174,7 +176,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
       // A save dialog may add an extension, which no folder needs.
       const folder = path.replace(/(?<=[^\\/])\.[^\\/.]+$/, "");
       try {
-        if (existsSync(folder) && (await readdir(folder)).length) {
+        if (existsSync(folder) && seenAmong(await readdir(folder)).length) {
           const answer = await dialogs.ask(window, {
             type: "question",
             message: `${basename(folder)} already exists and is not empty.`,
@@ -201,7 +203,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
       const names = isAllowedDirectory(folder) ? await readdir(folder).catch(() => null) : null;
       // Not allowed yet, gone or unreadable: opening it asks, or says why.
       if (!names) return openFolder(window, folder);
-      const entries = names.filter((name) => !name.startsWith(WRITE_CHECK)).length;
+      const entries = seenAmong(names).length;
       const { titles, working } = await tasksIn(window, folder);
       if (titles.length || entries) {
         const warning =

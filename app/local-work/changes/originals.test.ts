@@ -46,7 +46,7 @@ test("nothing readable is kept of secrets, and nothing at all of what tools make
     put("node_modules/x.js", `hidden ${mark}`);
     put(".git/config", `hidden ${mark}`);
     put(".a.txt.velmo-save-0a1b2c3d", `hidden ${mark}`);
-    for (const name of ["~$bills.xlsx", ".~lock.bills.xlsx#"]) put(`office/${name}`, `hidden ${mark}`);
+    for (const name of ["~$bills.xlsx", ".~lock.bills.xlsx#", ".DS_Store"]) put(`office/${name}`, `hidden ${mark}`);
   };
   await turn(() => {
     change("one");
@@ -60,6 +60,13 @@ test("nothing readable is kept of secrets, and nothing at all of what tools make
   const texts = kept.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
   expect(texts.join()).not.toContain("hidden");
   expect(statSync(join(backups, "ses_1.json")).mode & 0o777).toBe(0o600);
+});
+
+test("a folder that a task made goes with an undo, also after a Mac's own window has shown it", async () => {
+  await turn(() => put("report/pages/1.txt", "task"));
+  for (const folder of ["report", "report/pages"]) put(`${folder}/.DS_Store`, "\0");
+  await tracker.reject("ses_1", dir, null);
+  expect(readdirSync(dir).sort()).toEqual(["a.txt", "b.txt"]);
 });
 
 test("rejecting everything in a folder too large to read whole removes no file that was there", async () => {

@@ -1,5 +1,6 @@
-/** Folders are again as they were before the task, or as it left them. Only empty ones are ever removed. */
-import { lstat, mkdir, rmdir } from "node:fs/promises";
+/** Folders are again as they were before the task, or as it left them. Only those in which people see nothing are ever removed. */
+import { lstat, mkdir, readdir, rm, rmdir } from "node:fs/promises";
+import { join } from "node:path";
 import { failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
 import { isFolderMark } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
@@ -66,6 +67,9 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
       for (const [path, change] of gone.sort(([a], [b]) => b.length - a.length)) {
         const at = await placeOf(dir, path);
         if (!at?.exists) continue;
+        // A Mac's own window leaves a note in each folder that it showed, also in an empty one.
+        const left = await readdir(at.abs).catch(() => []);
+        if (left.join() === ".DS_Store") await rm(join(at.abs, ".DS_Store"), { force: true }).catch(() => {});
         const isGone = await rmdir(at.abs).then(
           () => true,
           () => false,

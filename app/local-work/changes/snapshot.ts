@@ -18,8 +18,11 @@ const CLOCK_STEP_MS = 2_000;
  * person attached, which are no work of a task.
  */
 const VELMOS_OWN = /(?:^|\/)\.velmo\/(?:(?:keys|attached)(?:\/.*)?|build-state\.json)$/s;
-/** A save that is not over yet, and what Office programs put beside a document while somebody has it open. */
-const PASSING = /\.velmo-(?:save|aside)-[0-9a-f]+$|(?:^|\/)(?:~\$|\.~lock\.)[^/]*$/;
+/**
+ * A save that is not over yet, what Office programs put beside a document while somebody has it open, and what a Mac's and Windows' own
+ * windows keep in each folder that they show.
+ */
+const PASSING = /\.velmo-(?:save|aside)-[0-9a-f]+$|(?:^|\/)(?:(?:~\$|\.~lock\.)[^/]*|\.DS_Store|Thumbs\.db|desktop\.ini)$/;
 
 /**
  * What a path holds. A text stays as bytes, since thousands are kept and few are ever looked at; of a secret, a picture or a

@@ -139,6 +139,8 @@ test("money and marks are counted in whatever way they were typed", async () => 
     ["3/5/2026", "3/5/2026"],
     ["3/5/2026 2:30 PM", "3/5/2026 2:30 PM"],
     ["=A58-A31", "59"],
+    ["12,- €", "12,00 €", "12.00 €"],
+    ["CHF 20.–", "CHF 20.00"],
   ];
   // As a cell keeps what was typed by people who write commas, and the day first.
   const cells = Object.fromEntries(

@@ -102,7 +102,8 @@ export function readCell({ value, fmt, comma, dayFirst }: Cell): TypedValue {
   if (value.startsWith("'")) return { kind: "text", text: value.slice(1) };
   if (format.nf === "text") return { kind: "text", text: value };
   if (value.startsWith("=")) return { kind: "formula", formula: value.slice(1) };
-  const text = value.trim();
+  // Whoever writes 12,- € or 12.– means that there are no cents.
+  const text = value.trim().replace(/(?<=\d[.,])[-–—]{1,2}(?=\D*$)/, "00");
   if (/^(true|false)$/i.test(text)) return { kind: "boolean", value: text.length === 4 };
   const number = readNumber(text, format, Boolean(comma)) ?? (/^\d/.test(text) ? readDate(text, format, dayFirst) : null);
   return number ? { kind: "number", ...number } : { kind: "text", text: value };

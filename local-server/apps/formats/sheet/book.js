@@ -3,6 +3,7 @@ import { showNumber } from "../../../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../../../app/common/cells/shown-format.ts";
 import { numberFormatCode } from "../../../../app/common/cells/typed-value.ts";
 import { records } from "../shared/follow.jsx";
+import { USUAL } from "./readings.jsx";
 import { cellIn, lettersOf, withSheetRenamed } from "./references.js";
 import { readWorkbook } from "./workbook.js";
 
@@ -14,7 +15,7 @@ export function readBook() {
     const { cells, seen } = byId.get(id);
     return seen(cells.get(reference));
   }
-  const hasComma = (id) => byId.get(id).hasComma();
+  const hasComma = (id) => byId.get(id).hasComma() ?? USUAL.comma;
   const sheetOf = (name) => named(name)?.id;
   const calculate = createCalculator({ cellAt, sheetOf, sizeOf: (id) => byId.get(id), hasComma });
   const formatOf = createShownFormats(cellAt, sheetOf);

@@ -7,7 +7,7 @@ import { settled } from "./marks.js";
 /** How people write who have their programs in this language. Others may, too. */
 export const USUAL = {
   comma: (1.5).toLocaleString().includes(","),
-  dayFirst: /^\D*2\D/.test(new Date(2000, 10, 2).toLocaleDateString()),
+  dayFirst: !new Date(2000, 10, 2).toLocaleDateString().startsWith("11"),
 };
 const [DAY_FIRST, MONTH_FIRST] = [/^(1[3-9]|[23]\d)\//, /^\d\d?\/(1[3-9]|[23]\d)\//];
 

@@ -168,7 +168,7 @@ test("a picture and the secret that had its name are each themselves again when 
 test("where one of them was replaced since, all stay as they are, and come back once it is there again", async () => {
   put("IMG_1.jpg IMG_2.jpg IMG_3.jpg IMG_4.jpg IMG_5.jpg other.jpg");
   const before = everything();
-  await run(RENUMBERED);
+  await run([...RENUMBERED, "printf more >> IMG_6.jpg"]);
   renameSync(join(dir, "IMG_3.jpg"), join(base, "away"));
   writeFileSync(join(dir, "IMG_3.jpg"), "mine");
   const after = everything();
@@ -177,7 +177,7 @@ test("where one of them was replaced since, all stay as they are, and come back 
     expect([failed.length, failed.every(({ conflict }) => conflict), everything()]).toEqual([paths ? 1 : 6, true, after]);
   }
   renameSync(join(base, "away"), join(dir, "IMG_3.jpg"));
-  expect([await undo(), everything(), trashed()]).toEqual([[], before, []]);
+  expect([await undo(), everything(), trashed()]).toEqual([[], before, ["IMG_6.jpg"]]);
 });
 
 test.each<[what: string, renames: string[]]>([

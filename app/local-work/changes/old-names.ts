@@ -37,17 +37,18 @@ function namesToGive(changes: ChangesByPath, hasCopy: HasCopy): Map<string, stri
   return names;
 }
 
-/** Files that have to get their old names again, each with those that have its name, or stand where it needs a folder. */
+/** Files that have to get their old names again, each with those that took its name or gave it theirs, or stand where it needs a folder. */
 export function renamedTogether(changes: ChangesByPath, hasCopy: HasCopy): Set<string>[] {
   const names = namesToGive(changes, hasCopy);
   const files = new Set([...names].flat());
   const groups = new Map<string, Set<string>>();
-  for (const move of names) {
-    const near = [...move, ...foldersAbove(move)].filter((path) => files.has(path));
+  for (const move of targetsIn(changes)) {
+    const above = [...foldersAbove(move)].filter((path) => files.has(path));
+    const near = [...move.filter((path) => changes.has(path)), ...above];
     const [group = new Set<string>(), ...others] = new Set(near.flatMap((path) => groups.get(path) ?? []));
     for (const path of [...near, ...others.flatMap((other) => [...other])]) groups.set(path, group.add(path));
   }
-  return [...new Set(groups.values())];
+  return [...new Set(groups.values())].filter((group) => [...group].some((path) => names.has(path)));
 }
 
 /** Either all of them get their names back, or none does. Gives what became of each. */

@@ -109,6 +109,13 @@ export function programOf(writing: Writing, { items }: FolderSnapshot): string {
   return program;
 }
 
+/** How many names on the way to a file a command speaks of: its own, and those of folders that were made since the command began. */
+function spokenOf(path: string, writing: Writing, seen: FolderSnapshot): number {
+  const isNew = (folder: string) => (seen.items.get(folder)?.birthtimeMs ?? 0) >= writing.start;
+  const names = [path, ...[...foldersAbove([path])].filter(isNew)];
+  return names.filter((name) => speaksOf(programOf(writing, seen), name)).length;
+}
+
 /** Marks what somebody else saved while these commands of a task were at work. */
 function markSaves(
   { changedDuring, seen }: Watch,
@@ -157,7 +164,12 @@ function claim(watch: Watch, writings: readonly Writing[]): Map<string, Claimed[
     if (isUnsure || writers.length === 0) continue;
     const authors = isAlone(writers)
       ? writers
-      : likeliest(timed(change), writers, (writing) => watch.changedDuring.get(writing) ?? []);
+      : likeliest(
+          timed(change),
+          writers,
+          (writing) => watch.changedDuring.get(writing) ?? [],
+          (writing) => spokenOf(change.path, writing, watch.seen!),
+        );
     const tasks = new Set(authors.map(({ task }) => task));
     for (const task of tasks) {
       const writing = authors.find((author) => author.task === task)!;

@@ -525,6 +525,27 @@ test("two tasks and the person in one folder: each has its own work, and undoing
   expect(trashed()).toEqual(["a.txt", "one.txt", "whose.txt"]);
 });
 
+test("of long runs side by side each has the results that its script names, and undoing one leaves the other's there", async () => {
+  for (const run of ["plate", "stain"]) put(`${run}.py`, `open("results/${run}/" + step, "w")`);
+  await Promise.all(["ses_1", "ses_2"].map((task) => tracker.begin(task, dir)));
+  const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  async function run(name: string, ms: number) {
+    await pause(900);
+    put(`results/${name}/step`, "0.50");
+    await pause(ms);
+  }
+  const other = tool(() => run("stain", 1_500), { task: "ses_2", command: "python3 stain.py" });
+  await tool(() => run("plate", 100), { command: "python3 plate.py" });
+  await tracker.finish("ses_1");
+  expect(await listed()).toEqual(["added results/plate/step"]);
+  await tracker.reject("ses_1", dir, null);
+  expect(everything()).toMatchObject({ "results/stain/step": "0.50" });
+  expect(everything()).not.toHaveProperty("results/plate");
+  await other;
+  await tracker.finish("ses_2");
+  expect(await listed("ses_2")).toEqual(["added results/stain/step"]);
+});
+
 test("what a busy command does not name may be somebody else's, wherever it lies, and stays when all is undone", async () => {
   const wait = () => new Promise((resolve) => setTimeout(resolve, 1_000));
   put("src/notes.txt", "old");

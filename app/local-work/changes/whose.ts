@@ -188,16 +188,22 @@ export function strays(changes: readonly TimedChange[], writing: Times): Set<str
 /** So many of a kind, done while nobody else was at work, are what a command does. */
 const ENOUGH_ALIKE = 3;
 
-/** While commands of two tasks are at work: those whose other work this is like. Several are left where nothing tells. */
+/**
+ * While commands of two tasks are at work: those whose other work this is like, or who speak of more that is theirs on the way to it.
+ * Several are left where nothing tells.
+ */
 export function likeliest<T extends Writing>(
   change: TimedChange,
   writers: readonly T[],
   doneAlone: (writer: T) => readonly TimedChange[],
+  spokenOf: (writer: T) => number = () => 0,
 ): T[] {
   function weigh(writer: T): number {
     const alike = doneAlone(writer).filter((other) => kindOf(other) === kindOf(change));
-    const signs = [isNear(change, writer), alike.length >= ENOUGH_ALIKE, isToChange(change.path, writer.command)];
-    return signs.reduce((sum, isSign, at) => sum + (isSign ? 2 ** at : 0), 0);
+    const isAlike = alike.length >= ENOUGH_ALIKE;
+    const signs = [isNear(change, writer), spokenOf(writer), isAlike, isToChange(change.path, writer.command)];
+    // Each says more than all before it.
+    return signs.reduce<number>((sum, sign, at) => sum + Number(sign) * 100 ** at, 0);
   }
   const weights = writers.map(weigh);
   return writers.filter((_, at) => weights[at] === Math.max(...weights));

@@ -196,7 +196,9 @@ export function createCopies(folder: string, sealing: Sealing) {
       const present = await readdir(folder).catch(() => []);
       if (present.length === 0) return;
       const needed = new Set(contentsOf(changes).filter(isCopied).map(nameOf));
-      for (const name of present) if (!needed.has(name.split(".")[0]!)) await rm(join(folder, name), { force: true });
+      const left = present.filter((name) => !needed.has(name.split(".")[0]!));
+      // There may be thousands, and whoever asks for the task's changes waits.
+      await Promise.all(left.map((name) => rm(join(folder, name), { force: true })));
     },
   };
 }

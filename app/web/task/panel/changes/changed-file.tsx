@@ -38,7 +38,7 @@ export function ChangedFile({
       >
         <button
           type="button"
-          className="flex h-10 min-w-44 flex-1 items-center gap-2 pl-3 text-left -outline-offset-2"
+          className="flex h-10 min-w-44 flex-1 items-center @min-[440px]:min-w-56 gap-2 pl-3 text-left -outline-offset-2"
           aria-expanded={open}
           title={from ? `${from} → ${path}` : path}
           onClick={onToggle}

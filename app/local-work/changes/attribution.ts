@@ -109,11 +109,12 @@ export function programOf(writing: Writing, { items }: FolderSnapshot): string {
   return program;
 }
 
-/** How many names on the way to a file a command speaks of: its own, and those of folders that were made since the command began. */
+/** How far a command speaks of the way to a file: its own name, or that of a folder that was made since the command began. */
 function spokenOf(path: string, writing: Writing, seen: FolderSnapshot): number {
   const isNew = (folder: string) => (seen.items.get(folder)?.birthtimeMs ?? 0) >= writing.start;
   const names = [path, ...[...foldersAbove([path])].filter(isNew)];
-  return names.filter((name) => speaksOf(programOf(writing, seen), name)).length;
+  const spoken = names.filter((name) => speaksOf(programOf(writing, seen), name));
+  return Math.max(0, ...spoken.map((name) => name.split("/").length));
 }
 
 /** Marks what somebody else saved while these commands of a task were at work. */

@@ -534,7 +534,10 @@ test("of long runs side by side each has the results that its script names, and 
     put(`results/${name}/step`, "0.50");
     await pause(ms);
   }
-  const other = tool(() => run("stain", 1_500), { task: "ses_2", command: "python3 stain.py" });
+  const other = tool(() => run("stain", 2_000), { task: "ses_2", command: "python3 stain.py" });
+  await pause(200);
+  put("results/stain/first", "0.25");
+  await pause(200);
   await tool(() => run("plate", 100), { command: "python3 plate.py" });
   await tracker.finish("ses_1");
   expect(await listed()).toEqual(["added results/plate/step"]);
@@ -543,7 +546,7 @@ test("of long runs side by side each has the results that its script names, and 
   expect(everything()).not.toHaveProperty("results/plate");
   await other;
   await tracker.finish("ses_2");
-  expect(await listed("ses_2")).toEqual(["added results/stain/step"]);
+  expect(await listed("ses_2")).toEqual(["added results/stain/first", "added results/stain/step"]);
 });
 
 test("what a busy command does not name may be somebody else's, wherever it lies, and stays when all is undone", async () => {

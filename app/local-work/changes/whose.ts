@@ -189,7 +189,7 @@ export function strays(changes: readonly TimedChange[], writing: Times): Set<str
 const ENOUGH_ALIKE = 3;
 
 /**
- * While commands of two tasks are at work: those whose other work this is like, or who speak of more that is theirs on the way to it.
+ * While commands of two tasks are at work: those whose other work this is like, or who speak of more of the way to it.
  * Several are left where nothing tells.
  */
 export function likeliest<T extends Writing>(

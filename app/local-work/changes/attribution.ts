@@ -109,12 +109,12 @@ export function programOf(writing: Writing, { items }: FolderSnapshot): string {
   return program;
 }
 
-/** How far a command speaks of the way to a file: its own name, or that of a folder that was made since the command began. */
+/** How much a command speaks of the way to a file: of its name, and of folders made since the command began, the inner ones most. */
 function spokenOf(path: string, writing: Writing, seen: FolderSnapshot): number {
   const isNew = (folder: string) => (seen.items.get(folder)?.birthtimeMs ?? 0) >= writing.start;
   const names = [path, ...[...foldersAbove([path])].filter(isNew)];
   const spoken = names.filter((name) => speaksOf(programOf(writing, seen), name));
-  return Math.max(0, ...spoken.map((name) => name.split("/").length));
+  return spoken.reduce((sum, name) => sum + name.split("/").length, 0);
 }
 
 /** Marks what somebody else saved while these commands of a task were at work. */

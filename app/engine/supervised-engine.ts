@@ -39,7 +39,11 @@ export function createSupervisedEngine(given: Settings) {
     onGap: (dir) => requests.catchUp(dir),
   });
   let token = "";
-  const judge = createJudge({ readable: () => longOutputFolders(dataFolder, token), previewRunAutoAllowed });
+  const judge = createJudge({
+    readable: () => longOutputFolders(dataFolder, token),
+    isPosix: commands.isPosix,
+    previewRunAutoAllowed,
+  });
   const seenFiles = createSeenFiles(join(dataFolder, "seen-files.json"));
   const requests = createRequests({
     client,

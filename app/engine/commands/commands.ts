@@ -64,10 +64,11 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
 
   function environment(): NodeJS.ProcessEnv {
     const kept = Object.entries(env).filter(([name]) => !NOT_FOR_COMMANDS.test(name));
-    const path = (env.PATH ?? "").split(delimiter).filter(isAbsolute).join(delimiter);
+    const [name, path] = kept.find(([name]) => (process.platform === "win32" ? name.toUpperCase() : name) === "PATH") ?? ["PATH"];
     return {
       ...Object.fromEntries(kept),
-      ...(process.platform !== "win32" && { PATH: path }),
+      // A program in the project's folder is none that the agent may mean by "ls".
+      [name]: (path ?? "").split(delimiter).filter(isAbsolute).join(delimiter),
       ...GIT_LIMITS,
       GRADLE_OPTS: env.GRADLE_OPTS ? `${env.GRADLE_OPTS} ${OWN_BUILDS}` : OWN_BUILDS,
     };
@@ -151,6 +152,8 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     /** The person, or Velmo for them, let this very command pass. */
     allow: (call: CommandCall, writes: string[] | null = null) => void allowed.set(keyOf(call), writes),
     run,
+    /** Whether commands run in a POSIX shell, as everywhere but on Windows without Git. */
+    isPosix: () => shellFor("", env).isPosix,
     /** Ends the commands of these sessions' turn, or all there ever were, with everything that they left in the background. */
     async end(sessions?: ReadonlySet<string>) {
       const concerns = (session: string) => !sessions || sessions.has(session);

@@ -9,7 +9,7 @@ import { followPath } from "./places.ts";
 const top = realpathSync(mkdtempSync(join(tmpdir(), "velmo-judge-")));
 const home = join(top, "home");
 const folder = join(home, "project");
-const judge = createJudge({ home, platform: "linux" });
+const judge = createJudge({ home });
 const MARK = "TOPSECRET";
 
 const git = (...args: string[]) => execFileSync("git", args, { cwd: folder, stdio: "ignore" });
@@ -45,6 +45,12 @@ beforeAll(prepare);
 afterAll(() => rmSync(top, { recursive: true, force: true }));
 
 const bash = (command: string) => judge({ permission: "bash", folder, input: {}, metadata: { command } });
+
+test("where the shell is none that is known here, also a command that only looks is asked about", async () => {
+  const asked = createJudge({ home, isPosix: () => false });
+  expect(await asked({ permission: "bash", folder, input: {}, metadata: { command: "ls" } })).toMatchObject({ is: "asked" });
+  expect(await bash("ls")).toMatchObject({ is: "allowed" });
+});
 
 test("a call that may run tells which files it writes anew", async () => {
   const replaces = async (line: string) => {

@@ -75,7 +75,8 @@ export type JudgeSettings = {
   home?: string;
   /** Folders outside of every task's own that the agent may read: where the engine keeps long outputs. */
   readable?: () => readonly string[];
-  platform?: NodeJS.Platform;
+  /** Whether commands run in a POSIX shell. Nobody here reads the words of another one. */
+  isPosix?: () => boolean;
   /** Whether the project of a folder may run without a question, as it is now; `anew`: it starts again even where it runs. */
   previewRunAutoAllowed?: (folder: string, anew: boolean) => boolean;
 };
@@ -83,7 +84,7 @@ export type JudgeSettings = {
 export function createJudge({
   home = homedir(),
   readable = () => [],
-  platform = process.platform,
+  isPosix = () => true,
   previewRunAutoAllowed = () => false,
 }: JudgeSettings = {}) {
   const short = (path: string) => (path.startsWith(`${home}/`) ? `~/${path.slice(home.length + 1)}` : path);
@@ -128,7 +129,7 @@ export function createJudge({
   async function command({ input, metadata, folder }: Call, places: Places): Promise<Verdict> {
     const line = (textOf(metadata.command) || textOf(input.command)).trim();
     const cwd = resolve(folder, textOf(metadata.cwd) || ".");
-    const found = platform === "win32" ? null : await judgeFilesOf(line, cwd, places);
+    const found = isPosix() ? await judgeFilesOf(line, cwd, places) : null;
     if (found) return found;
     const starts = scriptsOf(line, cwd);
     const text = starts.join("\n");

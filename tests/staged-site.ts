@@ -1,6 +1,5 @@
 import { execFileSync } from "node:child_process";
 import {
-  appendFileSync,
   chmodSync,
   chownSync,
   existsSync,
@@ -62,31 +61,27 @@ export function liveSite(name: string, files: Record<string, string>, more: obje
     if (!found) throw new Error("Staging is not on.");
     return found;
   };
-  const mean = (path: string) => {
-    const noted = join(entry().paths.root, "meant");
-    appendFileSync(noted, `./${path}\0`);
-    chownSync(noted, uid, gid);
+  const listed = async () => {
+    const changes = await agent.staging.changed(host);
+    if (!changes.ok) throw new Error(changes.error);
+    return changes;
   };
   return {
     ...agent,
     host,
     root,
     entry,
-    mean,
+    listed,
     live: (path: string, text: string | null, owner?: number) => put(root, path, text, owner),
-    /** As a program of the agent does it, whose work in logs and databases isn't noted. */
-    staged(path: string, text: string | null) {
-      put(entry().paths.dir, path, text);
-      if (!/\.(?:log|db)$/.test(path)) mean(path);
-    },
+    /** As somebody does it by hand. */
+    staged: (path: string, text: string | null) => put(entry().paths.dir, path, text),
     read: (path: string) => (existsSync(join(root, path)) ? readFileSync(join(root, path), "utf8") : null),
     edit: (path: string, from: string, to: string) =>
       agent.call("edit", { host: name, path: join(root, path), old_string: from, new_string: to }),
-    /** Deploys what is listed, as the person does who agrees. */
+    /** Deploys what is listed but for what pages wrote, as the person does who agrees. */
     async deployAll() {
-      const changes = await agent.staging.changed(host);
-      if (!changes.ok) throw new Error(changes.error);
-      return { changes, done: await agent.staging.deploy(host, changes.files, changes.deleted) };
+      const changes = await listed();
+      return { changes, done: await agent.staging.deploy(host, changes, changes.written) };
     },
   };
 }

@@ -17,6 +17,7 @@ import {
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { freePort } from "../launch.ts";
 import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
 
 beforeAll(startLab);
@@ -327,22 +328,21 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   const { staging, host } = site;
   await staging.start(host, { liveDir: site.root });
   // Whoever means another database puts that there.
-  const replace = (text: string) => {
+  const replace = async (text: string) => {
     site.staged("orders.db", text);
-    site.mean("orders.db");
+    await staging.meant(host, [join(site.entry().paths.dir, "orders.db")]);
   };
   site.staged("orders.db", "seen");
   expect(await staging.changed(host)).toMatchObject({ ok: true, files: [] });
   site.staged("hits.log", "previewed");
   site.live("hits.log", "visited");
-  replace("previewed");
+  await replace("previewed");
   site.staged("old.php", null);
   site.staged("new.php", "page");
-  const listed = await staging.changed(host);
-  if (!listed.ok) throw new Error(listed.error);
+  const listed = await site.listed();
   expect(listed).toMatchObject({ files: ["new.php", "orders.db"], deleted: ["old.php"], left: [], kept: [] });
-  replace("previewed once more");
-  const done = await staging.deploy(host, listed.files, listed.deleted);
+  await replace("previewed once more");
+  const done = await staging.deploy(host, listed);
   if (!done.ok) throw new Error(done.error);
   expect(done).toMatchObject({ files: ["new.php"], deleted: ["old.php"], later: ["orders.db"] });
   expect([site.read("hits.log"), site.read("orders.db"), site.read("old.php")]).toEqual(["visited", "1", null]);
@@ -399,7 +399,7 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   if (!started.ok || !started.url) throw new Error("The copy is not shown.");
   const look = async () => (await fetch(started.url!)).text();
   const inCopy = (path: string) => readFileSync(join(entry().paths.dir, path), "utf8");
-  site.staged("view.html", "new");
+  await site.edit("view.html", "old", "new");
   expect([await look(), inCopy("data/visits.json")]).toEqual(["new", "1+"]);
   // A page finds what lies beside the site, and the copy by the live site's own path. Neither it nor its programs get past that.
   site.staged(
@@ -438,18 +438,22 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   if (!again.ok || !again.url) throw new Error("The copy is not shown.");
   await fetch(again.url);
   expect(inCopy("data/visits.json")).toBe("12+");
-  expect(await staging.changed(host)).toMatchObject({ ok: true, files: [], left: [] });
+  const seen = ["data/visits.json"];
+  expect(await staging.changed(host)).toMatchObject({ ok: true, files: seen, written: seen, left: [] });
 });
 
 test("what somebody tries in the copy stays there, and what the agent's programs write in the same way goes live", async () => {
   const site = liveSite("tried", {
     "index.php": `<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); file_put_contents("home.md", "We moved");
       file_put_contents("orders/2.json", "a test"); unlink("orders/1.json"); file_put_contents("new", "seen"); rename("new", "start.html");
-      file_put_contents("wishes/1.json", "a test"); rmdir("cache"); mkdir("sessions"); echo "Thank you";`,
+      file_put_contents("wishes/1.json", "a test"); rmdir("cache"); mkdir("sessions");
+      file_put_contents("guests/book.html", "a test", FILE_APPEND); echo "Thank you";`,
     "orders.csv": "anna\n",
     "orders/1.json": "anna",
     "orders/0.json": "bert",
-    "cancel.php": `<?php unlink("orders/0.json"); file_put_contents("orders/3.json", "a test");`,
+    "cancel.php": `<?php unlink("orders/0.json"); file_put_contents("orders/3.json", "a test"); file_put_contents("bills.php", "a test");`,
+    "own.php": `<?php file_put_contents("own.html", "a test"); echo "own";`,
+    "bills.php": "<?php exit; // anna",
     "start.html": "kept for visitors",
     "old/page.php": "old",
     "error.log": "old",
@@ -475,6 +479,8 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     await site.edit(name, from, to);
   const run = async (command: string) =>
     expect((await site.call("exec", { host: "tried", command, cwd: root })).isError).toBe(false);
+  const book = { host: "tried", path: join(root, "guests/book.html"), content: "Guests" };
+  expect((await site.call("write", book)).isError).toBeFalsy();
   await run("rm -r old error.log; mkdir wishes new; echo none > robots.txt; echo new > new/a.css");
   // Its files are older than this step.
   await run("rm -r theme; mv new theme");
@@ -490,11 +496,25 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   expect(await staging.changed(host)).toMatchObject({ working: true });
   writeFileSync(go, "");
   await vi.waitFor(async () => expect(await staging.changed(host)).toMatchObject({ working: false }), 30_000);
-  const listed = await staging.changed(host);
-  if (!listed.ok) throw new Error(listed.error);
-  // Its pages need the folder that they wrote in.
-  const meant = ["hours.json", "index.php", "robots.txt", "team.json", "theme.json", "theme/a.css", "theme/late.css", "wishes/"];
-  const tried = ["home.md", "orders.csv", "orders/2.json", "orders/3.json", "sessions/", "start.html", "wishes/1.json"];
+  // A server that it starts itself is there to try pages with as well.
+  const [own, pid] = [`127.0.0.1:${await freePort()}`, join(site.entry().paths.root, "own.pid")];
+  await run(`php -S ${own} > /dev/null 2>&1 & echo $! > ${pid}; until curl -sS ${own}/own.php; do sleep 0.1; done`);
+  await run(`kill $(cat ${pid})`);
+  const listed = await site.listed();
+  // Its pages need the folders that they wrote in.
+  const meant = [
+    "guests/",
+    "hours.json",
+    "index.php",
+    "robots.txt",
+    "team.json",
+    "theme.json",
+    "theme/a.css",
+    "theme/late.css",
+    "wishes/",
+  ];
+  const orders = ["orders.csv", "orders/2.json", "orders/3.json"];
+  const tried = ["bills.php", "guests/book.html", "home.md", ...orders, "own.html", "sessions/", "start.html", "wishes/1.json"];
   expect(listed).toMatchObject({
     files: expect.arrayContaining([...meant, ...tried]),
     deleted: ["cache/", "error.log", "old/page.php", "orders/0.json", "orders/1.json"],
@@ -502,11 +522,14 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   });
   // A visitor who orders meanwhile stops nothing.
   site.live("orders.csv", "anna\nbert\n");
-  const done = await staging.deploy(host, listed.files, listed.deleted, listed.written);
+  const done = await staging.deploy(host, listed, listed.written);
   expect(done).toMatchObject({ files: meant, deleted: ["error.log", "old/page.php"] });
   expect([...tried, "orders/1.json"].map(site.read)).toEqual([
+    "<?php exit; // anna",
+    null,
     "Welcome",
     "anna\nbert\n",
+    null,
     null,
     null,
     null,
@@ -521,7 +544,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
     expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });
     expect(await staging.changed(host)).toMatchObject({
-      files: ["orders/2.json", "orders/3.json", "sessions/", "wishes/1.json", "home.md", "start.html"],
+      files: expect.arrayContaining(["orders/2.json", "orders/3.json", "sessions/", "wishes/1.json", "home.md", "start.html"]),
       deleted: ["cache/", "orders/0.json", "orders/1.json"],
     });
   }
@@ -693,11 +716,10 @@ test("what was taken back is told from the rest, and can stay behind whole until
   expect(await staging.changed(host)).toMatchObject({ left: ["hours.html"], kept: ["blog/a.html", "blog/b.html"] });
   site.live("hours.html", "9 to 5");
 
-  const listed = await staging.changed(host);
-  if (!listed.ok) throw new Error(listed.error);
-  const { files, deleted, taken } = listed;
+  const listed = await site.listed();
+  const { taken } = listed;
   expect(taken).toEqual(["blog/a.html", "blog/b.html", "hours.html"]);
-  expect(await staging.deploy(host, files, deleted, taken)).toMatchObject({ ok: true, files: ["index.html"], deleted: [] });
+  expect(await staging.deploy(host, listed, taken)).toMatchObject({ ok: true, files: ["index.html"], deleted: [] });
   expect(["index.html", "hours.html", "blog/a.html"].map(site.read)).toEqual(["2", "9 to 5", "a"]);
 
   // Mended, it goes live after all, and nothing of it is remembered.

@@ -68,8 +68,7 @@ test("the first changes of a live site make one copy, which the agent works on f
   expect([later.pages.at(-1)?.port, await page(later.pages.at(-1)?.url)]).toEqual([site.entry().port, "newer"]);
 
   // An undo in a copy that nobody uses any more would change nothing that anybody sees.
-  const listed = await later.staging.changed(host);
-  expect(await later.staging.deploy(host, listed.ok ? listed.files : [])).toMatchObject({ ok: true });
+  expect(await later.staging.deploy(host, await site.listed())).toMatchObject({ ok: true });
   await later.staging.stop(host);
   const edited = later.backups.list().at(-1)?.id;
   expect(await later.undo(edited)).toMatchObject({ ok: false, error: expect.stringContaining("no longer in use") });
@@ -235,16 +234,16 @@ test("what cannot be done whole is not begun, and no stranger's process is ended
   expect((await site.deployAll()).done.ok).toBe(true);
   const { lastDeploy, paths } = site.entry();
   site.staged("a.php", "newer");
-  const listed = await staging.changed(host);
+  const listed = await site.listed();
   site.staged("a.php", "never looked through");
-  expect(await staging.deploy(host, listed.ok ? listed.files : [])).toMatchObject({
+  expect(await staging.deploy(host, listed)).toMatchObject({
     ok: false,
     error: expect.stringContaining("a.php was changed in the copy after"),
   });
   site.staged("new.txt", "needs a.php");
-  const read = await staging.changed(host);
+  const read = await site.listed();
   site.live("a.php", "fixed there");
-  expect(await staging.deploy(host, read.ok ? read.files : [])).toMatchObject({
+  expect(await staging.deploy(host, read)).toMatchObject({
     ok: false,
     error: expect.stringContaining("a.php is not as it was when the changes were listed"),
   });

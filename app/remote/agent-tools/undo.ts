@@ -100,11 +100,11 @@ export function createUndo(access: StagedAccess) {
       const session = await connections.get(host.id, { user: true });
       const inside = workspace ? await confirmInside(session, workspace, file) : null;
       if (inside?.ok === false) return inside;
-      if (isStaged(host, file)) await meant(host, [file]);
       let done = await putBack(session, backup);
       // Of a folder, whatever came in its place stays.
       if (!done.ok && done.conflict && !backup.folder) done = (await putBackAllTheSame(session, host, backup)) ?? done;
       if (!done.ok) return refuse(done.conflict ? (kind === "write" ? CHANGED_SINCE : MADE_SINCE) : done.error);
+      if (isStaged(host, file)) await meant(host, [file]);
       // It was undone, whatever becomes of this question.
       stillLive = await isLive(session, host, backup).catch(() => false);
     } catch (error) {

@@ -3,6 +3,7 @@ import { endingOf, meantOf, reviewOf, undoingOf, writtenByPages } from "./person
 
 const none = {
   files: [],
+  sums: new Map<string, string>(),
   deleted: [],
   left: [],
   kept: [],
@@ -45,11 +46,19 @@ test("that the web server could not read a file is said before it goes live, or 
 
 test("orders that somebody tried in the copy go live only where nothing else does, or with the person's word", () => {
   const written = ["orders.csv", "orders/1.json", "shop.db", "visits.txt"];
-  const listed = { ...none, files: ["index.php", "orders.csv"], deleted: ["orders/1.json"], left: ["visits.txt"], written };
+  const stats = { "index.php": { new: true as const }, "orders.csv": { new: true as const } };
+  const listed = {
+    ...none,
+    files: ["index.php", "orders.csv"],
+    deleted: ["orders/1.json"],
+    left: ["visits.txt"],
+    written,
+    stats,
+  };
   const { changes, tried } = meantOf(listed);
   expect([changes, tried]).toMatchObject([{ files: ["index.php"], deleted: [], left: [] }, ["orders.csv", "orders/1.json"]]);
   expect(writtenByPages(changes, listed)).toMatch(
-    /so left out: orders\.csv, orders\/1\.json, visits\.txt\.\nThe live site keeps .*: shop\.db\.$/,
+    /so left out: orders\.csv, orders\/1\.json, visits\.txt\.\nThe live site has no orders\.csv yet\..*\nThe live site keeps .*: shop\.db\.$/,
   );
   const cached = Array.from({ length: 20 }, (_, at) => `data/cache/${at % 3}/${at}.html`);
   const wiki = { ...none, files: ["data/pages/news.txt", ...cached], written: ["data/pages/news.txt", ...cached] };

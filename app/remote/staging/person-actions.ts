@@ -130,10 +130,13 @@ export function writtenByPages(changes: StagedChanges, listed: StagedChanges): s
   const goes = listed.written.filter((name) => going.has(name));
   const stays = listed.written.filter((name) => known.has(name) && !going.has(name));
   const own = listed.written.filter((name) => !known.has(name));
+  const lacking = stays.filter((name) => "new" in (listed.stats[name] ?? {}));
   const by = "Changed while the copy’s own pages were tried, such as orders or visits";
   const words = [
     goes.length && `${by}, and would go live: ${namesOf(goes)}.`,
     stays.length && `${by}, so left out: ${namesOf(stays)}.`,
+    lacking.length &&
+      `The live site has no ${namesOf(lacking)} yet. If its pages need that, ask Velmo to clear it of what was tried, and deploy again.`,
     own.length && `The live site keeps its own data, whatever was changed in the copy’s: ${namesOf(own)}.`,
   ];
   return words.filter(Boolean).join("\n") || null;
@@ -284,7 +287,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const way = ways[await choose(answers, `Put these changes live on ${host.name}?`, detail, view)];
     if (!way) return;
     const { leftOut } = way;
-    const done = await staging.deploy(host, listed.files, listed.deleted, leftOut);
+    const done = await staging.deploy(host, listed, leftOut);
     const made = done.ok ? done.files.length + done.deleted.length : 0;
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);

@@ -164,6 +164,7 @@ test("only what changes while a page of the copy runs counts as tried there", as
   const order = (name: string) => `file_put_contents("${name}", "roses\\n", FILE_APPEND);`;
   write(live, {
     "index.php": `<?php ${order("orders.csv")} register_shutdown_function(function () { usleep(300000); ${order("mails.csv")} });`,
+    "order.php": `<?php exec("(sleep 1; echo roses > bills.html) > /dev/null 2>&1 &");`,
     "slow.php": `<?php ${order("slow.csv")} sleep(20);`,
     "hours.html": "9 to 18",
     "old.html": "old",
@@ -200,6 +201,10 @@ test("only what changes while a page of the copy runs counts as tried there", as
   rmSync(join(root, "site/old.html"));
   const changed = ["build/app.2.js", "build/manifest.json", "hours.html", "mails.csv", "old.html", "orders.csv"];
   expect(listed()).toEqual({ tried: ["mails.csv", "old.html", "orders.csv"], changed });
+  // The page has ended, and what it started goes on.
+  await fetch(`http://127.0.0.1:${port}/order.php`);
+  await vi.waitFor(() => expect(readdirSync(join(root, "site"))).toContain("bills.html"), 15_000);
+  expect(listed().tried).toContain("bills.html");
   // One that hasn't ended.
   const slow = fetch(`http://127.0.0.1:${port}/slow.php`).catch(() => {});
   await vi.waitFor(() => expect(listed().tried).toContain("slow.csv"), 15_000);
@@ -207,8 +212,8 @@ test("only what changes while a page of the copy runs counts as tried there", as
   await slow;
   // An earlier version didn't note when that was.
   rmSync(join(root, "runs"));
-  expect(listed().tried).toEqual([...changed, "slow.csv"]);
+  expect(listed().tried).toEqual(["bills.html", ...changed, "slow.csv"]);
   // Without pages that run, nobody can have tried any.
-  for (const name of ["runs", "site/index.php", "site/slow.php"]) rmSync(join(root, name));
+  for (const name of ["runs", "site/index.php", "site/order.php", "site/slow.php"]) rmSync(join(root, name));
   expect(listed().tried).toEqual([]);
 });

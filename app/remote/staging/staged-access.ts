@@ -41,7 +41,7 @@ type Call = {
   does?: "own" | "reads" | "changes";
   /** The list of what the copy held as a command began. */
   begun?: string;
-  /** What its text says that it writes. */
+  /** What a tool writes, or a command by what its text says. */
   writes?: string[];
   /** What the agent has to know of the copy that this call made. */
   note?: string;
@@ -91,7 +91,7 @@ function whereItWorked(name: string, { liveDir }: Staged, { site, does }: Call):
     site === "copy" && `This command’s folder is in the staging copy of ${liveDir}.`,
     site === "copy" &&
       does !== undefined &&
-      "What it changes there goes live when the user deploys, except for wp-config.php, .git, node_modules and caches: these are never deployed, and write and edit change the live ones. Live databases stay as they are, too.",
+      "What it changes there goes live when the user deploys, except for wp-config.php, .git, node_modules and caches: these are never deployed, and write and edit change the live ones. Live databases stay as they are, too. What pages write while they are tried is left out: where the site needs such a file, write it anew afterwards, as it is to begin.",
     does === "changes" && `It may reach the live site in ${liveDir} itself: whatever it changes there is live at once.`,
   ];
   return parts.filter(Boolean).join(" ");
@@ -150,8 +150,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const at = await access.target({ ...args, path: given(args.host, args.path) }, options);
     if (!at.ok) return at;
     const { path: file, site } = await locate(at.host, at.session, at.file);
-    // It is noted first, since the connection may break while the file is written.
-    if (site === "copy" && made) await staging.meant(at.host, [file]);
+    if (site === "copy" && made) Object.assign(calls.getStore() ?? {}, { writes: [file] });
     const entry = staging.get(at.host.id);
     const isOther = !site && entry && made && (await siteOf(at)) === "other";
     return {
@@ -262,9 +261,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     if (entry) {
       const begun = join(entry.paths.root, `begun.${randomUUID()}`);
       Object.assign(call, { host, entry, begun, writes, does });
-      const look = "%i:%s:%T@ ./%P";
       // What half a list lacks would count as made by the command.
-      const first = `find ${shellQuote(`${entry.paths.dir}/`)} -type d -printf '${look}/\\0' -o -printf '${look}\\0' > ${shellQuote(`${begun}.new`)} 2>/dev/null; mv ${shellQuote(`${begun}.new`)} ${shellQuote(begun)}`;
+      const first = `find ${shellQuote(`${entry.paths.dir}/`)} -type d -printf './%P/\\0' -o -printf './%P\\0' > ${shellQuote(`${begun}.new`)} 2>/dev/null; mv ${shellQuote(`${begun}.new`)} ${shellQuote(begun)}`;
       at = { ...at, first };
     }
     if (site === "other" && entry) return { ...at, live: "It changes another live site.", instead: waitFor(entry) };
@@ -441,7 +439,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         const answer = await work();
         const { host, site, entry, does, note } = call;
         if (!host || !entry) return answer;
-        if (call.begun) await staging.meant(host, call.writes ?? [], call.begun);
+        if (call.begun || (call.writes && !answer.isError)) await staging.meant(host, call.writes ?? [], call.begun);
         if (site === "copy" && (FILE_TOOLS.has(name) || does)) await showToTask(host);
         if (site === "copy" && does) preview.changed(host);
         // It may have taken live files over into the copy: changes are measured by those from here on.

@@ -48,6 +48,8 @@ const MOST_SERVE_TRIES = 3;
 
 export type StagedChanges = {
   files: string[];
+  /** What these held at that moment. Only this goes live, whatever changes in the copy while the person reads the list. */
+  sums: ReadonlyMap<string, string>;
   deleted: string[];
   /** Changed in the copy, and since then on the live site as well: a deploy leaves these as they are. */
   left: string[];
@@ -148,10 +150,6 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
   const workers = new Map<string, Set<string | null>>();
   /** The calls that are at work on each server. */
   const calls = new Map<string, Set<Promise<void>>>();
-  /**
-   * What the listed files held at that moment. Only this goes live, whatever changes in the copy while the person reads the list.
-   */
-  const listings = new WeakMap<readonly string[], ReadonlyMap<string, string>>();
   /** What a deploy would leave on each server, as last listed, since the live site has changed it as well. */
   const stuck = new Map<string, readonly string[]>();
 
@@ -241,11 +239,13 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
   async function copy(
     host: ServerRecord,
     { liveDir, paths }: Pick<Staged, "liveDir" | "paths">,
+    args: ["in use"?] = [],
   ): Promise<Result<{ records: string[] }>> {
-    const copied = await run(host, COMPARE + COPY, { liveDir, paths });
+    const copied = await run(host, COMPARE + COPY, { liveDir, paths }, { args });
     const records = recordsOf(copied.bytes);
     const replaced = plainNames(after(records, "replaced"));
     if (replaced.length) tellReplaced(host, replaced, `${paths.root}/replaced`);
+    stuck.set(host.id, plainNames(after(records, "stuck")));
     if (copied.code === 0 && (records.includes("kept") || records.includes("copied"))) return { ok: true, records };
     return refuse(`The copy could not be made: ${wordsOf(copied)}`);
   }
@@ -299,9 +299,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       return name ? [{ kind, name, sum, stat: statOf(kind, added, removed) }] : [];
     });
     const changed = found.filter(({ stat }) => stat);
-    const files = changed.map(({ name }) => name);
     const names = (wanted: string) => found.flatMap(({ kind, name }) => (kind === wanted ? [name] : []));
-    listings.set(files, new Map(changed.map(({ name, sum }) => [name, sum])));
     const written = new Set(names("written"));
     stuck.set(
       host.id,
@@ -310,7 +308,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     const counted = changed.slice(0, MOST_COUNTED);
     return {
       ok: true,
-      files,
+      files: changed.map(({ name }) => name),
+      sums: new Map(changed.map(({ name, sum }) => [name, sum])),
       deleted: names("deleted"),
       left: names("left"),
       kept: names("kept"),
@@ -386,18 +385,14 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       step<object>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
-        const copied = await copy(host, entry);
-        if (copied.ok) await listChanges(host, entry);
+        const copied = await copy(host, entry, ["in use"]);
         // A new release may have taken the live folder's place.
         const [realDir] = copied.ok ? after(copied.records, "real") : [];
         if (realDir && realDir !== entry.realDir) note(host.id, { realDir });
         return copied;
       }),
 
-    /**
-     * Somebody means to change these files of the copy, or whatever else changed there since a program of the agent made the list `begun` of
-     * what it held. It goes live, also where the copy's own pages ran meanwhile.
-     */
+    /** Velmo has changed these files of the copy, and whatever else a command did since it made the list `begun` of what was there. */
     meant: (host: ServerRecord, files: readonly string[], begun = "") =>
       step<object>(host, async () => {
         const entry = store.get(host.id);
@@ -456,22 +451,18 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
      * one is not as it was listed. What is changed on the live site at the last moment stays, and is named. So is what the copy's own pages
      * go on writing (`later`).
      */
-    deploy: (
-      host: ServerRecord,
-      listed: readonly string[],
-      listedDeleted: readonly string[] = [],
-      without: readonly string[] = [],
-    ) =>
+    deploy: (host: ServerRecord, listed: Pick<StagedChanges, "files" | "deleted" | "sums">, without: readonly string[] = []) =>
       step<Pick<StagedChanges, "files" | "deleted" | "left" | "kept"> & { backup: string; later: string[] }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
         const stays = new Set(without);
-        const files = listed.filter((name) => !stays.has(name));
-        const deleted = listedDeleted.filter((name) => !stays.has(name));
+        const wanted = (names: readonly string[]) => names.filter((name) => !stays.has(name));
+        const [files, deleted] = [wanted(listed.files), wanted(listed.deleted)];
         if (!files.length && !deleted.length) return refuse("There is nothing to deploy.");
-        const sums = listings.get(listed);
-        if (!sums) return refuse("What is deployed must have been listed first.");
-        const input = bytesOf([...files.map((name) => `+${sums.get(name)}  ./${name}`), ...deleted.map((name) => `-./${name}`)]);
+        const input = bytesOf([
+          ...files.map((name) => `+${listed.sums.get(name)}  ./${name}`),
+          ...deleted.map((name) => `-./${name}`),
+        ]);
         const lastDeploy = entry.lastDeploy?.site.liveDir === entry.liveDir ? entry.lastDeploy : null;
         const saved = await run(host, COMPARE + SAVE, entry, { input, args: [lastDeploy?.backup ?? ""] });
         const records = recordsOf(saved.bytes);

@@ -4,8 +4,7 @@
 # could not read any more after an undo. "working": a command goes on there. Lines are counted in the first $3 files.
 most=$3
 workplace
-# Whatever a command of the agent started in the copy has this from there.
-! grep -qszxF "GIT_CEILING_DIRECTORIES=$root" /proc/[0-9]*/environ || say working
+[ ! "$(at_work)" ] || say working
 compare
 weigh
 declare -A held was

@@ -24,37 +24,25 @@ settle_unfinished() {
 }
 
 # Reads names and gives those that were last changed while none of the copy's pages ran, and so by a program or by hand. New permissions
-# alone make nothing of a text that a page wrote. When something was deleted, nobody knows.
+# alone make nothing of a text that a page wrote. When something was deleted, nobody knows, unless none ever ran.
 between_runs() {
-  {
-    xargs -0r stat --printf='%.6Y %n\0%.6Z %n\0' -- 2> /dev/null
-    # A run that was cut off counts until the next one ends. The clock may have been set back between two.
-    awk '$2 == "-" { to = $1 } $2 == "+" { if ($1 > to || $1 < from) { if (to) print to, "-"; print $1, "+"; from = $1 } to = "9999999999" } END { if (to) print to, "-" }' "$root/runs" | tr '\n' '\0'
-  } | sort -z | sed -z -e '/^[0-9.]* +$/,/^[0-9.]* -$/d' -e 's/^[^ ]* //' | sort -z | uniq -zd
+  local spans=$(runs)
+  if [ ! "$spans" ]; then cat; return; fi
+  { xargs -0r stat --printf='%.6Y %n\0%.6Z %n\0' -- 2> /dev/null; tr '\n' '\0' <<< "$spans"; } | sort -z | sed -z -e '/^[0-9.]* +$/,/^[0-9.]* -$/d' -e 's/^[^ ]* //' | sort -z | uniq -zd
 }
 
-# Tells what only the copy's own pages changed or deleted while somebody looked at them (`written`) from what was `meant`, and gives those of
-# all these changes that are none.
+# Whoever wrote a file last decides. Tells what the copy's own pages changed or deleted while somebody looked at them (`written`) from what
+# was `meant`, and gives those of all these changes that are none.
 unmeant() {
-  local entry name here
-  local -A may=()
-  # What a program made anew lets fewer write it, and holds the same.
+  local name
+  # A text that is the same in a file made anew, as by an archive, has whatever permissions that gave it.
   comm -z -12 <(inodes "$root/looks") <(inodes "$work/looks") | names | sort -z > "$work/in-place" &&
-    same_text "$root/sums" "$work/touched" | sort -z | comm -z -12 - "$work/differing" | comm -z -23 - "$work/in-place" > "$work/same" || no_room
-  (cd -- "$live" && xargs -0r stat --printf='%a %n\0' -- < "$work/same") > "$work/modes" 2> /dev/null
-  while IFS= read -r -d '' entry; do may[${entry#* }]=${entry%% *}; done < "$work/modes"
-  xargs -0r stat --printf='%a %n\0' -- < "$work/same" > "$work/modes" 2> /dev/null
-  while IFS= read -r -d '' entry; do
-    name=${entry#* } entry=$((8#${entry%% *})) here=$((8#0${may[$name]}))
-    [ "$here" = 0 ] || [ $((here & ~022)) != $((entry & ~022)) ] || [ $((entry & ~here)) != 0 ] || say "$name"
-  done < "$work/modes"
+    same_text "$root/sums" "$work/touched" | sort -z | comm -z -12 - "$work/differing" | comm -z -23 - "$work/in-place" || no_room
   { cat "$work/differing" "$work/missing" && sort -z "$root/folders" "$work/copied" | uniq -zu | names; } | sort -z -u > "$work/written" || no_room
-  # Earlier versions didn't note what was meant, and brought no database that pages write.
-  [ -f "$root/meant" ] || while IFS= read -r -d '' name; do stays_own "$name" || say "$name"; done < "$work/written" > "$root/meant" || no_room
-  begin_runs || no_room
+  begin_runs && note_server "$root/lock" && touch -- "$root/meant" || no_room
   {
-    cat "$root/meant" && { [ ! -f "$root/taken" ] || cat "$root/taken"; } &&
-      if [[ $(< "$root/runs") == *+* ]]; then between_runs < "$work/written"; else cat "$work/written"; fi | while IFS= read -r -d '' name; do stays_own "$name" || say "$name"; done
+    as_now < "$work/written" | sort -z | comm -z -12 - "$root/meant" | names &&
+      between_runs < "$work/written" | while IFS= read -r -d '' name; do stays_own "$name" || say "$name"; done
   } | sort -z -u > "$work/meant" &&
     comm -z -23 "$work/written" "$work/meant" > "$work/tried" && mv -- "$work/tried" "$work/written" || no_room
   while IFS= read -r -d '' name; do ! stays_own "$name" || say "$name"; done < "$work/written"
@@ -75,9 +63,7 @@ compare() {
     done < "$work/candidates"
   fi
   comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/differing" && names < "$work/looks" | sort -z > "$work/here" &&
-    names < "$root/sums" | sed -z '/\/wp-config\.php$/d' | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" |
-    # Copies of earlier versions knew more.
-    while IFS= read -r -d '' name; do is_runtime "$name" || say "$name"; done > "$work/missing" &&
+    names < "$root/sums" | sed -z '/\/wp-config\.php$/d' | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" > "$work/missing" &&
     unmeant | sort -z -u > "$work/unmeant" && comm -z -23 "$work/differing" "$work/unmeant" > "$work/changed" &&
     comm -z -23 "$work/missing" "$work/unmeant" > "$work/gone" || no_room
 }
@@ -147,7 +133,7 @@ weigh_folders() {
     [ ${#way[@]} != 0 ] || exists "${name%/}" || { [ ${#inside[@]} != 0 ] && { [ "${filled[$name]}" ] || [ ! "${meant[$name]}" ]; }; } || say "$name" >> "$work/bring"
   done < "$work/folders"
   sort -z -o "$work/bring" "$work/bring" && sort -z -o "$work/there" "$work/there" || no_room
-  [ ! -s "$work/alike.folders" ] || settle_folders "$work/alike.folders"
+  [ ! -s "$work/alike.folders" ] || renew "$work/alike.folders" folders
 }
 
 # Folders that were deleted from the copy go as well where the live ones hold nothing else. Those that are empty already are added to

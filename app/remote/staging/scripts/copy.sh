@@ -69,9 +69,14 @@ catch_up() {
   local name way look
   local -A looked=()
   cd -- "$live" || exit 5
-  sort -z "$work/changed" "$work/gone" > "$work/mine" && list -print0 | sums | sort -z > "$work/now" &&
-    names < "$work/now" | sort -z | comm -z -13 - "$work/known" | comm -z -23 - "$work/mine" > "$work/drop" &&
-    comm -z -23 "$work/now" "$root/sums" | names | sort -z | comm -z -23 - "$work/mine" > "$work/newer" || no_room
+  # Only what doesn't look as it did when both sides held the same is read again: a site may be large.
+  touch -- "$root/alike" && looks > "$work/live" && comm -z -23 "$work/live" "$root/alike" | names | sums | sort -z | comm -z -23 - "$root/sums" > "$work/now" &&
+    names < "$work/now" | sort -z > "$work/differs" &&
+    { sed -z 's/^/= /' "$work/differs" && cat "$work/live"; } | sort -z -s -u -k 2 | sort -z > "$work/alike" && mv -f -- "$work/alike" "$root/alike" || no_room
+  sort -z "$work/changed" "$work/gone" > "$work/mine" &&
+    names < "$work/live" | sort -z | comm -z -13 - "$work/known" | comm -z -23 - "$work/mine" > "$work/drop" &&
+    comm -z -23 "$work/differs" "$work/mine" > "$work/newer" &&
+    comm -z -23 "$work/now" "$work/touched" | names | sort -z | comm -z -12 - "$work/changed" | sed -z 's/^/stuck /' || no_room
   # What somebody saved by the copy's own pages is kept beside it where the live site's takes its place.
   sort -z "$work/drop" "$work/newer" | comm -z -12 - "$work/written" | while IFS= read -r -d '' name; do is_data "$name" || ! exists "$copy/$name" || say "$name"; done > "$work/replaced" || no_room
   # The person is told once of each.
@@ -83,6 +88,7 @@ catch_up() {
   if [ -r "$live/wp-config.php" ] && [ "$live/wp-config.php" -nt "$copy/wp-config.php" ]; then
     cp -p -- "$live/wp-config.php" . && settings && mv -f -- wp-config.php "$copy" || exit 5
   fi
+  [ -s "$work/drop" ] || [ -s "$work/newer" ] || return 0
   while IFS= read -r -d '' look; do name=${look#* } look=${look%% *}; looked[$name]=${look%:*}; done < "$work/looks"
   cd -- "$copy" || exit 5
   while IFS= read -r -d '' name; do ! replace "$name" || say "$name"; done < "$work/drop" | gone > "$work/taken"
@@ -103,22 +109,19 @@ catch_up() {
   cd -- "$new" && find . -mindepth 1 -type d -empty -delete && sums < "$work/placed" >> "$work/taken" || no_room
   settle "$work/taken"
   # From now on it looks so.
-  looked=()
-  while IFS= read -r -d '' name; do looked[$name]=1; done < "$work/placed"
-  (cd -- "$copy" && looks) > "$work/looks" && while IFS= read -r -d '' look; do [ ! "${looked[${look#* }]}" ] || say "$look"; done < "$work/looks" |
-    cat - "$root/looks" | sort -z -s -u -k 2 | sort -z > "$work/looks.new" && mv -f -- "$work/looks.new" "$root/looks" || no_room
+  (cd -- "$copy" && xargs -0r sh -c 'exec find "$@" -maxdepth 0 -printf "%y%i:%s:%T@:%C@ %p\0"' sh < "$work/placed") > "$work/looks" && renew "$work/looks" looks || no_room
   # Folders that came along are as they are there.
   cd -- "$new" && folders | sed -z 's/^[0-7]* //' | sort -z | comm -z -23 - <(sed -z 's/^[0-7]* //' "$root/folders" | sort -z) > "$work/came" &&
     cd -- "$copy" && while IFS= read -r -d '' name; do
       chmod --reference="$live/$name" -- "$name" && chmod u+rwx -- "$name" && stat --printf='%04a %n\0' -- "$name"
-    done < "$work/came" > "$work/folders" && settle_folders "$work/folders"
+    done < "$work/came" > "$work/folders" && renew "$work/folders" folders
 }
 
 # Another site's folder may have led here as well, since not every character of its path counts. What belongs to its copy waits apart, and is
 # there again once its turn comes. Its name goes last and comes first, so that what was killed on the way is finished by the next step.
 apart() { printf %s "$root/of-$(printf %s "$1" | sha256sum | head -c 16)"; }
 place() { ! exists "$1" || mv -T -- "$1" "$2" || exit 5; }
-parts=(site sums looks folders copied taken meant runs uploads)
+parts=(site sums looks alike folders copied taken meant runs uploads)
 other=$(cat "$root/live" 2> /dev/null)
 if [ "$other" ] && [ "$other" != "$live" ]; then
   stop_server
@@ -133,7 +136,11 @@ if [ -d "$copy" ] && { [ ! -f "$root/sums" ] || [ ! -f "$root/live" ]; }; then
 fi
 printf %s "$live" > "$work/live" && mv -f -- "$work/live" "$root/live" || no_room
 found=copied
-if [ -d "$copy" ]; then
+# With $3 the copy is in use, and mostly there is nothing to take over.
+if [ "$3" ] && [ ! "$live/wp-config.php" -nt "$copy/wp-config.php" ] && cmp -s -- "$root/alike" <(cd -- "$live" && looks); then
+  say copied
+  exit
+elif [ -d "$copy" ]; then
   compare
   # What visitors write on the live site takes the place of what somebody tried in the copy.
   for list in changed gone; do comm -z -23 "$work/$list" "$work/written" > "$work/mine" && mv -- "$work/mine" "$work/$list" || no_room; done

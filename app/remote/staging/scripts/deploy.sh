@@ -4,6 +4,7 @@ put "$copy" "$3.list" "$3.deleted" "$3.was" "$3.made" "$3.seen" > "$3.left"
 [ "$finished" ] || stop 5 "It ended early."
 # Whoever changes the permissions of a new folder after this means to.
 made() { (cd -- "$1" && xargs -0r stat --printf='%04a %n\0' -- < "$2") 2> /dev/null | sort -z; }
-[ ! -f "$3.made.folders" ] || { comm -z -12 <(made "$copy" "$3.made.folders") <(made "$live" "$3.made.folders") > "$work/folders" && settle_folders "$work/folders"; } || no_room
-[ ! -f "$root/meant" ] || { names < "$3.made" | sort -z | comm -z -13 - <(sort -z -u "$root/meant") > "$work/meant" && mv -- "$work/meant" "$root/meant"; } || no_room
+[ ! -f "$3.made.folders" ] || { comm -z -12 <(made "$copy" "$3.made.folders") <(made "$live" "$3.made.folders") > "$work/folders" && renew "$work/folders" folders; } || no_room
+# What was meant is done.
+names < "$3.made" | sed -z 's/^/= /' > "$work/done" && renew "$work/done" meant
 mv -- "$3.left" "$3.done" && cat "$3.done"

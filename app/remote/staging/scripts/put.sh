@@ -272,12 +272,10 @@ put() {
   done
   say "${!fresh[@]}" | sort -z > "$work/fresh"
   if [ ! "$6" ]; then
-    # Earlier versions noted only folders.
-    list=$7.access; [ -f "$list" ] || list=$7.folders
     while IFS= read -r -d '' entry; do
       name=${entry#* * } entry=${entry%% ./*} name=${name%/}
       whose[$name]=${entry% *} modes[$name]=0${entry#* }
-    done < "$list"
+    done < "$7.access"
     part=()
     for name in "${!fresh[@]}"; do [ ! -d "$from/$name" ] || part+=("$from/$name"); done
     look_who "${part[@]}"

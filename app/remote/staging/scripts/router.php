@@ -37,10 +37,12 @@ if ($is("VELMO_HIDDEN") || ($runs && $isTheirs) || !($may & 04 || ($may && $is("
     return true;
 }
 if ($runs) {
-    // What changes meanwhile, somebody may just be trying. A page may have work left for its very end.
+    // What changes meanwhile, somebody may just be trying. A page may have work left for its very end, and for programs that it leaves behind.
     $noteRun = function ($sign, $more) { file_put_contents("php://stdout", sprintf("\n%.6F %s\n", microtime(true) + $more, $sign)); };
+    $isOurs = fn($process) => strpos("\0" . @file_get_contents($process), "\0VELMO_COPY=" . getenv("VELMO_COPY") . "\0") !== false;
+    $noteEnd = fn() => count(array_filter(glob("/proc/[0-9]*/environ"), $isOurs)) > 1 || $noteRun("-", 0.2);
     $noteRun("+", -0.2);
-    register_shutdown_function(fn() => register_shutdown_function($noteRun, "-", 0.2));
+    register_shutdown_function(fn() => register_shutdown_function($noteEnd));
 }
 // PHP would call every text UTF-8, which overrules an older page that names another charset, or needs one.
 $types = ["html" => "text/html", "htm" => "text/html", "css" => "text/css", "js" => "text/javascript"];

@@ -13,16 +13,13 @@ stop() { printf '%s\n' "$2" >&2; exit "$1"; }
 # A list that was cut off would hide changes.
 no_room() { stop 5 "What was changed could not be worked out, so nothing was done. The server may have no room left."; }
 names() { sed -z 's/^[^ ]* *//'; }
+# Takes the entries of the list $1 over into the list $2 of the copy, where each name has one.
+renew() { touch -- "$root/$2" && cat -- "$1" "$root/$2" | sort -z -s -u -k 2 | sort -z > "$root/$2.new" && mv -f -- "$root/$2.new" "$root/$2" || no_room; }
 
 # Left out of every copy: uploads are linked, and caches, packages and Git's own files stay where they are.
 never=(-path ./wp-content/uploads -o -path ./wp-content/cache -o -path ./wp-content/upgrade -o -path ./node_modules -o -name .git)
 # What frameworks write for themselves, often with the site's own place in it: a copy has the folders, and nothing in them is brought.
 runtime=(-path "*/storage/framework/*" -o -path "*/storage/logs/*" -o -path "*/bootstrap/cache/config.php" -o -path "*/var/cache/*" -o -path "*/var/log/*")
-is_runtime() {
-  local pattern
-  for pattern in "${runtime[@]}"; do [[ $1 != $pattern ]] || return 0; done
-  return 1
-}
 # The files and links of the folder one stands in that a deploy may bring.
 list() { find . \( "${never[@]}" -o "${runtime[@]}" -o -name wp-config.php -o -name ".velmo-write.*" \) -prune -o \( -type f -o -type l \) "$@" 2>/dev/null || :; }
 # The settings of the WordPress sites there, which a deploy brings only where the live site has none.
@@ -34,9 +31,6 @@ inodes() { sed -z 's/:[^ ]*//' "$1" | sort -z; }
 # The folders as "0755 ./name/", as the copy last took them over or gave them back in the list of that name; $1 may ask for more of them.
 # One that the account may not read has nothing to deploy.
 folders() { { find . -mindepth 1 \( "${never[@]}" -o "${runtime[@]}" -o -name ".velmo-write.*" \) -prune -o -type d -printf "$1%04m %p/\0" 2>/dev/null || :; } | sort -z; }
-settle_folders() {
-  cat "$1" "$root/folders" | sort -z -s -u -k 1.6 | sort -z > "$root/folders.new" && mv -f -- "$root/folders.new" "$root/folders" || no_room
-}
 
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
 # What stands in the way of a file of this name (`way`): a file or link above it,
@@ -67,12 +61,8 @@ aim() {
 count() { grep -zc '' "$1"; }
 # Whether a file is a log or a database, which sites write by themselves. Those need no other file; any other text may name some.
 is_data() { [[ ${1,,} =~ \.(log|(db|sqlite3?)(-wal|-shm|-journal)?)$ ]]; }
-# Whether a file of the live site stays its own, whatever pages and programs do in the copy: its databases and logs, and other data that it
-# could write no more.
-stays_own() {
-  [ "$EUID" != 0 ] && [ -f "$live/$1" ] || return
-  is_data "$1" || { [[ $1 == *.json ]] && [ ! -w "$live/$1" ] && [[ " $(id -G) " != *" $(stat -c %g -- "$live/$1") "* ]]; }
-}
+# Whether a file of the live site stays its own, whatever pages and programs do in the copy.
+stays_own() { is_data "$1" && [ -f "$live/$1" ]; }
 # Whether a file is part of the site itself, and not what its pages write down, such as orders and the number of visits.
 is_page() { [[ ${1,,} =~ \.(php[0-9]?|phtml|inc|html?|css|scss|less|m?[jt]s|[jt]sx|vue|twig|tpl|py|rb|pl|sh)$ ]]; }
 # Whether a file may hold what visitors left, such as orders: it is neither a part of the site nor of its settings, such as .htaccess.
@@ -207,6 +197,30 @@ server() {
 # As one of the copy's pages begins to run, its time and a "+" are noted, and a "-" as it ends. Earlier versions didn't do that: there pages
 # may have run at any time, if the copy has any.
 begin_runs() { [ -f "$root/runs" ] || find "$copy/" -name "*.php" -printf "1 +\n" -quit > "$root/runs"; }
+# Gives the times between which any ran. One that was cut off, or left a program behind, counts until the next one ends.
+runs() {
+  { cat -- "$root/runs" && stat --printf='%.6Y 9999999999\n' -- "$root/served" 2> /dev/null; } |
+    awk '$2 == "+" { if (!from || $1 < from) from = $1; next } $2 == "-" { $0 = from " " $1; from = "" } NF > 1 { print } END { if (from) print from, 9999999999 }' |
+    sort -n | awk '$1 > to { if (to) print to, "-"; print $1, "+" } $2 > to { to = $2 } END { if (to) print to, "-" }'
+}
+# Whatever a command of the agent started in the copy has this from there.
+at_work() { grep -lszxF "GIT_CEILING_DIRECTORIES=$root" /proc/[0-9]*/environ; }
+# A server among that answers as the copy's own pages do: while it is there, one of them runs. It may have come when the file $1 did.
+note_server() {
+  local at=$(at_work)
+  if [ "$at" ] && grep -qxFf <(find ${at//environ/fd} -lname "socket:*" -printf '%l\n' 2> /dev/null) \
+    <(awk '$4 == "0A" { print "socket:[" $10 "]" }' /proc/net/tcp /proc/net/tcp6 2> /dev/null); then
+    [ -f "$root/served" ] || touch -r "$1" -- "$root/served"
+  elif [ -f "$root/served" ]; then
+    echo "$(stat -c %.6Y -- "$root/served") $(date +%s.%6N)" >> "$root/runs" && rm -- "$root/served"
+  fi
+}
+# Reads names and says how each is by now: when it was last written, or that it is a folder ("+") or gone ("-").
+as_now() {
+  cat > "$work/names"
+  { xargs -0r stat --printf='%.6Y %n\0' -- < "$work/names" 2> /dev/null | sed -z 's/^[^ ]* \(.*\/\)$/+ \1/'; sed -z 's/^/- /' "$work/names"; } |
+    sort -z -s -u -k 2
+}
 stop_server() {
   local pid
   if pid=$(server); then kill "$pid"; fi

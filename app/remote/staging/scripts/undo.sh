@@ -61,12 +61,13 @@ put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" "" "$3" > "$wo
 [ "$finished" ] || stop 5 "It ended early."
 # The folders that came with its files go with them.
 sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
-cat -- "$work/away" "$3.made.folders" | sed -z -n '/\/$/s/^/0000 /p' >> "$work/folders" && settle_folders "$work/folders"
+cat -- "$work/away" "$3.made.folders" | sed -z -n '/\/$/s/^/0000 /p' >> "$work/folders" && renew "$work/folders" folders
 while IFS= read -r -d '' name; do
   is_data "$name" || stop 5 "${name#./} was changed on the live site at this very moment, and stayed. Try again."
 done < <(sed -z -n 's/^left //p' "$work/late")
 sed -z 's/^/left /' "$3.stay" >> "$work/late"
 # What waits in the copy again is told from what was never live.
 { cat -- "$work/back" "$work/away"; [ ! -f "$root/taken" ] || cat -- "$root/taken"; } | sort -z -u > "$work/taken" && mv -- "$work/taken" "$root/taken" || no_room
+! cd -- "$copy" 2> /dev/null || { sort -z "$work/back" "$work/away" | as_now > "$work/meant" && renew "$work/meant" meant; } || no_room
 rm -rf -- "$3.gone"
 { say "saved $saved.tar" && cat "$work/late" && say restored; } > "$work/undo" && mv -- "$work/undo" "$3.undo" && cat "$3.undo"

@@ -76,7 +76,6 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     backups,
     ask: person,
     taskOf: async () => working.task,
-    folderOf: () => join(folder, "project"),
     activity: {
       connection: (entry) => void shown.push({ kind: "connection", ...entry }),
       file: (entry) => void shown.push({ kind: "file", ...entry }),

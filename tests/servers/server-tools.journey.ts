@@ -5,7 +5,6 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
-  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -216,34 +215,6 @@ test("an account that only keeps files has them read and listed", async () => {
   expect((await call("search", { ...on, pattern: "one" })).text).toContain("(searching needs a shell,");
   expect((await call("connect", { connection: `files@127.0.0.1:${lab.port}` })).text).toContain("so there is no first look");
 });
-
-test.each(["words", "files"] as const)(
-  "results come from %s to the task's folder as they are, and replace nothing",
-  async (account) => {
-    const { call, add, person, folder } = agentOn(lab);
-    add(account);
-    const project = join(folder, "project");
-    mkdirSync(project);
-    writeFileSync(join(project, "mine.csv"), "0012,0.50\n");
-    const results = Buffer.from("0012;0,50;\u00b5\r\n\0".repeat(400_000), "latin1");
-    for (const name of ["run.dat", "id_rsa"]) writeFileSync(join(lab.home(account), name), results);
-    symlinkSync("id_rsa", join(lab.home(account), "plain.txt"));
-    const download = (path: string, to: string) => call("download", { host: account, path, to });
-
-    expect(await download("run.dat", "results/run.dat")).toEqual({
-      text: `Copied run.dat from ${account} to results/run.dat (${results.length} bytes).`,
-    });
-    expect(readFileSync(join(project, "results/run.dat")).equals(results)).toBe(true);
-    for (const taken of ["mine.csv", "../out.dat", ".git/config", project])
-      expect(await download("run.dat", taken)).toMatchObject({ isError: true });
-    expect(await download("none", "none.dat")).toMatchObject({ isError: true });
-    expect(person).not.toHaveBeenCalled();
-    person.mockResolvedValueOnce("no");
-    expect((await download("plain.txt", "plain.txt")).text).toContain("did not allow");
-    expect(readdirSync(project).sort()).toEqual(["mine.csv", "results"]);
-    expect(readFileSync(join(project, "mine.csv"), "utf8")).toBe("0012,0.50\n");
-  },
-);
 
 test("a server that asks first lets the agent work in approved folders alone", async () => {
   const { call, add, person, records } = agentOn(lab);

@@ -16,11 +16,10 @@ const READERS = new Set(
     " ",
   ),
 );
-const DOWNLOAD = "velmo_remote_download";
-/** Of the tools that Velmo lends, only these change the folder, or start programs there. */
-const WRITERS = ["velmo_preview_run", "velmo_build_start", DOWNLOAD];
+/** Of the tools that Velmo lends, only these start programs in the folder. */
+const STARTERS = ["velmo_preview_run", "velmo_build_start"];
 const isReader = (tool: string) =>
-  READERS.has(tool) || (!WRITERS.includes(tool) && MCP_KEYS.some((key) => tool.startsWith(`${key}_`)));
+  READERS.has(tool) || (!STARTERS.includes(tool) && MCP_KEYS.some((key) => tool.startsWith(`${key}_`)));
 
 /** Looked at so often: whether what a command left in the background still runs, during its task's turn and after it. */
 const LEFT_MS = 2_000;
@@ -116,7 +115,6 @@ const idOf = ({ messageID, callID }: { messageID: string; callID: string }) => `
 
 /** All that a call writes, where it names that; null for one that may write anything. */
 export function writtenPaths(tool: string, input: Record<string, unknown>): string[] | null {
-  if (tool === DOWNLOAD) return typeof input.to === "string" ? [input.to] : [];
   if (["write", "edit", "multiedit"].includes(tool)) return typeof input.filePath === "string" ? [input.filePath] : null;
   if (tool !== "patch" && tool !== "apply_patch") return null;
   const named = String(input.patchText ?? "").matchAll(/^\*\*\* (?:(?:Add|Update|Delete) File|Move to): (.+?)\r?$/gm);

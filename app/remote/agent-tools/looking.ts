@@ -1,15 +1,8 @@
-/** The tools that look at a server's files, or bring one home: `list`, `read`, `search` and `download`. */
-import { randomBytes } from "node:crypto";
-import { existsSync } from "node:fs";
-import { mkdir, rename, rm, stat } from "node:fs/promises";
-import { dirname, resolve } from "node:path";
+/** The tools that look at a server's files: `list`, `read` and `search`. */
 import { join, relative } from "node:path/posix";
-import { createPlaces } from "../../engine/judge/places.ts";
-import { currentSignal } from "../../tools/call-context.ts";
 import { clipText, fail, MAX_TEXT, numberArg, type ToolAnswer, type ToolArgs, textArg, textKind, UNTRUSTED } from "./answers.ts";
 import { filesOf, relativeTo } from "./remote-files.ts";
 import { readQuestion, type ServerAccess, type Target } from "./server-access.ts";
-import { ask as askSftp, messageOf, withSftp } from "./sftp-channel.ts";
 import { search as searchFiles } from "./shell-files.ts";
 import { hasShell } from "./shell-script.ts";
 
@@ -34,19 +27,19 @@ export function numberLines(text: string, { offset, limit }: { offset: number; l
   return { total: lines.length, text: shown.join("\n") + more, from: offset, next: left > 0 ? next : null };
 }
 
-export function createLookingTools({ ask, activity, clean, cleanFound, report, seen, target, taskNow, folderOf }: ServerAccess) {
-  /** Says of each file in a target why the person is asked before the agent sees it. `bare`: as it is, with nothing masked. */
-  async function questionsIn({ host, workspace, file: top, session }: Target, bare = false) {
-    if (!host.askBeforeChanges && !bare) return () => null;
+export function createLookingTools({ ask, activity, clean, cleanFound, report, seen, target }: ServerAccess) {
+  /** Says of each file in a target why the person is asked before the agent sees it. */
+  async function questionsIn({ host, workspace, file: top, session }: Target): Promise<(file: string) => string | null> {
+    if (!host.askBeforeChanges) return () => null;
     const [folder, real] = (await (await filesOf(session)).realPaths(session, [workspace, top])) ?? [];
-    if (!folder || !real) return (file: string) => `The server could not say where ${relativeTo(workspace, file)} leads.`;
-    return (file: string) => readQuestion({ folder: workspace, file }, { folder, file: join(real, relative(top, file)) });
+    if (!folder || !real) return (file) => `The server could not say where ${relativeTo(workspace, file)} leads.`;
+    return (file) => readQuestion({ folder: workspace, file }, { folder, file: join(real, relative(top, file)) });
   }
 
   /** Asks before a file is read that may hold secrets; what stands in the way, or null. */
-  async function askToRead(at: Target, bare?: boolean): Promise<ToolAnswer | null> {
+  async function askToRead(at: Target): Promise<ToolAnswer | null> {
     const { host, workspace, file, rel } = at;
-    const why = (await questionsIn(at, bare))(file);
+    const why = (await questionsIn(at))(file);
     if (!why) return null;
     const yes =
       (await ask({ kind: "file", access: "read", host, file, reason: `Velmo Code wants to read it. ${why}` })) === "yes";
@@ -86,46 +79,6 @@ export function createLookingTools({ ask, activity, clean, cleanFound, report, s
       });
       await seen(host, file).read(read.hash, part);
       return { text: clean(host, `${rel} on ${host.name} (${total} lines):\n${UNTRUSTED}\n${text}`) };
-    },
-
-    /** Byte for byte: what the agent reads and writes itself is cut, masked and no picture. */
-    async download(args: ToolArgs): Promise<ToolAnswer> {
-      const to = textArg(args.to);
-      const task = await taskNow();
-      const folder = task && folderOf(task);
-      if (!folder) return fail("Velmo could not tell which task this is for. Try it once more.");
-      const local = resolve(folder, to);
-      if (!to || createPlaces(folder).placeOf(to, folder, { write: true }) !== "open")
-        return fail("`to` must be the name of a new file in the task’s folder.");
-      const taken = () => fail(`${to} is there already, and a download replaces nothing. Choose another name.`);
-      if (existsSync(local)) return taken();
-      const found = await target(args);
-      if (!found.ok) return fail(found.error);
-      const { host, file, rel, session } = found;
-      const refused = await askToRead(found, true);
-      if (refused) return refused;
-      // Until it is whole, nothing has its name.
-      const part = `${local}.velmo-save-${randomBytes(4).toString("hex")}`;
-      const stopped = currentSignal();
-      try {
-        await mkdir(dirname(local), { recursive: true });
-        await withSftp(session, async (sftp) => {
-          const end = () => sftp.end();
-          stopped?.addEventListener("abort", end, { once: true });
-          await askSftp(sftp, (done) => sftp.fastGet(file, part, done as () => void)).finally(() =>
-            stopped?.removeEventListener("abort", end),
-          );
-        });
-        if (existsSync(local)) return taken();
-        await rename(part, local);
-        activity.file({ host, op: "read", path: file, ok: true });
-        return { text: `Copied ${rel} from ${host.name} to ${to} (${(await stat(local)).size} bytes).` };
-      } catch (error) {
-        activity.file({ host, op: "read", path: file, ok: false, error: messageOf(error) });
-        return fail(clean(host, `Could not copy ${rel}: ${messageOf(error)}`));
-      } finally {
-        await rm(part, { force: true });
-      }
     },
 
     async search(args: ToolArgs): Promise<ToolAnswer> {

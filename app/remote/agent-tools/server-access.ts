@@ -44,8 +44,6 @@ export type Collaborators = {
   audit: Pick<AuditLog, "write">;
   ask: (question: ServerQuestion) => Promise<ServerAnswer>;
   taskOf: TaskOf;
-  /** The folder on this computer that a task works in. */
-  folderOf: (task: string) => string | null;
   activity: ActivityReports;
   /** What was found on each server at the last first look. */
   context: ServerContext;

@@ -33,8 +33,7 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
     onEvict: (count) => audit.write({ kind: "backup-evicted", count }),
   });
   const openUrl = servers.openPullRequestPage;
-  const folderOf = (task: string) => engine.feed.turns.folders.folderOf(task);
-  const known = { store, audit, context, backups, taskOf: createCallers(engine.feed), folderOf };
+  const known = { store, audit, context, backups, taskOf: createCallers(engine.feed) };
   const tools = createRemoteTools({ ...known, connections, tunnels, staging, preview, ask, activity, sshConfig, openUrl });
   engine.feed.turns.on("ended", ({ task }) => tools.turnEnded(task));
   engine.lendTools({

@@ -148,18 +148,6 @@ export const REMOTE_TOOLS: readonly Table[] = [
     { annotations: LOOKS, required: ["host", "path"], host, path, offset: whole(1), limit: whole(1, 5_000) },
   ),
   tool(
-    "download",
-    "Copy a file from a server to this computer",
-    "Copy one file of any size and kind from a server into this task’s folder, byte for byte: results, tables, pictures, archives. Never bring data home by reading it and writing it again. It replaces nothing: `to` must be a new name. For many files, pack them into one archive on the server first.",
-    {
-      annotations: { readOnlyHint: false, destructiveHint: false, openWorldHint: false },
-      required: ["host", "path", "to"],
-      host,
-      path,
-      to: text("The new file, relative to the task’s folder on this computer."),
-    },
-  ),
-  tool(
     "search",
     "Search files on a server",
     "Find lines matching a regular expression in the files under a folder on a server (rg, or grep where rg is missing; .git and node_modules skipped). Returns file:line:text, at most 200 lines.",

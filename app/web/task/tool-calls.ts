@@ -107,7 +107,6 @@ const PHRASES: readonly [name: RegExp, done: string, doing: string][] = [
   [/remote_connect$/, "connected to a server", "Connecting to a server"],
   [/remote_(exec|git)$/, "ran commands on a server", "Running a command on a server"],
   [/remote_(write|edit|delete)$/, "changed files on a server", "Changing files on a server"],
-  [/remote_download$/, "copied files from a server", "Copying a file from a server"],
   [/remote_/, "looked at a server", "Looking at a server"],
   [/browser/, "used the browser", "Using the browser"],
   [/screenshots_/, "took pictures of a page", "Taking pictures of a page"],

@@ -75,7 +75,7 @@ export function applyToolchains(root: string) {
   }
   // Windows starts by their bare names only programs, and no links to them.
   const own = process.platform === "win32" ? installed.flatMap((one) => Object.values(one.commands).map(dirname)) : [];
-  const first = [binDirOf(root), ...new Set(own.map((folder) => join(root, folder)))];
+  const first = [...new Set(own.map((folder) => join(root, folder))), binDirOf(root)];
   const rest = (env.PATH ?? "").split(delimiter).filter((folder) => folder && !first.includes(folder));
   env.PATH = [...first, ...rest].join(delimiter);
 }
@@ -243,8 +243,11 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
     for (const { commands } of installedIn(root).values()) {
       for (const [name, path] of Object.entries(commands)) {
         // Windows reads a script in an alphabet of its own, which would spoil the person's name in a whole path.
-        if (windows) writeFileSync(join(folder, `${name}.cmd`), `@"%~dp0..\\${path}" %*\r\n`);
-        else symlinkSync(join(root, path), join(folder, name));
+        if (windows) {
+          writeFileSync(join(folder, `${name}.cmd`), `@"%~dp0..\\${path}" %*\r\n`);
+          // The agent's shell there is a bash, which finds no .cmd by its bare name.
+          writeFileSync(join(folder, name), `#!/bin/sh\nexec "\${0%/*}/../${path.replaceAll("\\", "/")}" "$@"\n`);
+        } else symlinkSync(join(root, path), join(folder, name));
       }
     }
   }

@@ -19,7 +19,7 @@ function computerWith(files: string[]) {
 test("on Windows a command runs in Git's bash, letter by letter as it was written", () => {
   const files = computerWith(["Git/cmd/git.exe", "Git/bin/bash.exe", "System32/bash.exe"]);
   const bash = join(files, "Git/bin/bash.exe");
-  const command = String.raw`printf '%s|' 'a\\b' "it's \"here\"" C:\\x; cat; cat <<'END'
+  const command = String.raw`printf '%s|' 'a\\b' "it's \"here\"" C:\\x; cat; [ -p /dev/stdin ] && echo pipe; cat <<'END'
  $HOME \n
 END
 exit 3`;

@@ -6,8 +6,11 @@ import { findProgram } from "../../programs/invocation.ts";
 type ShellStart = { bin: string; args: string[]; input?: string; shell?: boolean; isPosix: boolean };
 
 const OPTIONS = ["--noprofile", "--norc", "-c"];
-/** On Windows, bash reads the backslashes and quotes of a command line by rules of its own, so the command comes by its input. */
-const READ_AND_RUN = `read -rd ''; eval "$REPLY"`;
+/**
+ * On Windows, bash reads the backslashes and quotes of a command line by rules of its own, so the command comes by its input. The
+ * command itself has none, as elsewhere: given a pipe, `rg` would search that in place of the folder.
+ */
+const READ_AND_RUN = `read -rd ''; eval "$REPLY" </dev/null`;
 
 /** What to start for a command. Where Windows has no Git, its own shell does what it can. */
 export function shellFor(command: string, env: NodeJS.ProcessEnv, platform = process.platform): ShellStart {

@@ -172,9 +172,9 @@ test.each([
 );
 
 test("on Windows a file counts only by its own name, not by others that open it too", () => {
-  const names = ["ENV~1", ".env::$DATA", ".env.", "GIT~1\\hooks\\pre-commit", "src/.env ", "src\\new.ts", "./a~b"];
+  const names = ["ENV~1", ".env::$DATA", ".env.", "GIT~1\\hooks\\pre-commit", "src/.env ", "/dev/app/x", "src\\new.ts", "./a~b"];
   const followed = names.map((name) => followPath(name, "/", "win32"));
-  expect(followed).toEqual([null, null, null, null, null, "/src/new.ts", "/a~b"]);
+  expect(followed).toEqual([null, null, null, null, null, null, "/src/new.ts", "/a~b"]);
 });
 
 test("a search that would show a secret goes back to the agent", async () => {

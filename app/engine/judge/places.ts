@@ -18,6 +18,8 @@ const OTHER_NAME = /~\d|:|[. ]$/;
  */
 export function followPath(path: string, from: string, platform = process.platform): string | null {
   if (path.includes("\0")) return null;
+  // To Git's bash "/tmp" and "/c" are other folders than to Windows.
+  if (platform === "win32" && /^[\\/](?![\\/])/.test(path)) return null;
   const top = isAbsolute(path) ? parse(path).root : "";
   let at: string;
   try {

@@ -10,6 +10,7 @@ test.each([
   ["=(A1+0,5)*MIN(B1:B2)*1,19", "=(A1+0.5)*MIN(B1:B2)*1.19"],
   ['=SUMMEWENN(A1:A9;">1.000")+ZÄHLENWENN(A1:A9;"<=1,234")', '=SUMIF(A1:A9,">1000")+COUNTIF(A1:A9,"<=1,2340")'],
   ["=SUM(A1;1,5)", "=SUM(A1,1.5)"],
+  ['＝ＩＦ（Ａ１＞１０，"はい！"，Ｂ２）', '=IF(A1>10,"はい！",B2)'],
   // An English one, to which somebody adds in German.
   ["=WENN(A1>0;ROUND(A1*100,2);0)", "=IF(A1>0,ROUND(A1*100,2),0)"],
 ])("%s is kept as %s", (typed, kept) => {

@@ -1,4 +1,5 @@
 import { parseFormula, tokensOf } from "./formula.ts";
+import { plainSigns } from "./typed-value.ts";
 
 /** The functions that German spreadsheet programs call otherwise. */
 const GERMAN = new Map(
@@ -31,6 +32,12 @@ const TRUTHS: Partial<Record<string, string>> = { WAHR: "TRUE", FALSCH: "FALSE" 
  * @public The page of sheets uses it.
  */
 export function keptFormula(typed: string, hasComma = false): string {
+  // Typed on a Japanese keyboard, all but its texts may be of full width.
+  if (typed.startsWith("＝"))
+    return keptFormula(
+      typed.replace(/"[^"]*"|[^"]+/g, (part) => (part[0] === '"' ? part : plainSigns(part))),
+      hasComma,
+    );
   const tokens = typed.startsWith("=") && tokensOf(typed.slice(1));
   if (!tokens) return typed;
   const english = (call: string) => GERMAN.get(call.slice(0, -1).trimEnd().toUpperCase());

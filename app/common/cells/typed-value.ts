@@ -43,6 +43,13 @@ const DATES: Partial<Record<string, { code: string; order: string }>> = {
   datetime: { code: "mm/dd/yyyy h:mm:ss AM/PM", order: "mdy" },
 };
 
+/** Signs as keyboards of Japan and of Arabic countries write them, in the form that numbers and formulas have. */
+export const plainSigns = (text: string): string =>
+  text
+    .replace(/[！-～]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+    .replace(/[٫٬٪]/g, (sign) => ({ "٫": ".", "٬": "," })[sign] ?? "%");
+
 /** How money is named, before an amount or behind it. */
 const MONEY = String.raw`\p{Sc}|CHF|CZK|DKK|EUR|GBP|NOK|PLN|SEK|USD|kr|Kč|zł|Rs\.?`;
 const AMOUNT = new RegExp(`^([-+−]?)(?:(${MONEY})(\\s?))?([\\d.][\\d.,'’\\s]*)(?:(?<=\\d)(\\s?)(${MONEY}))?$`, "iu");
@@ -103,7 +110,7 @@ export function readCell({ value, fmt, comma, dayFirst }: Cell): TypedValue {
   if (format.nf === "text") return { kind: "text", text: value };
   if (value.startsWith("=")) return { kind: "formula", formula: value.slice(1) };
   // Whoever writes 12,- € or 12.– means that there are no cents.
-  const text = value.trim().replace(/(?<=\d[.,])[-–—]{1,2}(?=\D*$)/, "00");
+  const text = plainSigns(value.trim()).replace(/(?<=\d[.,])[-–—]{1,2}(?=\D*$)/, "00");
   if (/^(true|false)$/i.test(text)) return { kind: "boolean", value: text.length === 4 };
   const number = readNumber(text, format, Boolean(comma)) ?? (/^\d/.test(text) ? readDate(text, format, dayFirst) : null);
   return number ? { kind: "number", ...number } : { kind: "text", text: value };
@@ -190,7 +197,8 @@ function readNumber(typed: string, format: CellFormat, hasComma: boolean) {
 
 /** With points, everybody writes the day first. */
 const SHORT_DAY = /^(\d\d?)([./])(\d\d?)\2(\d{4}|\d\d)/;
-const STANDARD = /^((\d{4}-\d\d-\d\d|\d\d?\.\d\d?\.\d{4}|\d\d\.\d\d\.\d\d)([T ](?=\d)|$))?(\d\d?:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;
+const STANDARD =
+  /^((\d{4}-\d\d-\d\d|\d{4}\/\d\d?\/\d\d?|\d\d?\.\d\d?\.\d{4}|\d\d\.\d\d\.\d\d)([T ](?=\d)|$))?(\d\d?:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;
 
 /** A date or time, written in a way that says one thing everywhere, as somebody said, or as the cell's own format has it. */
 function readDate(text: string, { nf }: CellFormat, dayFirst: unknown) {
@@ -208,6 +216,7 @@ function readDate(text: string, { nf }: CellFormat, dayFirst: unknown) {
   if (day === null || part === null) return null;
   const asTyped = text
     .replace(/^\d{4}-\d\d-\d\d/, "yyyy-mm-dd")
+    .replace(/^\d{4}\/(\d\d?)\/(\d\d?)/, (_, month, day) => `yyyy/${"m".repeat(month.length)}/${"d".repeat(day.length)}`)
     .replace(SHORT_DAY, (_, first, mark, second, year) =>
       [order[0]!.repeat(first.length), order[1]!.repeat(second.length), "y".repeat(year.length)].join(mark),
     )

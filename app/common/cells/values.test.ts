@@ -37,3 +37,29 @@ test("a number in a text is written as the sheet writes numbers, and a condition
   expect(formulas.map((formula) => resultOf(formula, true))).toEqual(["Sum: 1,5", "1,5 kg", "1,125; 1,5; 500", 2]);
   expect(formulas.map((formula) => resultOf(formula, false))).toEqual(["Sum: 1.5", "1.5 kg", "1.125; 1.5; 500", 2]);
 });
+
+test("numbers count as Japanese and Arabic keyboards write them", () => {
+  const typed = [
+    "１２",
+    "１，２３４．５",
+    "－５００",
+    "￥３００",
+    "５０％",
+    "١٢٫٥",
+    "١٬٢٣٤",
+    "2026/3/5",
+    "２０２６／０３／０５",
+    "5²",
+    "０１２３",
+  ];
+  const cells = Object.fromEntries(typed.map((value, at) => [`A${at + 1}`, { value }]));
+  const calculate = createCalculator({
+    cellAt: (_, reference) => cells[reference],
+    sheetOf: () => "",
+    sizeOf: () => ({ columns: 1, rows: typed.length }),
+  });
+  expect(Object.keys(cells).map((reference) => calculate("", reference))).toEqual([
+    ...[12, 1234.5, -500, 300, 0.5, 12.5, 1234, 46086, 46086],
+    ...["5²", "０１２３"],
+  ]);
+});

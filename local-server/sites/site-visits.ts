@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
 import type { RpcTarget } from "capnweb";
+import COMPOSING from "../../app/common/composing.js?raw";
 import ENTERED from "../../app/common/entered.js?raw";
 import { OLD_PAGE } from "../../app/common/old-page.ts";
 import { isFolderSite } from "../apps/brimlos.ts";
@@ -67,7 +68,7 @@ export async function answerSite(services: Services, site: Site | null, request:
       "site-broken": `${BROKEN}. Try again later.`,
     };
     const start = Object.entries(given).reduce((text, [name, value]) => text.replace(`"${name}"`, JSON.stringify(value)), START);
-    return send("text/javascript", `${ENTERED}\n${start}\n${page.jsCode}`);
+    return send("text/javascript", `${COMPOSING}\n${ENTERED}\n${start}\n${page.jsCode}`);
   }
   const app = brimlos.get(site.workspaceId, site.brimloId);
   send(

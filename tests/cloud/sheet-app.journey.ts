@@ -121,6 +121,33 @@ test("people calculate in a sheet, change its rows and sheets, and take it back"
   await until(async () => expect(await shown()).toEqual([...rows, "From Ben"]));
 });
 
+test("with an input method, Enter takes a word and leaves the field open, until the person is done", async () => {
+  await sheet.getByRole("button", { name: "Add a sheet" }).click();
+  const keyboard = await page.context().newCDPSession(page);
+  async function compose(sounds: string, word: string) {
+    await keyboard.send("Input.imeSetComposition", { text: sounds, selectionStart: sounds.length, selectionEnd: sounds.length });
+    await keyboard.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Enter", windowsVirtualKeyCode: 229 });
+    await keyboard.send("Input.insertText", { text: word });
+  }
+  await sheet.getByRole("tab", { selected: true }).dblclick();
+  await compose("うりあげ", "売上");
+  await compose("いちがつ", "一月");
+  await page.keyboard.press("Enter");
+  await sheet.getByRole("tab", { name: "売上一月" }).waitFor();
+
+  await go("A1");
+  await compose("りんご", "林檎");
+  await compose("みっつ", "三つ");
+  await page.keyboard.press("Enter");
+  await compose("12", "１２");
+  await page.keyboard.press("Enter");
+  await sheet.getByLabel("Content of the cell").click();
+  await compose("=", "＝Ａ２＊");
+  await compose("2", "２");
+  await page.keyboard.press("Enter");
+  await until(async () => expect(await shown()).toEqual(["林檎三つ", "12", "24"]));
+});
+
 test("no number is cut to another one, a row shows all of its text, and cells are a table elsewhere", async () => {
   await kept.writeSheet!({
     sheet: "Fits",

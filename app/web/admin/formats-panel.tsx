@@ -350,7 +350,6 @@ function KeptField({
     setTimeout(() => onKeep(typed));
   }
   function press(event: KeyboardEvent<HTMLInputElement>) {
-    if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") event.currentTarget.blur();
     if (event.key === "Escape") setText(shown);
   }

@@ -222,8 +222,6 @@ export function ChatComposer(props: ComposerProps) {
   /** The first rule that applies takes the key. */
   function handleKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
     const { key, shiftKey, altKey } = event;
-    // An input method reads these keys itself.
-    if (event.nativeEvent.isComposing) return;
     const step = key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : null;
     const take = (work: () => void) => {
       event.preventDefault();

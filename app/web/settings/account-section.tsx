@@ -179,7 +179,7 @@ function DisplayName({ name }: { name: string }) {
             onKeyDown={(event) => {
               if (event.key === "Escape") setTyped(null);
               // With its button disabled, the form itself says nothing.
-              if (event.key === "Enter" && !event.nativeEvent.isComposing) void save(event);
+              if (event.key === "Enter") void save(event);
             }}
           />
           <Button type="submit" variant="primary" aria-label="Save display name" busy={busy} disabled={!typed.trim()}>

@@ -80,12 +80,11 @@ test("preferences survive damage", () => {
   expect(readPreferences()).toEqual(chosen);
 });
 
-const NO_KEYS = { key: "Enter", shiftKey: false, altKey: false, ctrlKey: false, metaKey: false, isComposing: false };
+const NO_KEYS = { key: "Enter", shiftKey: false, altKey: false, ctrlKey: false, metaKey: false };
 test.each([
   ["enter", {}, true],
   ["enter", { ctrlKey: true }, true],
   ["enter", { shiftKey: true }, false],
-  ["enter", { isComposing: true }, false],
   ["enter", { touch: true }, false],
   ["mod-enter", {}, false],
   ["mod-enter", { metaKey: true }, true],

@@ -53,11 +53,11 @@ export function setPreferences(patch: Partial<Preferences>): Preferences {
 /** Whether people mostly touch this device: its on-screen Enter key must be able to begin a line. */
 export const isCoarsePointer = () => typeof window !== "undefined" && !!window.matchMedia?.("(pointer: coarse)").matches;
 
-type SendKeyPress = Pick<KeyboardEvent, "key" | "shiftKey" | "altKey" | "ctrlKey" | "metaKey" | "isComposing">;
+type SendKeyPress = Pick<KeyboardEvent, "key" | "shiftKey" | "altKey" | "ctrlKey" | "metaKey">;
 /** Whether a key press in a message box sends the message. The caller then keeps the box from adding a line. */
 export function isSendKeyEvent(event: SendKeyPress | { nativeEvent: SendKeyPress }): boolean {
   const press = "nativeEvent" in event ? event.nativeEvent : event;
-  if (press.key !== "Enter" || press.isComposing) return false;
+  if (press.key !== "Enter") return false;
   if (readPreferences().sendKey === "mod-enter") return (press.ctrlKey || press.metaKey) && !press.shiftKey && !press.altKey;
   return !press.shiftKey && !isCoarsePointer();
 }

@@ -71,8 +71,6 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
     else void navigate(item.to);
   }
   function onKeyDown(event: KeyboardEvent) {
-    // Enter may belong to an input method that is still composing.
-    if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step && items.length) choose((selected + step + items.length) % items.length);
     else if (event.key === "Enter") run(items[selected]);

@@ -220,7 +220,7 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
               value={typed[index]}
               onChange={(event) => change({ typed: set(typed, index, event.target.value) })}
               onKeyDown={(event) => {
-                if (event.key === "Enter" && !event.repeat && !event.nativeEvent.isComposing && ready) send(answers);
+                if (event.key === "Enter" && !event.repeat && ready) send(answers);
               }}
             />
           )}

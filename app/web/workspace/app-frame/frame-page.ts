@@ -1,6 +1,7 @@
 /** The page of one app: a strict policy, what runs before the app, and the app itself in the same module as its way to the server. */
 
 import capnweb from "capnweb?raw";
+import composing from "../../../common/composing.js?raw";
 import entered from "../../../common/entered.js?raw";
 import { toBase64 } from "../../foundation/base64.ts";
 import bootGuard from "./boot-guard.js?raw";
@@ -27,5 +28,5 @@ export function buildFramePage(jsCode: string, { forTrial = false } = {}): strin
   const start = bootstrap.replace('"capnweb"', () => JSON.stringify(clientAddress()));
   return `<!doctype html>
 <html><head><meta http-equiv="Content-Security-Policy" content="${POLICY}"></head>
-<body>${asModule(bootGuard)}${forTrial ? asModule(trial) : ""}${asModule(`${entered}\n${start}\n${jsCode}`, "app.js")}</body></html>`;
+<body>${asModule(bootGuard)}${forTrial ? asModule(trial) : ""}${asModule(`${composing}\n${entered}\n${start}\n${jsCode}`, "app.js")}</body></html>`;
 }

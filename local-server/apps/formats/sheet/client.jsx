@@ -182,7 +182,6 @@ function App() {
   function key(event) {
     const { key, shiftKey } = event;
     const isCommand = event.ctrlKey || event.metaKey;
-    if (event.nativeEvent.isComposing) return;
     if (editing) {
       const isArrow = key.startsWith("Arrow") && !editing.isOpened && !text.startsWith("=");
       if (key === "Escape") return cancel();
@@ -389,6 +388,8 @@ function App() {
           onChange={(event) => type(event.target.value, true)}
           onKeyDown={(event) => {
             if (event.key !== "Enter" && event.key !== "Escape") return;
+            // The cell has the focus next, and would take the key for a new line in place of its text.
+            event.preventDefault();
             if (event.key === "Enter") commit();
             else cancel();
             field.current.focus();

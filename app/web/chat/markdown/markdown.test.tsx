@@ -55,6 +55,12 @@ test("tables, tasks, lists and lines", () => {
   expect(draw("See [it][1].\n\n[1]: https://a.dev/")).toContain('href="https://a.dev/"');
 });
 
+test.each([
+  ["これは**「強調」**です。**一つ。**二つ", "これは<strong>「強調」</strong>です。<strong>一つ。</strong>二つ"],
+  ["**PDF(資料)**は*『春』*だ。~~（古い）~~新", "<strong>PDF(資料)</strong>は<em>『春』</em>だ。<s>（古い）</s>新"],
+  ["３ * ４ * ５、＊は ** のまま。2*3*4", "３ * ４ * ５、＊は ** のまま。2<em>3</em>4"],
+])("without spaces, %s has its bold words", (text, html) => expect(draw(text)).toBe(`<p>${html}</p>`));
+
 test("a note is found by its sign, and other brackets stay", () => {
   const notes = "[^1]: https://a.dev/old says\n  so.\n[^b]: Hearsay";
   expect(draw(`Tea is old[^1], and good[^b]: try [^a-z].\n\n${notes}`).replace(/<a .*?>|<\/a>/g, "")).toBe(

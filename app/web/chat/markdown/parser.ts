@@ -108,9 +108,22 @@ const noteSign: InlineRule = (state, silent) => {
   return true;
 };
 
+/** Letters and signs of languages that write no spaces. */
+const SPACELESS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff01-\uffee]/u;
+/** Markdown tells by spaces where bold words begin and end. Amid Japanese and Chinese there are none: これは**「これ」**です. */
+class InlineState extends new MarkdownIt().inline.State {
+  override scanDelims(start: number, canSplitWord: boolean) {
+    const found = super.scanDelims(start, canSplitWord);
+    const [before = " ", after = " "] = [this.src[start - 1], this.src[start + found.length]];
+    if (!canSplitWord || !SPACELESS.test(before + after)) return found;
+    return { ...found, can_open: /\S/.test(after), can_close: /\S/.test(before) };
+  }
+}
+
 function createParser(): Parser {
   // Markup of its own is recognised, so that it can be left out.
   const parser = new MarkdownIt({ html: true, linkify: true });
+  parser.inline.State = InlineState;
   // Beyond this depth the parser drops text, so the limit is never reached: see `tooDeep`.
   parser.set({ maxNesting: 2 * DEEPEST });
   parser.block.ruler.before("table", "too-deep", tooDeep);

@@ -57,6 +57,15 @@ test("a deck reads in a presentation program as it does in the app", async () =>
   ]);
 });
 
+test("an Arabic table begins on the right, and so do all points of an Arabic list", async () => {
+  const text = "الصنف | السعر | الكمية\nخبز | 0.60 | 12";
+  const file = await powerpoint([
+    { blocks: [block("table", { text }), block("bulletList", { text: "نقطة أولى\nVelmo يدعم العربية" }, { y: 300 })] },
+  ]);
+  expect((await file.lines()).find((line) => line.includes("12"))).toMatch(/12.*0\.60.*خبز/);
+  expect((await file.part("ppt/slides/slide1.xml")).match(/indent="-\d+" algn="r" rtl="1"/g)).toHaveLength(2);
+});
+
 test("text, pictures and grounds keep their looks and their place", async () => {
   const [photo, logo] = [await picture("image/webp", 1000, 1000), await picture("image/png", 400, 200)];
   const file = await powerpoint(

@@ -154,6 +154,24 @@ test("text keeps its looks, links and direction", async () => {
   expect(await (await word()).part("word/document.xml")).toContain("<w:body><w:p></w:p><w:sectPr>");
 });
 
+test("columns, bullets and quotes begin where the words do, and Japanese has a font", async () => {
+  const file = await word(
+    "<ul><li>نقطة أولى</li><li>Velmo يدعم العربية</li></ul><blockquote>اقتباس</blockquote>",
+    "<table><tr><th>الصنف</th><th>السعر</th><th>الكمية</th></tr><tr><td>خبز</td><td>0.60</td><td>12</td></tr></table>",
+    "<ul><li>りんご</li></ul>",
+  );
+  expect((await file.lines()).find((line) => line.includes("12"))).toMatch(/12.*0\.60.*خبز/);
+  const text = await file.part("word/document.xml");
+  const paragraphs = text.split("<w:p>").filter((part) => /numPr|Quote/.test(part));
+  expect(paragraphs.map((part) => [part.includes("<w:bidi/>"), part.includes("<w:right ")])).toEqual([
+    [true, false],
+    [true, false],
+    [true, true],
+    [false, false],
+  ]);
+  expect(await file.part("word/styles.xml")).toContain('w:eastAsia="MS PGothic"');
+});
+
 test("pictures arrive upright, in a form that Office reads, and fit on the page", async () => {
   const file = await word(
     `<img src="${await picture("image/jpeg", 60, 40, true)}">`,

@@ -198,7 +198,9 @@ const BLOCKS: Partial<Record<string, (drawing: Drawing) => void>> = {
       .filter(Boolean);
     if (!items.length) return;
     const h = items.reduce((sum, item) => sum + textHeight(item, sizePx, lineHeight, w - 18) + spaceAfterPx, 0);
-    const look = { lineHeight, spaceAfterPx, bullet: theme.accent };
+    // Where a list begins from right to left, all its bullets stand on that side.
+    const isTurned = isRightToLeft(items.join("\n")) || undefined;
+    const look = { lineHeight, spaceAfterPx, bullet: theme.accent, isTurned };
     brush.text({ x, y, w, h }, linesOf(items.join("\n"), { sizePx, color: theme.ink }, look));
   },
   card: (drawing) =>
@@ -232,13 +234,19 @@ const BLOCKS: Partial<Record<string, (drawing: Drawing) => void>> = {
       ? props.values.colWidths.map((width) => Math.max(0, numberOf(width) ?? 0))
       : [];
     const sum = given.reduce((all, width) => all + width, 0);
+    const colWidths =
+      given.length === count && sum > 0 ? given.map((width) => width / sum) : Array<number>(count).fill(1 / count);
+    const isTurned = isRightToLeft(props.text("text")) ?? false;
+    // Not all programs know tables that begin on the right.
+    const inOrder = <One>(columns: One[]) => (isTurned ? columns.toReversed() : columns);
     brush.table({
       x,
       y,
       w,
       h: h ?? 40 * rows.length,
-      rows,
-      colWidths: given.length === count && sum > 0 ? given.map((width) => width / sum) : Array<number>(count).fill(1 / count),
+      rows: rows.map(inOrder),
+      isTurned,
+      colWidths: inOrder(colWidths),
       sizePx: props.number("fontSize", FONT_SIZES.table),
       headerFill: props.color("headerFill", theme.accent),
       headerInk: props.color("headerInk", WHITE),

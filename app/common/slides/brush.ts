@@ -19,6 +19,8 @@ export type Shape = Box & {
 export type Table = Box & {
   /** The first one is the header. */
   rows: string[][];
+  /** Whether cells without words stand as those of a text from right to left. */
+  isTurned: boolean;
   /** As parts of the whole width. */
   colWidths: number[];
   sizePx: number;

@@ -9,6 +9,8 @@ export type Paragraph = {
   /** The bullet's colour, where there is one. */
   bullet?: string;
   align?: "l" | "ctr" | "r";
+  /** Whether it reads from right to left, where its own words don't decide. */
+  isTurned?: boolean;
 };
 
 export const SLIDE = { width: 1200, height: 675 };
@@ -57,7 +59,7 @@ export const withMarks = (run: Run): Run[] =>
     .filter(({ text }, _, all) => text || all.length === 1);
 
 /** Where a paragraph begins: a text without a side of its own where its language does. */
-export function sideOf({ runs, align }: Paragraph): { align: Paragraph["align"]; isTurned: boolean } {
-  const isTurned = isRightToLeft(runs.map(({ text }) => text).join("")) ?? false;
+export function sideOf({ runs, align, isTurned: given }: Paragraph): { align: Paragraph["align"]; isTurned: boolean } {
+  const isTurned = given ?? isRightToLeft(runs.map(({ text }) => text).join("")) ?? false;
   return { align: align ?? (isTurned ? "r" : undefined), isTurned };
 }

@@ -45,12 +45,14 @@ describe("only what is safe can be pressed or loaded", () => {
 
 test("tables, tasks, lists and lines", () => {
   const table = draw("| a | b |\n|---|--:|\n| 1 | ~~2~~ ~3~ |");
-  expect(table).toContain('<div class="markdown-table"><table><thead><tr><th>a</th><th style="text-align:right">b</th>');
+  expect(table).toContain(
+    '<div class="markdown-table" dir="auto"><table><thead><tr><th>a</th><th style="text-align:right">b</th>',
+  );
   expect(table).toContain("<s>2</s> ~3~");
   expect(draw("- [x] sown\n- [ ] reaped")).toMatch(
-    /^<ul><li[^>]*><input [^>]*checked=""\/>sown<\/li><li[^>]*><input [^>]*do"\/>reaped/,
+    /^<ul[^>]*><li[^>]*><input [^>]*checked=""\/>sown<\/li><li[^>]*><input [^>]*do"\/>reaped/,
   );
-  expect(draw("3. x\n4. y")).toBe('<ol start="3"><li>x</li><li>y</li></ol>');
+  expect(draw("3. x\n4. y")).toBe('<ol dir="auto" start="3"><li>x</li><li>y</li></ol>');
   expect([draw("a\nb"), draw("a\nb", { breaks: true })]).toEqual(["<p>a\nb</p>", "<p>a<br/>b</p>"]);
   expect(draw("See [it][1].\n\n[1]: https://a.dev/")).toContain('href="https://a.dev/"');
 });

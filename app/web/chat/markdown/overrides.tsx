@@ -12,7 +12,7 @@ export type MarkdownOverrides = {
 };
 
 const table = ({ children }: { children: ReactNode }) => (
-  <div className="markdown-table">
+  <div className="markdown-table" dir="auto">
     <table>{children}</table>
   </div>
 );

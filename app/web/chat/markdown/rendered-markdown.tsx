@@ -98,11 +98,17 @@ function draw({ token, children }: Node, style: Style): ReactNode {
       return createElement(token.tag, align && { style: { textAlign: align } }, ...inside());
     }
     case "ordered_list_open":
-      return <ol start={Number(token.attrGet("start") ?? 1)}>{inside()}</ol>;
+      return (
+        <ol dir="auto" start={Number(token.attrGet("start") ?? 1)}>
+          {inside()}
+        </ol>
+      );
     case "list_item_open":
       return drawListItem(children, style);
+    // Bullets, lines and columns begin where their words do.
     case "bullet_list_open":
     case "blockquote_open":
+      return createElement(token.tag, { dir: "auto" }, ...inside());
     case "heading_open":
     case "thead_open":
     case "tbody_open":

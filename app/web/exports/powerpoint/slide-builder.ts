@@ -1,3 +1,4 @@
+import { isRightToLeft } from "../../../common/direction.ts";
 import type { Box, Crop, Line, Shape, Table } from "../../../common/slides/brush.ts";
 import { type Paragraph, rowHeights } from "../../../common/slides/text.ts";
 import type { Relationship } from "../office-package.ts";
@@ -78,7 +79,7 @@ export function createSlideBuilder(media: Media, font: string) {
     );
   }
 
-  function table({ x, y, w, h, rows, colWidths, sizePx, headerFill, headerInk, ink, rule }: Table): void {
+  function table({ x, y, w, h, rows, isTurned, colWidths, sizePx, headerFill, headerInk, ink, rule }: Table): void {
     const widths = colWidths.map((part) => extent(part * w));
     const heights = rowHeights(
       rows,
@@ -91,7 +92,7 @@ export function createSlideBuilder(media: Media, font: string) {
       const isHeader = at === 0;
       const cells = row.map((cell) => {
         const run = { text: cell, sizePx, bold: isHeader, color: isHeader ? headerInk : ink };
-        return `<a:tc><a:txBody><a:bodyPr/><a:lstStyle/>${paragraphXml({ runs: [run], lineHeight: 1.35 }, font)}</a:txBody><a:tcPr marL="${emu(14)}" marR="${emu(14)}" marT="${emu(10)}" marB="${emu(10)}">${noLines}<a:lnB w="${emu(1)}">${solid(rule)}</a:lnB>${
+        return `<a:tc><a:txBody><a:bodyPr/><a:lstStyle/>${paragraphXml({ runs: [run], lineHeight: 1.35, isTurned: isRightToLeft(cell) ?? isTurned }, font)}</a:txBody><a:tcPr marL="${emu(14)}" marR="${emu(14)}" marT="${emu(10)}" marB="${emu(10)}">${noLines}<a:lnB w="${emu(1)}">${solid(rule)}</a:lnB>${
           isHeader ? solid(headerFill) : "<a:noFill/>"
         }</a:tcPr></a:tc>`;
       });

@@ -1,6 +1,7 @@
 import { isRightToLeft } from "../../../common/direction.ts";
 import { escapeXml } from "../xml.ts";
 import type { Build } from "./build-docx.ts";
+import { quoteLine } from "./fixed-parts.ts";
 import { backgroundOf, inlineFormatting, type RunFormatting, styleOf } from "./formatting.ts";
 import { convertInline, linkFormatting, type Piece, runsXml, TEXT_WIDTH, tidyLine } from "./inline.ts";
 import { convertTable } from "./table.ts";
@@ -44,6 +45,8 @@ export type Place = {
   formatting: RunFormatting;
   align?: string;
   isRightToLeft?: boolean;
+  /** Whether numbers stand on the right, as the columns around them do. */
+  isTurned?: boolean;
   /** The colour behind the whole block. */
   shade?: string | null;
   /** How many lists it stands in. */
@@ -176,7 +179,9 @@ async function convertList(list: Element, place: Place, build: Build): Promise<s
   const kind = styleOf(list).listStyleType || list.getAttribute("type") || "";
   const numberFrom = (start: number) => build.numberList(level, start, NUMBERS[kind]);
   let id = isNumbered ? numberFrom(numberIn(list, "start") ?? 1) : 1;
-  const inner = { ...movedIn(place), lists: place.lists + 1, style: "ListParagraph" };
+  // Where a list begins from right to left, all its bullets stand on that side.
+  const direction = place.isRightToLeft ?? (isRightToLeft(list.textContent) || undefined);
+  const inner = { ...movedIn(place), isRightToLeft: direction, lists: place.lists + 1, style: "ListParagraph" };
   let xml = "";
   for (const child of list.children) {
     if (/^[uo]l$/.test(child.localName)) {
@@ -217,7 +222,7 @@ function justification(align: string | undefined, isRtl: boolean): string | null
 export function paragraph(line: readonly Piece[], place: Place, build: Build): string {
   const { style, shade, indent } = place;
   const text = line.map((piece) => ("text" in piece ? piece.text : "")).join("");
-  const isRtl = place.isRightToLeft ?? isRightToLeft(text) ?? false;
+  const isRtl = place.isRightToLeft ?? isRightToLeft(text) ?? place.isTurned ?? false;
   const marker = takeMarker(place);
   const pageBreak = newPage(build);
   const align = justification(place.align, isRtl);
@@ -230,6 +235,7 @@ export function paragraph(line: readonly Piece[], place: Place, build: Build): s
     style && `<w:pStyle w:val="${style}"/>`,
     pageBreak,
     marker && `<w:numPr><w:ilvl w:val="${marker.level}"/><w:numId w:val="${marker.list}"/></w:numPr>`,
+    isRtl && style === "Quote" && `<w:pBdr><w:left w:val="nil"/>${quoteLine("right")}</w:pBdr>`,
     shade && `<w:shd w:val="clear" w:color="auto" w:fill="${escapeXml(shade)}"/>`,
     isRtl && "<w:bidi/>",
     spacing && `<w:spacing ${spacing}/>`,

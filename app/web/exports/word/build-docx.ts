@@ -4,7 +4,7 @@ import type { ImageAsset, Transcoder } from "../pictures.ts";
 import { XML_DECLARATION } from "../xml.ts";
 import { createPauses } from "../zip.ts";
 import { convertBlocks, paragraph, TOP } from "./blocks.ts";
-import { MAIN, numberingXml, type OrderedList, STYLES } from "./fixed-parts.ts";
+import { MAIN, numberingXml, type OrderedList, stylesXml } from "./fixed-parts.ts";
 import { styleOf } from "./formatting.ts";
 
 /** What a document app keeps. Older ones have the whole text in one piece. */
@@ -88,7 +88,8 @@ export async function buildDocx(model: DocsDocument, { transcode }: { transcode:
     isNewPage: false,
   };
   const body: string[] = [];
-  for (const html of model.blocks ? model.blocks.map((block) => block.html) : [model.legacyContent]) {
+  const texts = model.blocks ? model.blocks.map((block) => block.html) : [model.legacyContent];
+  for (const html of texts) {
     const parsed = new DOMParser().parseFromString(html, "text/html").body;
     removeHidden(parsed);
     body.push(await convertBlocks(parsed, TOP, build));
@@ -103,7 +104,7 @@ export async function buildDocx(model: DocsDocument, { transcode }: { transcode:
         contentType: `${CONTENT_TYPE}.document.main+xml`,
         data: [`${XML_DECLARATION}<w:document ${namespaces}><w:body>`, ...content, `${SECTION}</w:body></w:document>`],
       },
-      { name: "word/styles.xml", contentType: `${CONTENT_TYPE}.styles+xml`, data: STYLES },
+      { name: "word/styles.xml", contentType: `${CONTENT_TYPE}.styles+xml`, data: stylesXml(texts) },
       { name: "word/numbering.xml", contentType: `${CONTENT_TYPE}.numbering+xml`, data: numberingXml(lists) },
       {
         name: "word/_rels/document.xml.rels",

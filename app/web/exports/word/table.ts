@@ -1,3 +1,4 @@
+import { isRightToLeft } from "../../../common/direction.ts";
 import { convertBlocks, type Place, paragraph, STEP, within } from "./blocks.ts";
 import type { Build } from "./build-docx.ts";
 
@@ -128,7 +129,8 @@ export async function convertTable(table: HTMLTableElement, place: Place, build:
   return xml;
 }
 
-async function convertPart(table: HTMLTableElement, grid: readonly Cell[][], place: Place, build: Build): Promise<string> {
+async function convertPart(table: HTMLTableElement, grid: readonly Cell[][], outer: Place, build: Build): Promise<string> {
+  const place = { ...outer, isTurned: outer.isRightToLeft ?? isRightToLeft(table.textContent) ?? false };
   const room = place.isInTable ? place.width * TWIPS_PER_PIXEL : TEXT_TWIPS - place.indent * STEP;
   const size = place.formatting.halfPoints ?? USUAL_SIZE;
   const { widths, scale } = layOut(grid, room, size);
@@ -153,7 +155,7 @@ async function convertPart(table: HTMLTableElement, grid: readonly Cell[][], pla
     rows += `<w:tr>${isHead ? "<w:trPr><w:tblHeader/></w:trPr>" : ""}${cells.join("")}</w:tr>`;
   }
   const properties = [
-    place.isRightToLeft && "<w:bidiVisual/>",
+    place.isTurned && "<w:bidiVisual/>",
     `<w:tblW w:w="${room}" w:type="dxa"/>`,
     // The line stands where text begins, and not the text within it.
     !place.isInTable && `<w:tblInd w:w="${place.indent * STEP + margin}" w:type="dxa"/>`,

@@ -1,3 +1,4 @@
+import { isRightToLeft } from "../../../../app/common/direction.ts";
 import { sideOf, withMarks } from "../../../../app/common/slides/text.ts";
 
 const FACES = { Inter: "Inter, system-ui, sans-serif", Consolas: "Consolas, ui-monospace, monospace" };
@@ -138,7 +139,7 @@ export function createBrush(font) {
         </svg>,
       );
     },
-    table({ x, y, w, h, rows, colWidths, sizePx, headerFill, headerInk, ink, rule }) {
+    table({ x, y, w, h, rows, isTurned, colWidths, sizePx, headerFill, headerInk, ink, rule }) {
       const rowOf = (row, at) => {
         const look = { background: at ? undefined : colorText(headerFill), borderBottom: `1px solid ${colorText(rule)}` };
         return (
@@ -146,7 +147,13 @@ export function createBrush(font) {
             {row.map((cell, column) => (
               <td key={column} style={{ width: colWidths[column] * w }}>
                 <Text
-                  paragraphs={[{ lineHeight: 1.35, runs: [{ text: cell, sizePx, bold: !at, color: at ? ink : headerInk }] }]}
+                  paragraphs={[
+                    {
+                      lineHeight: 1.35,
+                      isTurned: isRightToLeft(cell) ?? isTurned,
+                      runs: [{ text: cell, sizePx, bold: !at, color: at ? ink : headerInk }],
+                    },
+                  ]}
                   font={font}
                 />
               </td>

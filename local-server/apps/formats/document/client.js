@@ -48,6 +48,10 @@ let noted = "";
 const page = crypto.getRandomValues(new Uint32Array(2)).join("-");
 let calls = 0;
 
+/** Bullets, columns and the lines beside quotes begin where their words do. */
+function turnToWords(root) {
+  for (const block of root.querySelectorAll(":is(ul, ol, blockquote, table):not([dir])")) block.dir = "auto";
+}
 /** The element without anything that could run. */
 function clean(html) {
   const body = new DOMParser().parseFromString(html, "text/html").body;
@@ -68,6 +72,7 @@ function clean(html) {
     if (element.localName === "a") element.target = "_blank";
     if (element.localName === "img" && !element.src) element.remove();
   }
+  turnToWords(body);
   return body;
 }
 const elementsOf = (blocks) =>
@@ -380,6 +385,7 @@ function settleSplit() {
 paper.addEventListener("input", ({ inputType }) => {
   if (!paper.firstChild) show([]);
   else gather();
+  turnToWords(paper);
   if (inputType === "insertParagraph") settleSplit();
   stepPlace = caretNow();
   changed = true;

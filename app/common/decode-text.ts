@@ -1,5 +1,5 @@
 /** What a text is written in. Exports of banks and offices are often older than UTF-8, or wider. */
-export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "windows-1252";
+export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "shift_jis" | "windows-1252";
 /** `bom`: it begins with a byte-order mark, which `text` leaves out. */
 type DecodedText = { text: string; encoding: Encoding; bom: boolean };
 
@@ -35,10 +35,18 @@ function decode(bytes: Uint8Array, encoding: Encoding, isStart: boolean): Decode
   }
 }
 
+/** Almost every Japanese text has some of these, and hardly anything else becomes one. */
+const KANA = /[\u3041-\u30fe]/;
+/** What Japanese programs write, as Excel does into a CSV file there. */
+function decodeJapanese(bytes: Uint8Array, isStart: boolean): DecodedText | null {
+  const read = decode(bytes, "shift_jis", isStart);
+  return read && KANA.test(read.text) ? read : null;
+}
+
 /** The text in a file's bytes; null where there is none. With `isStart` the file goes on after them. */
 export function decodeText(bytes: Uint8Array, isStart = false): DecodedText | null {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, "utf-16le", isStart);
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, "utf-16be", isStart);
   if (bytes.subarray(0, LOOKED_AT_FOR_NUL).includes(0)) return null;
-  return decode(bytes, "utf-8", isStart) ?? decode(bytes, "windows-1252", isStart);
+  return decode(bytes, "utf-8", isStart) ?? decodeJapanese(bytes, isStart) ?? decode(bytes, "windows-1252", isStart);
 }

@@ -634,5 +634,6 @@ export function titleOf(message: string, formats: readonly MessageFormat[] = [])
     // Not the first letter of “iPhone”.
     .replace(/^\p{Ll}(?!\p{Ll}*\p{Lu})/u, (letter) => letter.toUpperCase());
   if (line.length <= 60) return line;
-  return `${line.slice(0, 60).replace(/\s+\S*$/, "")}…`;
+  // A language without spaces would else lose all behind the only one.
+  return `${line.slice(0, 60).replace(/\s+\S{0,20}$|[\uD800-\uDBFF]$/, "")}…`;
 }

@@ -38,6 +38,7 @@ test.each([
   ["change the rye loaf", [0, 0], "Change the rye loaf"],
   ["iPhone cases", [0, 0], "iPhone cases"],
   ["My Website for bread", [3, 7], "My Website for bread"],
+  [`PDF で${"しおりを作る。".repeat(9)}`, [0, 0], `PDF で${"しおりを作る。".repeat(7)}しおりを作る…`],
   [`${KIND_INSTRUCTIONS.game} Snake with bees\n\nCheck`, [0, 0], "Snake with bees"],
 ] as const)("%j is called by what the person said", (message, [position, length], title) => {
   expect(titleOf(message, length ? [{ position, length, noun: "Website", icon: "globe" }] : [])).toBe(title);

@@ -10,13 +10,33 @@ const WINDOWS_1252 = lettersOf(
   "windows-1252",
 );
 
+/** The bytes of each letter in Japan's older encoding. */
+let japanese: Map<string, number[]> | undefined;
+function readJapaneseBytes() {
+  const decoder = new TextDecoder("shift_jis");
+  const letters = new Map(Array.from({ length: 256 }, (_, byte) => [decoder.decode(Uint8Array.of(byte)), [byte]]));
+  for (let first = 0x81; first <= 0xfc; first++)
+    for (let second = 0x40; second <= 0xfc; second++) {
+      const letter = decoder.decode(Uint8Array.of(first, second));
+      // Some stand there twice, and Windows writes them with neither of these.
+      if (!letters.has(letter) && first !== 0xed && first !== 0xee) letters.set(letter, [first, second]);
+    }
+  return letters;
+}
+function japaneseBytes(text: string): Buffer {
+  japanese ??= readJapaneseBytes();
+  return Buffer.from(Array.from(text, (letter) => japanese!.get(letter) ?? []).flat());
+}
+
 /** A text in the bytes of an encoding; null where it would be read as another one. */
 export function encodeText(text: string, encoding: Encoding): Buffer | null {
   if (encoding === "utf-8") return Buffer.from(text);
   const bytes =
-    encoding === "windows-1252"
-      ? Buffer.from(Array.from(text, (character) => WINDOWS_1252.indexOf(character)))
-      : Buffer.from(text, "utf16le");
+    encoding === "shift_jis"
+      ? japaneseBytes(text)
+      : encoding === "windows-1252"
+        ? Buffer.from(Array.from(text, (character) => WINDOWS_1252.indexOf(character)))
+        : Buffer.from(text, "utf16le");
   if (encoding === "utf-16be") bytes.swap16();
   const read = decodeText(bytes);
   return read && (read.bom ? "\uFEFF" : "") + read.text === text ? bytes : null;

@@ -194,6 +194,20 @@ test("an export in an older or a wider encoding is read, found and saved as such
   expect(readFileSync(join(dir, "old.csv"))).toEqual(files["old.csv"]);
 });
 
+test("a CSV file as Excel writes it in Japan is read and saved as such", async () => {
+  const bytes = Buffer.from("8fa495692c925089bf0d0a82e882f182b22c8740fbfc817e5c", "hex");
+  put("old.csv", bytes);
+  const { content, version } = (await readTextFile(dir, "old.csv")) as { content: string; version: string };
+  expect(content).toBe("商品,単価\r\nりんご,①髙×\\");
+  const saved = await writeTextFile(dir, "old.csv", `${content}です`, version);
+  expect(saved).toMatchObject({ ok: true });
+  expect(readFileSync(join(dir, "old.csv"))).toEqual(Buffer.concat([bytes, Buffer.from("82c582b7", "hex")]));
+  expect(await writeTextFile(dir, "old.csv", `${content}é`, (saved as { version: string }).version)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("lacks a character"),
+  });
+});
+
 test("renaming and deleting a link leave what it leads to", async () => {
   symlinkSync("src", join(dir, "link"));
   expect(await renamePath(dir, "link", "other")).toEqual({ ok: true, path: "other" });

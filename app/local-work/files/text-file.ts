@@ -106,8 +106,7 @@ export async function writeTextFile(
   return { ok: true, version: versionOf(bytes) };
 }
 
-const LACKS_A_CHARACTER =
-  "This file keeps its older encoding (Windows-1252), which lacks a character that you typed. Take that out, then save.";
+const LACKS_A_CHARACTER = "This file keeps its older encoding, which lacks a character that you typed. Take that out, then save.";
 const REMOVED = refuse("This file was removed while you were editing it.", { conflict: true });
 const NO_FOLDER = "Its folder can't be made again: something else may have its name now. Rename that, then save.";
 const APPEARED = "A file with that name appeared in the meantime.";

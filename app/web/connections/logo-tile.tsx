@@ -19,7 +19,7 @@ export function LogoTile({
   /** Stands there when there is neither a picture nor a name. */
   sign?: ReactNode;
 }) {
-  const letter = name?.trim()[0]?.toUpperCase();
+  const [letter] = name?.trim().toUpperCase() ?? "";
   return (
     <span
       aria-hidden="true"

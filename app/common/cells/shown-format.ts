@@ -21,8 +21,8 @@ const MAKING: Partial<Record<string, string>> = {
 };
 
 const isDate = (code: string | null) => Boolean(code && /yy|h:|hh/.test(code));
-/** Money, or a number with a comma before its decimals. */
-const hasCents = (code: string) => /"[^"−]|\[\$/.test(code) && !isDate(code);
+/** Money other than yen and won, or a number with a comma before its decimals. */
+const hasCents = (code: string) => /"[^"−]|\[\$/.test(code) && !/[￥円₩원]/.test(code) && !isDate(code);
 const isShare = (code: string | null) => Boolean(code?.includes("%"));
 
 /**

@@ -51,10 +51,10 @@ export const plainSigns = (text: string): string =>
     .replace(/[٫٬٪]/g, (sign) => ({ "٫": ".", "٬": "," })[sign] ?? "%");
 
 /** How money is named, before an amount or behind it. */
-const MONEY = String.raw`\p{Sc}|CHF|CZK|DKK|EUR|GBP|NOK|PLN|SEK|USD|kr|Kč|zł|Rs\.?`;
+const MONEY = String.raw`\p{Sc}|CHF|CZK|DKK|EUR|GBP|NOK|PLN|SEK|USD|kr|Kč|zł|Rs\.?|円|元|원`;
 const AMOUNT = new RegExp(`^([-+−]?)(?:(${MONEY})(\\s?))?([\\d.][\\d.,'’\\s]*)(?:(?<=\\d)(\\s?)(${MONEY}))?$`, "iu");
 /** Whoever counts in these writes a point before the cents. */
-const WITH_POINT = /^([$£₹¥]|GBP|Rs|USD)/i;
+const WITH_POINT = /^([$£₹¥￥₩円元원]|GBP|Rs|USD)/i;
 const OWN_MONEY: Partial<Record<string, string>> = { currency: "$", inr: "₹" };
 
 /** The decimal places of a code: as many as the cell's format says, or as usual. */

@@ -44,6 +44,7 @@ test("numbers count as Japanese and Arabic keyboards write them", () => {
     "１，２３４．５",
     "－５００",
     "￥３００",
+    "1,500円",
     "５０％",
     "١٢٫٥",
     "١٬٢٣٤",
@@ -59,7 +60,7 @@ test("numbers count as Japanese and Arabic keyboards write them", () => {
     sizeOf: () => ({ columns: 1, rows: typed.length }),
   });
   expect(Object.keys(cells).map((reference) => calculate("", reference))).toEqual([
-    ...[12, 1234.5, -500, 300, 0.5, 12.5, 1234, 46086, 46086],
+    ...[12, 1234.5, -500, 300, 1500, 0.5, 12.5, 1234, 46086, 46086],
     ...["5²", "０１２３"],
   ]);
 });

@@ -190,6 +190,8 @@ test("the palette finds actions by their letters and messages by their words", (
   expect(shown("set up a TENT")).toEqual([["Tasks on this computer", "Set up a tent"], expect.anything()]);
   expect(shown("studio kraft")[0]).toEqual(["Tasks on this computer", "Flyer"]);
   expect(shown("serv")[0]).toEqual(["Actions", "Servers"]);
+  const fromMac = { ...lists, tasks: [{ ...lists.tasks[0]!, title: "がぎぐ".normalize("NFD") }] };
+  expect(paletteGroups(fromMac, "がぎ", new Map())).toMatchObject([{ name: "Tasks on this computer" }]);
   const [pasted] = paletteGroups(lists, " https://velmo.example/workspace/2?chat=3#share=set ", hits);
   expect(pasted!.items).toMatchObject([
     { name: "Open this link", to: { to: "/workspace/$id", params: { id: "2" }, search: { chat: "3" }, hash: "share=set" } },

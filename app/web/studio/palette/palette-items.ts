@@ -69,11 +69,13 @@ export function paletteGroups(
   text: string,
   hits: ReadonlyMap<string, ChatSearchHit>,
 ): PaletteGroup[] {
-  const query = text.trim();
+  const query = text.trim().normalize();
   const isExact = ({ name }: { name: string }) => name.trim().toLowerCase() === query.toLowerCase();
   const exactFirst = <Item>(items: readonly Item[], is: (item: Item) => boolean) =>
     items.toSorted((a, b) => Number(is(b)) - Number(is(a)));
-  function found(group: string, choices: readonly Choice[], most = Number.POSITIVE_INFINITY): PaletteGroup {
+  function found(group: string, given: readonly Choice[], most = Number.POSITIVE_INFINITY): PaletteGroup {
+    // In names that come from a Mac, が and é are two signs each.
+    const choices = given.map((choice) => ({ ...choice, name: choice.name.normalize(), folder: choice.folder?.normalize() }));
     const named = exactFirst(
       matching(choices, ({ name }) => name, query),
       ({ item }) => isExact(item),
@@ -153,7 +155,7 @@ function messages(workspaces: readonly BrimloSummary[], query: string, hits: Rea
         key: `message ${id}`,
         name,
         label: [{ text: name, marked: false }],
-        detail: splitHighlightMatches(hit.snippet, query),
+        detail: splitHighlightMatches(hit.snippet.normalize(), query),
         hint: "Message",
         icon: MessageCircle,
         to: { to: "/workspace/$id", params: { id }, search: { chat: hit.chatId, m: hit.sequence } },

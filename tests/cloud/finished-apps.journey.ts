@@ -120,7 +120,9 @@ test("whoever writes a list stays in it, also while Velmo writes in the document
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
   const read = async () => (await document.getDocument!()) as { revision: number; blocks: { html: string }[] };
   const haveBlocks = (...blocks: string[]) =>
-    until(async () => expect((await read()).blocks.map(({ html }) => html.replaceAll("&nbsp;", " "))).toEqual(blocks));
+    until(async () =>
+      expect((await read()).blocks.map(({ html }) => html.replaceAll("&nbsp;", " ").replace(' dir="auto"', ""))).toEqual(blocks),
+    );
   await page.goto(url);
   const list = page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "List", exact: true });
   await paper(page).click();

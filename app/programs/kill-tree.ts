@@ -1,9 +1,18 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { membersOf, orphansOf, type Run } from "./members.ts";
 import { personsPrograms } from "./persons.ts";
-import { endUntilGone, endWindowsTree, listProcesses, type Patience, quickList } from "./processes.ts";
+import {
+  endUntilGone,
+  endWindowsTree,
+  listProcesses,
+  type Patience,
+  quickList,
+  restOfGroups,
+  systemOutput,
+} from "./processes.ts";
 
 const WINDOWS_LIMIT_MS = 4_000;
+const LISTING_MS = 1_000;
 
 /**
  * Ends runs with everything they started, whatever became of it, except for what is the person's; answers whether all of that is
@@ -33,7 +42,14 @@ async function endOnWindows(runs: readonly Run[]): Promise<boolean> {
 }
 
 async function endShell(run: Run): Promise<boolean> {
-  if (run.exitedAt !== null || !(await endWindowsTree(run.pid, WINDOWS_LIMIT_MS))) return false;
+  const listed = run.ps && run.exitedAt === null ? await Promise.race([systemOutput(run.ps, []), pause(LISTING_MS, "")]) : "";
+  if (run.exitedAt !== null) return false;
+  let said = "";
+  const isWhole = await endWindowsTree(run.pid, WINDOWS_LIMIT_MS, (words) => {
+    said = words;
+  });
+  await Promise.all(restOfGroups(listed, said).map((pid) => endWindowsTree(pid, WINDOWS_LIMIT_MS)));
+  if (!isWhole) return false;
   for (let waited = 0; run.exitedAt === null && waited < WINDOWS_LIMIT_MS; waited += 50) await pause(50);
   return true;
 }

@@ -10,6 +10,8 @@ export type Run = {
   startedAt: number;
   /** Its process number was its own up to then. */
   exitedAt: number | null;
+  /** What lists the programs of Git's bash on Windows, for a command that runs in it. */
+  ps?: string | undefined;
   /** It was told to end from here. */
   isEnded?: boolean;
 };

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { fromNetstat } from "./process-table.ts";
-import { fromWindowsListing } from "./processes.ts";
+import { fromWindowsListing, restOfGroups } from "./processes.ts";
 
 test("reads what Windows lists: one process, several, or nothing", () => {
   const row = { ProcessId: 5, ParentProcessId: 1, CommandLine: "opencode.exe serve", Created: 7 };
@@ -26,4 +26,21 @@ test("finds who listens on Windows, whatever its language and by either kind of 
     [3000, [41]],
     [5173, [43]],
   ]);
+});
+
+test("what a stopped command of Git's bash ran on Windows ends with it, also where Windows has lost sight of it", () => {
+  const listed = [
+    "      PID    PPID    PGID     WINPID   TTY         UID    STIME COMMAND",
+    "     1201       1    1201      41000  ?         197609 10:12:04 /usr/bin/bash",
+    "     1202    1201    1201      42000  ?         197609 10:12:04 /usr/bin/sh",
+    "S    1203    1202    1201      43000  ?         197609 10:12:05 /c/Program Files/nodejs/node",
+    "     1301       1    1301      51000  pty0      197609 09:00:00 /usr/bin/bash",
+    "     1302    1301    1301        700  pty0      197609 09:00:00 /c/Velmo/Velmo",
+  ].join("\n");
+  const said = [
+    "ERFOLGREICH: Der Prozess mit PID 41000 (untergeordnetem Prozess von PID 40000) wurde beendet.",
+    "ERFOLGREICH: Der Prozess mit PID 40000 (untergeordnetem Prozess von PID 700) wurde beendet.",
+  ].join("\r\n");
+  expect(restOfGroups(listed, said, 700)).toEqual([42000, 43000]);
+  expect(restOfGroups("", said, 700)).toEqual([]);
 });

@@ -74,11 +74,26 @@ export function fromWindowsListing(listing: string): RunningProcess[] {
   );
 }
 
-/** Ends a process on Windows with everything below it; whether it did. */
-export const endWindowsTree = (pid: number, timeout = 0) =>
+/** Ends a process on Windows with everything below it; whether it did. `tell` hears what Windows says about each one. */
+export const endWindowsTree = (pid: number, timeout = 0, tell = (_said: string) => {}) =>
   new Promise<boolean>((resolve) =>
-    execFile(TASKKILL, ["/PID", String(pid), "/T", "/F"], { timeout, windowsHide: true }, (error) => resolve(!error)),
+    execFile(TASKKILL, ["/PID", String(pid), "/T", "/F"], { timeout, windowsHide: true }, (error, stdout) => {
+      tell(stdout);
+      resolve(!error);
+    }),
   );
+
+/**
+ * What else ran in the groups of processes that were ended on Windows, by what Git's `ps` listed before and what Windows said at
+ * their end. A program that Git's bash starts takes the place of the process between them, so Windows can't tell whose it is.
+ */
+export function restOfGroups(listed: string, said: string, own = process.pid): number[] {
+  const rows = [...listed.matchAll(/^\D*\d+\s+\d+\s+(\d+)\s+(\d+)\s/gm)].map(([, group, pid]) => ({ group, pid: Number(pid) }));
+  // Windows also names the parent of the first one, which is this application.
+  const ended = new Set([...said.matchAll(/\d+/g)].map(Number).filter((pid) => pid !== own));
+  const groups = new Set(rows.filter(({ pid }) => ended.has(pid)).map(({ group }) => group));
+  return rows.filter(({ group, pid }) => groups.has(group) && !ended.has(pid)).map(({ pid }) => pid);
+}
 
 export type Patience = {
   /** How long processes may take to end by themselves; 0 kills them at once. */

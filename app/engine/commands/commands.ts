@@ -89,8 +89,9 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
 
   function runNow(request: CommandRequest, signal: AbortSignal) {
     const { session, command, cwd } = request;
-    const { bin, args, isPosix, ...how } = shellFor(command, env);
+    const { bin, args, isPosix, ps, ...how } = shellFor(command, env);
     const { child, run } = startProcess(bin, args, { dir: cwd, env: environment(), ...how });
+    run.ps = ps;
     let text = "";
     let lastShown = 0;
     const add = (chunk: string) => {

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { isFile } from "../../common/on-disk.ts";
 import { findProgram } from "../../programs/invocation.ts";
 
-type ShellStart = { bin: string; args: string[]; input?: string; shell?: boolean; isPosix: boolean };
+type ShellStart = { bin: string; args: string[]; input?: string; shell?: boolean; isPosix: boolean; ps?: string };
 
 const OPTIONS = ["--noprofile", "--norc", "-c"];
 /**
@@ -17,7 +17,8 @@ export function shellFor(command: string, env: NodeJS.ProcessEnv, platform = pro
   if (platform !== "win32") return { bin: "bash", args: [...OPTIONS, command], isPosix: true };
   const bash = bashOfGit(env);
   if (!bash) return { bin: command, args: [], shell: true, isPosix: false };
-  return { bin: bash, args: [...OPTIONS, READ_AND_RUN], input: command, shell: false, isPosix: true };
+  const ps = join(dirname(dirname(bash)), "usr", "bin", "ps.exe");
+  return { bin: bash, args: [...OPTIONS, READ_AND_RUN], input: command, shell: false, isPosix: true, ps };
 }
 
 /** Never the `bash` that PATH has: that is a Linux of its own, which sees other programs and folders. */

@@ -18,6 +18,7 @@ import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
 import { createEntries } from "./apps/entries.ts";
 import { bringNewestCode } from "./apps/newest-code.ts";
+import { createOnce } from "./apps/once.ts";
 import { createAppProcesses } from "./apps/process.ts";
 import { createProposedChanges } from "./apps/proposed-changes.ts";
 import { createAppRemoval } from "./apps/remove-app.ts";
@@ -102,6 +103,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     worked: (workspaceId) => workspaces.worked(workspaceId),
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
     keepEntries: (branch, program) => entries.keepFrom(branch, program),
+    once: createOnce(store),
   });
   /** Apps may have other connections than before. With a chat, because its changes were discarded. */
   function reconnected(workspaceId: string, discarded?: number) {

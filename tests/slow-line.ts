@@ -12,7 +12,7 @@ export async function slowLine(page: Page, delay = 0) {
   const held = new Map<string, Promise<void>>();
   let drop = () => {};
   let isCut = false;
-  await page.routeWebSocket(/\/api$/, (socket) => {
+  await page.routeWebSocket(/\/api$|\/\.velmo\/app/, (socket) => {
     if (isCut) return void socket.close();
     const server = socket.connectToServer();
     drop = () => {

@@ -14,6 +14,7 @@ import type { CodeStore } from "./code-store.ts";
 import { type Files, filesOf, filesOfApp } from "./document.ts";
 import { readingMethods } from "./formats.ts";
 import { callable, type Lending, lendApp } from "./lending.ts";
+import type { createOnce } from "./once.ts";
 import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcess, AppProcesses } from "./process.ts";
 import { type Caller, createRunningApps } from "./running-apps.ts";
@@ -34,6 +35,7 @@ type Collaborators = {
   brimlos: Brimlos;
   chats: Chats;
   keepEntries: Parameters<typeof createRunningApps>[0]["keepEntries"];
+  once: ReturnType<typeof createOnce>;
   /** Somebody in the workspace entered something. */
   worked: (workspaceId: string) => void;
   /** Lets a connection of the workspace do something for an app. */
@@ -58,6 +60,7 @@ export function createApps({
   worked,
   callConnection,
   keepEntries,
+  once,
 }: Collaborators) {
   data.tidyUp(codeStore.newestVersion);
   const bundle = createPageBundles();
@@ -150,11 +153,13 @@ export function createApps({
     const now = await bundle(filesOfBranch(branch));
     return !now || page !== digestOf(now.code);
   }
+  const onceFor = (app: Workpiece) => (readingMethods(app) ? undefined : once(app.id));
   /** Answers with the app. Whether it stored something by that is only looked at afterwards, since nobody waits for it. */
   const callAs =
     (person: Visitor, app: Workpiece): Lending["call"] =>
-    (branch, name, values, doer, caller, pageVersion) =>
+    (branch, name, values, doer, caller, pageVersion, over) =>
       new Promise((answer, fail) => {
+        let isChanged = false;
         const done = use(
           branch,
           doer,
@@ -167,6 +172,7 @@ export function createApps({
               await new Promise(setImmediate);
               const state = data.stateOf(branch);
               if (state === before) return state;
+              isChanged = true;
               changed?.();
               if (caller === "workspace") worked(branch.workspaceId);
               return state;
@@ -178,7 +184,7 @@ export function createApps({
           caller,
           values.length > 0,
         );
-        done.catch(fail);
+        done.catch(fail).then(() => over?.(isChanged));
       });
 
   /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */
@@ -247,8 +253,15 @@ export function createApps({
       const branch = () => settledBranch(workspaceId, brimloId, chatId);
       const first = await branch();
       await running.refresh(first);
-      const call = callAs(person, brimlos.get(workspaceId, brimloId));
-      return lendApp({ keep: running.keep, call }, first, branch, signal, "workspace", pageVersion);
+      const app = brimlos.get(workspaceId, brimloId);
+      return lendApp(
+        { keep: running.keep, call: callAs(person, app), once: onceFor(app) },
+        first,
+        branch,
+        signal,
+        "workspace",
+        pageVersion,
+      );
     },
     /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
     async connectStranger(
@@ -267,7 +280,15 @@ export function createApps({
         if (allowed && !allowed.includes(name)) throw new Refusal("Visitors can only read this.");
         return callApp(branch, name, ...rest);
       };
-      return lendApp({ keep: running.keep, call }, branch, async () => branch, signal, "visitor", pageVersion, hear);
+      return lendApp(
+        { keep: running.keep, call, once: onceFor(app) },
+        branch,
+        async () => branch,
+        signal,
+        "visitor",
+        pageVersion,
+        hear,
+      );
     },
 
     /** Has the accepted app answer a visitor's request by itself. Its process stays until the work with it is over. */

@@ -1,13 +1,26 @@
 import { RpcTarget } from "capnweb";
+import { ONCE } from "../../app/common/once.ts";
 import type { BrimloConnection } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Branch, Doer } from "./app-data.ts";
+import type { Once } from "./once.ts";
 import { lendUntil, whyEnded } from "./revocable.ts";
 import type { Caller, RunningApps } from "./running-apps.ts";
 
 export type Lending = {
   keep: RunningApps["keep"];
-  call: (branch: Branch, name: string, values: unknown[], doer: Doer, caller: Caller, pageVersion?: string) => Promise<unknown>;
+  /** `over` hears at its end whether the app stored something by it. */
+  call: (
+    branch: Branch,
+    name: string,
+    values: unknown[],
+    doer: Doer,
+    caller: Caller,
+    pageVersion?: string,
+    over?: (isChanged: boolean) => void,
+  ) => Promise<unknown>;
+  /** Left out for apps that themselves take a thing once. */
+  once: Once | undefined;
 };
 
 /** Nobody presses anything so soon after a page has come. */
@@ -29,10 +42,11 @@ export function lendApp(
   let opensUntil = Date.now() + OPENING_MS;
   let isAnswered = false;
   class App extends RpcTarget {
-    async call(name: string, values: unknown[]): Promise<{ value?: unknown; refusal?: Error }> {
+    async call(name: string, values: unknown[], key?: string): Promise<{ value?: unknown; refusal?: Error }> {
       const doer = !values.length && Date.now() < opensUntil ? "app" : "person";
       try {
-        const value = await lending.call(branch, name, values, doer, caller, pageVersion);
+        const ask = (over?: (isChanged: boolean) => void) => lending.call(branch, name, values, doer, caller, pageVersion, over);
+        const value = await (key && lending.once ? lending.once(key, ask) : ask());
         // The app may have had to start first.
         if (doer === "app" && !isAnswered) opensUntil = Date.now() + OPENING_MS;
         isAnswered = true;
@@ -45,7 +59,7 @@ export function lendApp(
     }
   }
   const app = lendUntil(ended, new App());
-  async function call(name: string, values: unknown[]) {
+  async function call(name: string, values: unknown[], key?: string) {
     if (ended.aborted) throw whyEnded(ended);
     const now = await branchNow();
     if (now.chatId !== branch.chatId && !isReleased) {
@@ -53,12 +67,13 @@ export function lendApp(
       release = lending.keep(now);
     }
     branch = now;
-    const { value, refusal } = await app.call(name, values);
+    const { value, refusal } = await app.call(name, values, key);
     if (refusal) throw Object.assign(new Refusal(refusal.message), { name: refusal.name });
     return value;
   }
   const heard = (name: string, values: unknown[]) => {
-    const answer = call(name, values);
+    const [key, method, ...given] = values;
+    const answer = name === ONCE ? call(String(method), given, String(key)) : call(name, values);
     hear?.(answer);
     return answer;
   };

@@ -39,6 +39,21 @@ const brimlo = (() => {
     return opened;
   };
 
+  /** Shows something over the page, where the app's own styles don't reach. */
+  const show = (html) => {
+    const place = document.createElement("div");
+    place.style.all = "initial";
+    place.attachShadow({ mode: "open" }).innerHTML = `<style>
+button, dialog, .notice { padding: 12px; border: 0; border-radius: 8px; background: #222; color: #fff; font: 15px/1.4 system-ui }
+button { cursor: pointer }
+.notice { position: fixed; inset: auto 16px 16px; z-index: 2147483647; margin: 0 }
+dialog { box-sizing: border-box; width: min(400px, 100% - 32px); padding: 24px; background: #fff; color: #222 }
+dialog p { margin: 0 0 16px }
+</style>${html}`;
+    document.documentElement.append(place);
+    return place;
+  };
+
   // The page is renewed by itself only while nobody has done anything in it: what they pressed would be lost without a word.
   let isUsed = false;
   for (const event of ["input", "click"]) addEventListener(event, () => (isUsed = true), true);
@@ -46,32 +61,53 @@ const brimlo = (() => {
   const renew = ({ message }) => {
     if (message !== "old-page" || notice) return;
     if (!isUsed) return location.reload();
-    notice = document.createElement("div");
-    notice.style.all = "initial";
-    // The app's own styles don't reach in there.
-    const inside = notice.attachShadow({ mode: "open" });
-    inside.innerHTML = `<style>
-button, dialog { padding: 12px; border: 0; border-radius: 8px; background: #222; color: #fff; font: 15px/1.4 system-ui }
-button { cursor: pointer }
-.notice { position: fixed; inset: auto 16px 16px; z-index: 2147483647 }
-dialog { box-sizing: border-box; width: min(400px, 100% - 32px); padding: 24px; background: #fff; color: #222 }
-p { margin: 0 0 16px }
-</style>
-<button class="notice">There is a new version of this page. Load it</button>
+    notice = show(`<button class="notice">There is a new version of this page. Load it</button>
 <dialog><p>What you have written or chosen here and not sent yet will be lost. You can copy it first.</p>
-<button>Stay on this page</button> <button>Load it</button></dialog>`;
-    const [load, stay, leave] = inside.querySelectorAll("button");
-    const question = inside.querySelector("dialog");
+<button>Stay on this page</button> <button>Load it</button></dialog>`);
+    const [load, stay, leave] = notice.shadowRoot.querySelectorAll("button");
+    const question = notice.shadowRoot.querySelector("dialog");
     load.onclick = () => (__velmoEntered.isLeft() ? question.showModal() : location.reload());
     stay.onclick = () => question.close();
     leave.onclick = () => location.reload();
-    document.documentElement.append(notice);
   };
 
+  let reaching = null;
+  /** Waits until the server can be reached, and answers whether it still has this site. */
+  const reach = async () => {
+    const words = show(`<p class="notice" role="status">No connection. Stay on this page: it goes on once there is one.</p>`);
+    try {
+      for (;;) {
+        await new Promise((over) => setTimeout(over, 1_000));
+        const answer = await fetch("/.velmo/rpc.js", { method: "HEAD", cache: "no-store" }).catch(() => null);
+        if (answer && answer.status < 500) return answer.ok;
+      }
+    } finally {
+      words.remove();
+      reaching = null;
+    }
+  };
+
+  const page = crypto.getRandomValues(new Uint32Array(4)).join("-");
+  let calls = 0;
+  /** A call is sent until it is answered. Nobody can know what arrived on a line that broke: the app does it once. */
+  const ask = async (name, values) => {
+    const key = `${page}/${++calls}`;
+    for (let left = 5; ; left--) {
+      const opened = connect();
+      try {
+        return await opened["call-once"](key, name, ...values);
+      } catch (error) {
+        if (session === opened) throw error;
+        reaching ??= reach();
+        if (!(await reaching)) throw new Error("This site isn’t served any more.");
+        if (!left) throw new Error("The connection was lost. Try again in a moment.");
+      }
+    }
+  };
   const call =
     (name) =>
     (...values) => {
-      const answer = connect()[name](...values);
+      const answer = ask(name, values);
       answer.then(() => {
         if (values.length) __velmoEntered.noteGiven();
         // The old version may be back.

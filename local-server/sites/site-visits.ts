@@ -5,6 +5,7 @@ import type { RpcTarget } from "capnweb";
 import COMPOSING from "../../app/common/composing.js?raw";
 import ENTERED from "../../app/common/entered.js?raw";
 import { OLD_PAGE } from "../../app/common/old-page.ts";
+import { ONCE } from "../../app/common/once.ts";
 import { isFolderSite } from "../apps/brimlos.ts";
 import { readingMethods } from "../apps/formats.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
@@ -65,6 +66,7 @@ export async function answerSite(services: Services, site: Site | null, request:
       capnweb: CLIENT,
       "page-version": page.version,
       "old-page": OLD_PAGE,
+      "call-once": ONCE,
       "site-broken": `${BROKEN}. Try again later.`,
     };
     const start = Object.entries(given).reduce((text, [name, value]) => text.replace(`"${name}"`, JSON.stringify(value)), START);

@@ -3,6 +3,7 @@ import { request } from "node:http";
 import { newWebSocketRpcSession, type RpcStub, RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
+import { ONCE } from "../../app/common/once.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { connectDrive, serve, writeApp } from "../testing.ts";
 
@@ -141,6 +142,15 @@ test("what an app keeps for its workspace is refused to the visitors of its site
   expect(logged).not.toContain("This is only for");
   await (await open()).order!("Tom");
   expect(await (await open()).orders!()).toContain("Tom");
+});
+
+test("a call that a visitor sends again is done once, also when the server began anew meanwhile", async () => {
+  const { server, app, visit } = await begin();
+  await app.publishSite("tables");
+  const add = (key: string, count: number) => visit("tables.localhost")[ONCE]!(key, "add", count);
+  expect(await Promise.all([add("first", 2), add("first", 2)])).toEqual([2, 2]);
+  await server.restart();
+  expect([await add("first", 2), await add("second", 3), await add("first", 2)]).toEqual([2, 5, 2]);
 });
 
 test("taking a site down ends its visits, and the address stays its owner's", async () => {

@@ -79,7 +79,7 @@ test("a workspace opens with its app running, shut in, and what is typed there o
   await frame().getByRole("link", { name: "Write to Noor" }).click();
   await until(() => expect(app.opened()).toContain("mailto:noor@example.com"));
 
-  // Pressed once the page knows: what was on its way at the very moment may have arrived, and isn't sent again.
+  // Pressed once the page knows: a server that is killed in that very moment may have counted without a note of it.
   const mend = line.cut();
   killServer(app);
   await page.getByText("Connection lost").waitFor();

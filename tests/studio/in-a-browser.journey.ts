@@ -225,6 +225,48 @@ test("a half-filled form outlasts a new version of its app, until whoever fills 
   expect(await stored.list()).toEqual(["Six rolls", "Six rolls"]);
 });
 
+test("what people enter while their line breaks arrives once, also when they turn to another app meanwhile", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const { id } = await workspace.getMetadata();
+  const orders = await writeApp(workspace, "Orders", orderBook("item"));
+  await workspace.createBrimlo("Shifts");
+  await workspace.addCollaborator("noor", "use");
+  const { published } = await orders.publishSite("tables");
+  const stored = async () => ((await orders.connectToBrimlo()) as unknown as { list(): Promise<string[]> }).list();
+  const [colleague, guest] = [await visit(noor, PHONE), await visit(noor, PHONE)];
+  const [hers, theirs] = [await slowLine(colleague), await slowLine(guest)];
+  await colleague.goto(`${app.server}/workspace/${id}`);
+  await guest.goto(published!.url);
+  const frame = colleague.frameLocator('iframe[title="App UI"]');
+
+  for (const [page, line, order] of [
+    [frame, hers, "Window table"],
+    [guest, theirs, "Last table"],
+  ] as const) {
+    const answer = line.hold("add");
+    await page.getByLabel("Order").fill(order);
+    await page.getByRole("button", { name: "Add" }).click();
+    await until(async () => expect(await stored()).toContain(order));
+    // It is there, and its answer is lost.
+    if (page === guest) await guest.context().setOffline(true);
+    const mend = line.cut();
+    answer();
+    const told = page === guest ? "No connection. Stay on this page" : "Connection lost";
+    await (page === guest ? guest : colleague).getByText(told).waitFor();
+    mend();
+    await guest.context().setOffline(false);
+    await until(async () => expect(await page.getByLabel("Order").inputValue()).toBe(""));
+  }
+
+  const mend = hers.cut();
+  await colleague.getByText("Connection lost").waitFor();
+  await frame.getByLabel("Order").fill("Garden table");
+  await frame.getByRole("button", { name: "Add" }).click();
+  await colleague.getByRole("button", { name: "Shifts" }).click();
+  mend();
+  await until(async () => expect(await stored()).toEqual(["Window table", "Last table", "Garden table"]));
+});
+
 test("on a phone both apps of a workspace can be told apart and chosen", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Harbour Bakery");

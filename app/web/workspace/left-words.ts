@@ -7,11 +7,11 @@ import { lastingCall } from "../foundation/session/lasting-call.ts";
 import { signedInAccount } from "../foundation/session/token-store.ts";
 import { addToast } from "../ui/index.ts";
 import type { Told } from "./app-frame/app-host.ts";
-import type { Call } from "./app-frame/app-link.ts";
+import { type Call, send } from "./app-frame/app-link.ts";
 
 /** Apps of these formats save all that is written in them, and keep it once, however often they are told. */
 const SAVING_ALL = ["document", "spreadsheet", "presentation"];
-/** What is added to a list has a key, by which the list knows it again. */
+/** What is added to a list has a key of its own, by which the list knows it again on any server. */
 const isEntry = ({ name, values: [entry] }: Call) => name === "add" && isRecord(entry) && typeof entry.key === "string";
 /** So many letters tell people which of their words these are. */
 const MOST_SHOWN = 80;
@@ -22,12 +22,7 @@ const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 const textOf = (html: string) =>
   new DOMParser().parseFromString(html.replace(/<br>|<\/(?:li|p|t[dhr])>/g, "\n$&"), "text/html").body.textContent.trim();
 /** What somebody wrote, as their page would have saved it: a line for each cell, text or paragraph. */
-function wordsIn(call: Call): string {
-  const [sent] = call.values;
-  if (isEntry(call)) {
-    const { key: _key, ...fields } = Object(sent);
-    return Object.values(fields).filter(Boolean).join(", ");
-  }
+function wordsIn({ values: [sent] }: Call): string {
   const { blocks, changes } = Object(sent);
   // Paragraphs that stayed as they were are named by their places.
   const paragraphs = listIn(blocks).map((block) => (typeof block === "string" ? textOf(block) : ""));
@@ -37,6 +32,14 @@ function wordsIn(call: Call): string {
     return WRITTEN.map((name) => String(fields[name] ?? ""));
   });
   return [...paragraphs, ...texts].filter((text) => text.trim()).join("\n");
+}
+
+/** The same for any other app. */
+function fieldsIn({ values: [sent] }: Call): string {
+  const { key: _key, ...fields } = isRecord(sent) ? sent : { sent };
+  return Object.values(fields)
+    .filter((field) => field && ["string", "number"].includes(typeof field))
+    .join(", ");
 }
 
 /** Offers words that an app can't have any more, until the person has them or lets them go. */
@@ -59,30 +62,36 @@ export function sendLater(
 ): Required<Pick<Told, "savesAll" | "onLeft">> {
   const savesAll = SAVING_ALL.includes(output?.id ?? "");
   const onLeft: Told["onLeft"] = (calls, { chatId, page }) => {
-    const given = calls.filter((call) => (savesAll ? call.name !== "look" : isEntry(call)));
+    const given = calls.filter((call) => (savesAll ? call.name !== "look" : call.key || isEntry(call)));
     // Whoever only read there has nothing to bring.
     if (!given.length) return;
     const writer = signedInAccount();
+    let lost = given;
     lastingCall((api) =>
       withApp(api, { workspaceId, brimloId }, async (app) => {
         const connection = (await app.connectToBrimlo(chatId, page)) as unknown as RpcStub<BrimloConnection>;
-        try {
-          while (given[0]) {
-            const { name, values } = given[0];
-            const answer: unknown = await connection[name]!(...values);
+        // What the app refuses of it keeps nothing else back.
+        const refused: Call[] = [];
+        let failure: unknown = null;
+        for (const call of given) {
+          try {
+            const answer = await send(connection, call);
             if (isRecord(answer) && answer.isKept === false) throw new Error("Others changed what this was written in.");
-            given.shift();
+          } catch (error) {
+            refused.push(call);
+            failure = error;
           }
-        } finally {
-          connection[Symbol.dispose]();
         }
+        connection[Symbol.dispose]();
+        lost = refused;
+        if (failure) throw failure;
       }),
     ).catch((error) => {
       console.warn("What was entered last could not be saved:", error);
       // Where all is saved, the last call has what those before it have.
-      const lost = savesAll ? given.slice(-1) : given;
+      const words = savesAll ? lost.slice(-1).map(wordsIn) : lost.map(fieldsIn);
       // It is for nobody else's eyes.
-      offer(title, signedInAccount() === writer ? lost.map(wordsIn).join("\n") : "");
+      offer(title, signedInAccount() === writer ? words.join("\n") : "");
     });
   };
   return { savesAll, onLeft };

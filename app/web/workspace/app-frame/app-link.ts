@@ -1,9 +1,20 @@
 import { type RpcStub, RpcTarget } from "capnweb";
 import type { BrimloConnection } from "../../../../server-api/index.ts";
+import { ONCE } from "../../../common/once.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 
 type AppObject = RpcStub<BrimloConnection>;
-export type Call = { name: string; values: unknown[] };
+export type Call = {
+  name: string;
+  values: unknown[];
+  /** With it, the call may be sent again: the server has the app do it once. */
+  key?: string;
+};
+
+const MOST_REPEATS = 5;
+
+export const send = (app: AppObject, { name, values, key }: Call): Promise<unknown> =>
+  key ? app[ONCE]!(key, name, ...values) : app[name]!(...values);
 
 /**
  * The way from a running app's page to its object on the server. The object is another one after a reconnect, or when a chat
@@ -27,8 +38,11 @@ export class AppLink {
   #connection = Promise.withResolvers<AppObject>();
   #current: AppObject | null = null;
   #attempt = 0;
+  #knowsKeys: boolean;
 
-  constructor() {
+  /** `knowsKeys` says whether the server does what has a key only once. */
+  constructor(knowsKeys = false) {
+    this.#knowsKeys = knowsKeys;
     this.#connection.promise.catch(() => {});
     this.door = new Proxy(new RpcTarget(), {
       get: (target, name) =>
@@ -39,11 +53,10 @@ export class AppLink {
   }
 
   async #call(name: string, values: unknown[]) {
-    const call = { name, values };
+    const call: Call = { name, values, ...(this.#knowsKeys && { key: crypto.randomUUID() }) };
     if (values.length) this.open.add(call);
     try {
-      const connection = this.#current ?? (await this.#connection.promise);
-      const answer = await connection[name]!(...values);
+      const answer = await this.#send(call);
       this.open.delete(call);
       if (values.length) {
         this.hasTaken = true;
@@ -56,6 +69,18 @@ export class AppLink {
       this.onFailure?.(name, error);
       // Apps show people what went wrong.
       throw isConnectionError(error) ? new Error(errorMessageOr(error, "")) : error;
+    }
+  }
+
+  /** Nobody can know what arrived on a line that broke: what has a key goes over the next one, too. */
+  async #send(call: Call) {
+    for (let left = call.key ? MOST_REPEATS : 0; ; left--) {
+      const connection = this.#current ?? (await this.#connection.promise);
+      try {
+        return await send(connection, call);
+      } catch (error) {
+        if (!left || this.#current === connection || !isConnectionError(error)) throw error;
+      }
     }
   }
 

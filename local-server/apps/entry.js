@@ -25,13 +25,19 @@ export class Brimlo extends app.Brimlo {
   }
   "velmo:starts"() {}
   /** Calls a method that the app's own code has. The name comes from outside. */
-  "velmo:call"(name, values, isVisitor) {
+  async "velmo:call"(name, values, isVisitor) {
     const isForeign = [DurableObject.prototype, OURS].some((base) => name in base);
     if (isForeign || Object.hasOwn(this, name) || typeof this[name] !== "function")
       throw new TypeError(`The app’s server has no method “${name}”.`);
     // Pages ask to find out who visits them. Without a trace it isn't logged as a fault of the app.
     if (isVisitor && app.Brimlo.forMembers?.includes(name))
       throw Object.assign(new Error("This is only for the people who run this site."), { stack: "" });
-    return this[name](...values);
+    try {
+      return await this[name](...values);
+    } catch (error) {
+      // What the app tells people, such as that a table is taken, is no fault of its code either. The storage's failures are.
+      if (error?.constructor === Error && !error.message.includes("SQLITE_")) error.stack = "";
+      throw error;
+    }
   }
 }

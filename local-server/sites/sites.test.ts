@@ -124,7 +124,7 @@ test("what an app keeps for its workspace is refused to the visitors of its site
   const { publishPlan, visit, workspace } = await begin();
   const { open } = await publishPlan(`
     static forMembers = ["orders"];
-    order(name) { if (!name) throw new Error("A fault"); this.names = [...(this.names ?? []), name]; }
+    order(name) { if (!name) throw new Error("Write a name."); this.names = [...(this.names ?? []), name.trim()]; }
     orders() { return this.names; }`);
   let logged = "";
   class Logs extends RpcTarget {
@@ -137,9 +137,11 @@ test("what an app keeps for its workspace is refused to the visitors of its site
   await visitor.order!("Nora");
   await expect(visitor.orders!()).rejects.toThrow(/^This is only for the people who run this site.$/);
   // Whoever works on the app hears of its faults alone.
-  await expect(visitor.order!()).rejects.toThrow();
-  await vi.waitFor(() => expect(logged).toContain("A fault"), 10_000);
+  await expect(visitor.order!()).rejects.toThrow("Write a name.");
+  await expect(visitor.order!(5)).rejects.toThrow();
+  await vi.waitFor(() => expect(logged).toContain("name.trim is not a function"), 10_000);
   expect(logged).not.toContain("This is only for");
+  expect(logged).not.toContain("Write a name.");
   await (await open()).order!("Tom");
   expect(await (await open()).orders!()).toContain("Tom");
 });

@@ -10,7 +10,7 @@ import { type ModelServer, startModelServer } from "../model-server.ts";
 import { slowLine } from "../slow-line.ts";
 
 const WIDE = { width: 1280, height: 800 };
-const PHONE = { width: 390, height: 780 };
+const PHONE = { width: 360, height: 740 };
 
 let model: ModelServer;
 let app: Running;
@@ -28,8 +28,8 @@ beforeAll(async () => {
 afterAll(() => browser?.close());
 
 /** A browser of its own, with the person signed in. */
-async function visit({ token }: { token: string }, viewport = WIDE) {
-  const context = await browser.newContext({ viewport });
+async function visit({ token }: { token: string }, viewport = WIDE, hasTouch = false) {
+  const context = await browser.newContext({ viewport, hasTouch, isMobile: hasTouch });
   onTestFinished(() => context.close());
   await context.addInitScript((token) => localStorage.setItem("authToken", token), token);
   return context.newPage();
@@ -265,6 +265,29 @@ test("what people enter while their line breaks arrives once, also when they tur
   await colleague.getByRole("button", { name: "Shifts" }).click();
   mend();
   await until(async () => expect(await stored()).toEqual(["Window table", "Last table", "Garden table"]));
+});
+
+test("on a phone an app that the agent has just made opens, and there is a way back to the chat", async () => {
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await writeApp(workspace, "Menu", { "client.js": "document.body.append('Herring');" });
+  const { id } = await workspace.getMetadata();
+  const page = await visit(ada, PHONE, true);
+  await page.goto(`${app.server}/workspace/${id}`);
+  const leave = page.getByRole("button", { name: "Exit full screen" });
+  await leave.tap();
+  await page.getByRole("button", { name: "Close app pane" }).tap();
+  const content = "document.body.append('Who works when?');";
+  model.say(
+    { calls: [{ name: "createBrimlo", args: { title: "Shifts", format: "app" } }] },
+    { calls: [{ name: "writeFile", args: { brimlo: "Shifts", filename: "client.js", content } }] },
+    { text: "Everybody enters their own." },
+  );
+  await page.getByRole("combobox", { name: "Message" }).fill("A plan of our shifts");
+  await page.getByRole("button", { name: "Send message" }).tap();
+  await page.getByRole("dialog", { name: "App full screen" }).frameLocator("iframe").getByText("Who works when?").waitFor();
+  await leave.tap();
+  await page.getByRole("button", { name: "Close app pane" }).tap();
+  await page.getByText("Everybody enters their own.").waitFor();
 });
 
 test("on a phone both apps of a workspace can be told apart and chosen", async () => {

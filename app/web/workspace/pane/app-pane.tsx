@@ -155,8 +155,8 @@ export function AppPane(props: Props) {
             </>
           )}
         </div>
-        <div className="ml-auto flex min-w-0 items-center gap-1">
-          <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)}>
+        <div className="ml-auto flex min-w-0 flex-wrap items-center justify-end gap-1">
+          <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)} className="@max-[366px]:basis-full">
             <TabList aria-label="Views of this app">
               {views.map((view) => (
                 <Tab key={view.tab} value={view.tab}>

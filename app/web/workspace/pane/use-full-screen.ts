@@ -1,3 +1,4 @@
+import { useRouter } from "@tanstack/react-router";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { openWindow } from "../../foundation/desktop.ts";
 
@@ -8,6 +9,7 @@ const isIn = () => window.location.hash === FRAGMENT;
 
 /** The app over the whole window. It is a place in the history, so that Back leads out of it. */
 export function useFullScreen() {
+  const { history } = useRouter();
   const [on, setOn] = useState(isIn);
   const [hint, setHint] = useState(false);
   const before = useRef<Element | null>(null);
@@ -50,6 +52,8 @@ export function useFullScreen() {
     leave,
     enter() {
       before.current = document.activeElement;
+      // The address may be about to name another app.
+      history.flush();
       if (!isIn()) window.history.pushState(window.history.state, "", FRAGMENT);
       setOn(true);
     },

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { createJudge } from "./judge.ts";
-import { followPath } from "./places.ts";
+import { followPath, withDrives } from "./places.ts";
 
 const top = realpathSync(mkdtempSync(join(tmpdir(), "velmo-judge-")));
 const home = join(top, "home");
@@ -175,6 +175,8 @@ test("on Windows a file counts only by its own name, not by others that open it 
   const names = ["ENV~1", ".env::$DATA", ".env.", "GIT~1\\hooks\\pre-commit", "src/.env ", "/dev/app/x", "src\\new.ts", "./a~b"];
   const followed = names.map((name) => followPath(name, "/", "win32"));
   expect(followed).toEqual([null, null, null, null, null, null, "/src/new.ts", "/a~b"]);
+  const command = `rm -r /c/Users/me "/d/x" src/c/x >/e/log; grep "a/b/" /tmp/x`;
+  expect(withDrives(command, "win32")).toBe(`rm -r c:/Users/me "d:/x" src/c/x >e:/log; grep "a/b/" /tmp/x`);
 });
 
 test("a search that would show a secret goes back to the agent", async () => {

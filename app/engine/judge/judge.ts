@@ -19,7 +19,7 @@ import { judgeFilesOf, searchRefusal } from "./command-files.ts";
 import { namesSearched } from "./command-rules.ts";
 import { takesFromServer } from "./git-rules.ts";
 import { endangeredOutside } from "./outside-files.ts";
-import { createPlaces, exists, type Places } from "./places.ts";
+import { createPlaces, exists, type Places, withDrives } from "./places.ts";
 
 export type Verdict =
   | {
@@ -129,7 +129,7 @@ export function createJudge({
   async function command({ input, metadata, folder }: Call, places: Places): Promise<Verdict> {
     const line = (textOf(metadata.command) || textOf(input.command)).trim();
     const cwd = resolve(folder, textOf(metadata.cwd) || ".");
-    const found = isPosix() ? await judgeFilesOf(line, cwd, places) : null;
+    const found = isPosix() ? await judgeFilesOf(withDrives(line), cwd, places) : null;
     if (found) return found;
     const starts = scriptsOf(line, cwd);
     const text = starts.join("\n");
@@ -145,7 +145,9 @@ export function createJudge({
         : { undo: "You can undo what it changes in the task’s folder, nothing else." },
       ...(reason && { details: [["What Velmo says it does", reason]] }),
     };
-    const outside = endangeredOutside(text ? `${line}\n${text}` : line, cwd, places, home).map(short);
+    const named = withDrives(text ? `${line}\n${text}` : line);
+    // A backslash would mean something else in a command.
+    const outside = endangeredOutside(named, cwd, places, home.replaceAll(sep, "/")).map(short);
     const asked = { is: "asked" as const, card, ...(outside.length > 0 && { outside }) };
     if (!line || asksEachTime(line) || (text && asksEachTime(text))) return asked;
     card.always = text

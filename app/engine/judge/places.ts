@@ -12,13 +12,17 @@ const MOST_ENTRIES = 20_000;
 /** Windows opens ".env" by these as well: "ENV~1", ".env::$DATA" and ".env." */
 const OTHER_NAME = /~\d|:|[. ]$/;
 
+/** A command with its paths as Windows knows them, too: what Git's bash names "/c/Users" is "c:/Users" everywhere else. */
+export const withDrives = (command: string, platform = process.platform) =>
+  platform === "win32" ? command.replace(/(?<=^|[\s"'<>=;&|(])\/([a-z])(?=\/)/gi, "$1:") : command;
+
 /**
  * The file that the system would open for a path, each link followed where it stands: `link/../x` lies beside what the link
  * leads to. Null when that can't be told.
  */
 export function followPath(path: string, from: string, platform = process.platform): string | null {
   if (path.includes("\0")) return null;
-  // To Git's bash "/tmp" and "/c" are other folders than to Windows.
+  // To Git's bash "/tmp" is another folder than to Windows.
   if (platform === "win32" && /^[\\/](?![\\/])/.test(path)) return null;
   const top = isAbsolute(path) ? parse(path).root : "";
   let at: string;

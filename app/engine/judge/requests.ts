@@ -11,6 +11,7 @@ import type { CommandCall, Commands } from "../commands/commands.ts";
 import { parseEvent } from "../events/parse-event.ts";
 import type { Turns } from "../events/turns.ts";
 import { type Call, exactly, type Judge, type Verdict } from "./judge.ts";
+import { withDrives } from "./places.ts";
 import type { SeenFiles } from "./seen-files.ts";
 
 /** What was passed to a tool comes with an event of its own, a moment before or after the question. */
@@ -139,7 +140,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     const command = commandOf(event);
     if (command === undefined && !paths?.length) return [];
     const cwd = typeof metadata?.cwd === "string" ? metadata.cwd : undefined;
-    const intent = { ...(paths && { paths }), ...(command && { command }), ...(cwd && { cwd }) };
+    const intent = { ...(paths && { paths }), ...(command && { command: withDrives(command) }), ...(cwd && { cwd }) };
     try {
       return await keepFirst(turns.taskOf(sessionID), intent);
     } catch (error) {

@@ -1,11 +1,12 @@
 /** Where the pieces of a set-up come from: the product's server names them, and each address is checked before it is used. */
-import { chmod, mkdir, rename, rm } from "node:fs/promises";
+import { chmod, mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { digestOfFile, fetchFile, fetchSafely, RefusedDownload } from "../builds/toolchains/download.ts";
 import { unpack } from "../builds/toolchains/unpack.ts";
 import { isInsideFolder } from "../common/inside-folder.ts";
 import { isRecord } from "../common/is-record.ts";
 import { isFile } from "../common/on-disk.ts";
+import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 import type { Progress } from "./progress/progress-window.ts";
 
 const MANIFEST_PATH = "/downloads/mobile-runtime.json";
@@ -125,7 +126,7 @@ export async function ensureTool(name: "uv" | "jdk", given: Downloads): Promise<
     if (!isFile(join(fresh, entry.bin))) throw new Error(`${name} unpacked without ${entry.bin}.`);
     await chmod(join(fresh, entry.bin), 0o755);
     await rm(folder, { recursive: true, force: true });
-    await rename(fresh, folder);
+    await renameWhenFree(fresh, folder, FOLDER_RETRIES);
   } finally {
     await Promise.all([fresh, archive].map((left) => rm(left, { recursive: true, force: true })));
   }

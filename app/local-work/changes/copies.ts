@@ -4,13 +4,14 @@
  */
 import { createHash } from "node:crypto";
 import { constants, createReadStream, existsSync } from "node:fs";
-import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { copyFile, link, mkdir, open, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { LOOKED_AT_FOR_NUL } from "../../common/decode-text.ts";
 import { freeBytesAt } from "../../common/disk-full.ts";
 import { looksSecret } from "../../common/looks-secret.ts";
+import { renameWhenFree } from "../../common/retry-busy.ts";
 import { asGoodAs, type Change, type Content, contentsIn, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
 import { contentsAt, type State } from "./snapshot.ts";
 import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes.ts";
@@ -75,7 +76,7 @@ export function createCopies(folder: string, sealing: Sealing) {
       else await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);
       // The copy has the file's own time: that tells later which state of the file it holds.
       await utimes(copy + UNFINISHED, atime, mtimeMs / 1_000);
-      await rename(copy + UNFINISHED, isSecret ? copy + SEALED : copy);
+      await renameWhenFree(copy + UNFINISHED, isSecret ? copy + SEALED : copy);
       return true;
     } catch (error) {
       console.warn("[velmo] no copy of a file that may be replaced:", (error as Error).message);

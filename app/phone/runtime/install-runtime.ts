@@ -1,9 +1,10 @@
 /** Builds the mobile runtime in a folder of Velmo's own, so that nobody has to set one up. */
 import { existsSync } from "node:fs";
-import { mkdir, rename, rm, rmdir } from "node:fs/promises";
+import { mkdir, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { unpack } from "../../builds/toolchains/unpack.ts";
 import { envForPrograms } from "../../common/child-environment.ts";
+import { FOLDER_RETRIES, renameWhenFree } from "../../common/retry-busy.ts";
 import { findProgram } from "../../programs/invocation.ts";
 import { type Downloads, downloadTo, ensureTool, runtimeArchive, runtimeRepository } from "../downloads.ts";
 import { runStep, type Step } from "../steps.ts";
@@ -21,7 +22,7 @@ export async function putBackRuntime(home: string) {
   await rm(discardedOf(home), { recursive: true, force: true });
   if (!existsSync(asideOf(home))) return;
   await rm(home, { recursive: true, force: true });
-  await rename(asideOf(home), home);
+  await renameWhenFree(asideOf(home), home, FOLDER_RETRIES);
   // There was none.
   await rmdir(home).catch(() => {});
 }
@@ -36,7 +37,7 @@ export async function installRuntime(home: string, { tryRuntime, ...given }: Ins
   const [aside, discarded] = [asideOf(home), discardedOf(home)];
   await putBackRuntime(home);
   // Its paths are written into it, so a new one can only be built in its own place.
-  await (existsSync(home) ? rename(home, aside) : mkdir(aside, { recursive: true }));
+  await (existsSync(home) ? renameWhenFree(home, aside, FOLDER_RETRIES) : mkdir(aside, { recursive: true }));
   try {
     await build(home, given);
     given.progress.step("Start it for the first time…");
@@ -47,7 +48,7 @@ export async function installRuntime(home: string, { tryRuntime, ...given }: Ins
     throw error;
   }
   // At once, since one that is half deleted must never be put back.
-  await rename(aside, discarded);
+  await renameWhenFree(aside, discarded, FOLDER_RETRIES);
   await rm(discarded, { recursive: true, force: true });
 }
 

@@ -23,6 +23,9 @@ for (const stream of [process.stdout, process.stderr]) stream.on("error", () => 
 process.on("uncaughtException", (error) => console.error("[velmo] uncaught exception in main:", error));
 process.on("unhandledRejection", (reason) => console.error("[velmo] unhandled rejection in main:", reason));
 
+// Else Windows would take a `git.exe` that lies in the folder at work for Git. What a project runs may count on it (`envForPrograms`).
+if (process.platform === "win32") process.env.NoDefaultCurrentDirectoryInExePath = "1";
+
 // Before any path under the data folder is computed: a separate build never touches the released one's data.
 const appName = flavor.separate ? flavor.name : "Velmo";
 if (flavor.separate) app.setPath("userData", join(app.getPath("appData"), appName));

@@ -5,7 +5,7 @@ import { isFile } from "../common/on-disk.ts";
 export type ShellChoice = { program: string; args: string[]; title: string };
 
 /** Settings of this application, of its engine, and of the host that it runs on. */
-const OWN_VARIABLES = /^(?:velmo_|opencode_|electron_)/i;
+const OWN_VARIABLES = /^(?:velmo_|opencode_|electron_|NoDefaultCurrentDirectoryInExePath$)/i;
 
 /** The folders that the application points its engine at. The person's own tools keep theirs elsewhere. */
 export type EngineFolders = { configHome: string; dataHome: string };

@@ -135,9 +135,14 @@ export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook
 
   /** Puts values into one text, with numbers as the sheet writes them. What a sign such as ">" begins is a condition, and not for people. */
   function joined(values: Result[], sheet: string): string {
-    const written = (value: Value) =>
-      typeof value === "number" && hasComma?.(sheet) ? textOf(value).replace(".", ",") : textOf(value);
-    return flat(values).reduce<string>((text, value) => text + (/[<>=]$/.test(text) ? textOf(value) : written(value)), "");
+    let [text, last] = ["", ""];
+    for (const value of flat(values)) {
+      // Only the last part is looked at: with the whole text each time, a long column takes minutes.
+      const isForPeople = typeof value === "number" && hasComma?.(sheet) && !/[<>=]$/.test(last);
+      last = isForPeople ? textOf(value).replace(".", ",") : textOf(value);
+      text += last;
+    }
+    return text;
   }
 
   function resultOf(expression: Expression, sheet: string): Result {

@@ -8,10 +8,10 @@ import { usePaper } from "../shared/printing.js";
 import { Colors, Menu, Tool } from "../shared/tools.jsx";
 import { changeSheet, putIn, readBook, removeSheet, renameSheet, takeOut, typedIn, withTyped } from "./book.js";
 import { areaOf, Grid } from "./grid.jsx";
-import { commaIn, settled } from "./marks.js";
+import { commaIn, ownComma, settled } from "./marks.js";
 import { Paper } from "./paper.jsx";
 import { rowsIn } from "./pasted.js";
-import { dayFirstIn, ownComma, Reading, USUAL } from "./readings.jsx";
+import { dayFirstIn, Reading, USUAL } from "./readings.jsx";
 import { copiedTo, lettersOf } from "./references.js";
 import "./style.css";
 
@@ -105,7 +105,7 @@ function App() {
   /** Whether 1.234 is more than a thousand when it is typed. */
   const hasComma = said.comma ?? sheet.hasComma() ?? USUAL.comma;
   /** The same for 3/5/2026 and May, in a cell with this look. */
-  const isDayFirst = ({ nf } = {}) => /^date_(dmy|long)/.test(nf) || (nf !== "date" && (said.dayFirst ?? USUAL.dayFirst));
+  const isDayFirst = ({ nf } = {}) => /^date_(dmy|long)/.test(nf) || (!/^date(time)?$/.test(nf) && (said.dayFirst ?? USUAL.dayFirst));
   /** A text of the open field as it is kept. The field goes on showing a formula as it was typed. */
   function keptAs(text) {
     const typed = sheet.shown(text);

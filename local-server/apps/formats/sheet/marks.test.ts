@@ -2,12 +2,14 @@ import { expect, test } from "vitest";
 import { readCell } from "../../../../app/common/cells/typed-value.ts";
 import MARKS from "./marks.js?raw";
 
-const { commaIn, settled } = await import(/* @vite-ignore */ `data:text/javascript,${encodeURIComponent(MARKS)}`);
+const { commaIn, ownComma, settled } = await import(/* @vite-ignore */ `data:text/javascript,${encodeURIComponent(MARKS)}`);
 
 test.each([
   ["amounts have a comma", ["1.250,00", "12,5%", "2.50"], true],
   ["amounts have a point", ["12.50", "$1,250.99", "3,10"], false],
   ["sections stand beside them", ["1.1", "1.2", "2.1", "9,90 €"], true],
+  ["formulas stand beside them", ["12.50", "=ROUND(A1,2)", "=ROUND(A2,2)"], false],
+  ["there are millions", ["1,250", "2,750,000"], false],
   ["somebody said so", [{ value: "2.345", comma: true }], true],
   [
     "nothing shows it",
@@ -33,6 +35,12 @@ test.each([
   });
   expect(values).toEqual([forSome, forOthers]);
   expect(readCell({ value: "3/5/2026" })).toEqual({ kind: "text", text: "3/5/2026" });
+});
+
+test("whoever changes a digit of a number changes nothing else in it", () => {
+  const texts = ["0.125", "0,125", "12.3456", "1234,567", "1.234,56", "1.250", "$1,250"];
+  expect(texts.map((value) => ownComma({ value }))).toEqual([false, true, false, true, true, undefined, undefined]);
+  expect([true, null].map((comma) => ownComma({ value: "1.250", comma }))).toEqual([true, false]);
 });
 
 test("an address of computers is no amount", () => {

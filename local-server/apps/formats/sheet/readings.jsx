@@ -17,12 +17,6 @@ export function dayFirstIn(texts) {
   return texts.some((text) => MONTH_FIRST.test(text)) ? false : undefined;
 }
 
-/** Whether decimals begin with a comma in a cell's own number, or undefined. */
-export function ownComma({ value, comma }) {
-  const mark = /([.,])\d\d?\D*$/.exec(value)?.[1];
-  return mark ? mark === "," : comma === null ? false : comma;
-}
-
 /** A number in brackets may also be that of a line, and 01.02.03 that of a thing. */
 const THING = /^\(\d+\)$|^\d\d\.\d\d\.\d\d$/;
 /** What a cell's text leaves open: what its marks mean, its month, or whether it is a text. Undefined for most. */

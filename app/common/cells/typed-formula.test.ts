@@ -11,6 +11,8 @@ test.each([
   ['=SUMMEWENN(A1:A9;">1.000")+ZÄHLENWENN(A1:A9;"<=1,234")', '=SUMIF(A1:A9,">1000")+COUNTIF(A1:A9,"<=1,2340")'],
   ["=SUM(A1;1,5)", "=SUM(A1,1.5)"],
   ['＝ＩＦ（Ａ１＞１０，"はい！"，Ｂ２）', '=IF(A1>10,"はい！",B2)'],
+  ["＝'売上（１月）'!Ａ１＊２", "='売上（１月）'!A1*2"],
+  ["＝＝＝ 合計（１月） ＝＝＝", "＝＝＝ 合計（１月） ＝＝＝"],
   // An English one, to which somebody adds in German.
   ["=WENN(A1>0;ROUND(A1*100,2);0)", "=IF(A1>0,ROUND(A1*100,2),0)"],
 ])("%s is kept as %s", (typed, kept) => {

@@ -32,12 +32,14 @@ const TRUTHS: Partial<Record<string, string>> = { WAHR: "TRUE", FALSCH: "FALSE" 
  * @public The page of sheets uses it.
  */
 export function keptFormula(typed: string, hasComma = false): string {
-  // Typed on a Japanese keyboard, all but its texts may be of full width.
-  if (typed.startsWith("＝"))
-    return keptFormula(
-      typed.replace(/"[^"]*"|[^"]+/g, (part) => (part[0] === '"' ? part : plainSigns(part))),
+  // Typed on a Japanese keyboard, all but its texts and the names of sheets may be of full width.
+  if (typed.startsWith("＝")) {
+    const kept = keptFormula(
+      typed.replace(/"[^"]*"|'[^']*'|[^"']+/g, (part) => (/^["']/.test(part) ? part : plainSigns(part))),
       hasComma,
     );
+    return parseFormula(kept.slice(1)) ? kept : typed;
+  }
   const tokens = typed.startsWith("=") && tokensOf(typed.slice(1));
   if (!tokens) return typed;
   const english = (call: string) => GERMAN.get(call.slice(0, -1).trimEnd().toUpperCase());

@@ -107,7 +107,8 @@ export function readCell({ value, fmt, comma, dayFirst }: Cell): TypedValue {
   }
   if (typeof value !== "string" || !value) return { kind: "empty" };
   if (value.startsWith("'")) return { kind: "text", text: value.slice(1) };
-  if (format.nf === "text") return { kind: "text", text: value };
+  // In Japan, （１） is the first of several things, and not below zero.
+  if (format.nf === "text" || value.startsWith("（")) return { kind: "text", text: value };
   if (value.startsWith("=")) return { kind: "formula", formula: value.slice(1) };
   // Whoever writes 12,- € or 12.– means that there are no cents.
   const text = plainSigns(value.trim()).replace(/(?<=\d[.,])[-–—]{1,2}(?=\D*$)/, "00");

@@ -52,6 +52,7 @@ test("numbers count as Japanese and Arabic keyboards write them", () => {
     "２０２６／０３／０５",
     "5²",
     "０１２３",
+    "（１）",
   ];
   const cells = Object.fromEntries(typed.map((value, at) => [`A${at + 1}`, { value }]));
   const calculate = createCalculator({
@@ -61,6 +62,6 @@ test("numbers count as Japanese and Arabic keyboards write them", () => {
   });
   expect(Object.keys(cells).map((reference) => calculate("", reference))).toEqual([
     ...[12, 1234.5, -500, 300, 1500, 0.5, 12.5, 1234, 46086, 46086],
-    ...["5²", "０１２３"],
+    ...["5²", "０１２３", "（１）"],
   ]);
 });

@@ -105,7 +105,8 @@ function App() {
   /** Whether 1.234 is more than a thousand when it is typed. */
   const hasComma = said.comma ?? sheet.hasComma() ?? USUAL.comma;
   /** The same for 3/5/2026 and May, in a cell with this look. */
-  const isDayFirst = ({ nf } = {}) => /^date_(dmy|long)/.test(nf) || (!/^date(time)?$/.test(nf) && (said.dayFirst ?? USUAL.dayFirst));
+  const isDayFirst = ({ nf } = {}) =>
+    /^date_(dmy|long)/.test(nf) || (!/^date(time)?$/.test(nf) && (said.dayFirst ?? USUAL.dayFirst));
   /** A text of the open field as it is kept. The field goes on showing a formula as it was typed. */
   function keptAs(text) {
     const typed = sheet.shown(text);

@@ -118,7 +118,9 @@ export function readWorkbook(records) {
         if (typeof cell?.value !== "string") return cell;
         const value = shown(cell.value);
         // Earlier pages left 1.234 open, and 1,234 was English.
-        return cell.comma === undefined && isOpen(value) && !value.includes(",") ? { ...cell, value, comma: hasComma() } : { ...cell, value };
+        return cell.comma === undefined && isOpen(value) && !value.includes(",")
+          ? { ...cell, value, comma: hasComma() }
+          : { ...cell, value };
       },
       /** The name of a cell's record. */
       keyAt: (column, row) => `cell/${id}/${lettersOf(lines.column.nameAt(column))}${lines.row.nameAt(row)}`,

@@ -116,8 +116,8 @@ export async function giveNamesBack(dir: string, group: ChangesByPath, { remove,
     if (failed) return giveUp(path, failed);
   }
   for (const path of paths) {
-    if (filled.has(path) || (isBack(path) && !moves.has(path))) continue;
     const { before, mode } = group.get(path)!;
+    if (filled.has(path) || (moves.has(path) ? before === null : isBack(path))) continue;
     const after = moves.has(path) ? null : contentOf(path);
     outcomes.set(path, { ...(await setContent(dir, path, { before, after, mode, remove, copies })), mode: modeOf(path) });
   }

@@ -285,6 +285,11 @@ test("what a page sends again, since it heard no answer, counts once beside what
   // Held up on its way.
   await sheet.save("ada", typed);
   expect(await sheet.read()).toEqual({ "sheet/1": expect.anything(), [b1]: { value: "12" } });
+  // Both correct an amount of more than a thousand, and Ben to a word.
+  const amount = { [b1]: { value: "1.250", comma: true } };
+  await sheet.save("ben", [1_100, { [b1]: { value: "12" } }, amount], [1_101, amount, { [b1]: { value: "open" } }]);
+  await sheet.save("ada", [5, amount, { [b1]: { value: "1.350", comma: true } }]);
+  expect(await sheet.read()).toMatchObject({ [b1]: { value: "1.350", comma: true } });
 
   const deck = await begin("presentation");
   const block = (text: string) => ({ "block/1/a": { type: "text", props: { text }, place: 1 } });

@@ -15,7 +15,11 @@ export function join(before, mine, there, field = "") {
   if (WRITTEN.includes(field) && all.every((text) => typeof text === "string")) return textOf(merge(...all.map(linesOf)));
   if (!all.every((value) => value && typeof value === "object" && !Array.isArray(value))) return mine === "" ? there : mine;
   const names = Object.keys({ ...there, ...mine });
-  return Object.fromEntries(names.map((name) => [name, join(before[name], mine[name], there[name], name)]));
+  const joined = Object.fromEntries(names.map((name) => [name, join(before[name], mine[name], there[name], name)]));
+  if (mine.value === there.value) return joined;
+  // How a cell's number is to be read goes with its text.
+  const { comma, dayFirst } = joined.value === mine.value ? mine : there;
+  return { ...joined, comma, dayFirst };
 }
 const linesOf = (text) =>
   text ? text.split("\n").map((line) => `<p>${line.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</p>`) : [];

@@ -11,6 +11,7 @@ test.each([
     "商品,単価\nりんご,①",
   ],
   ["French, whose letters could be Japanese ones", "l\x92\xe9t\xe9 \x96 d\x92ao\xfbt", "l’été – d’août"],
+  ["German, whose quotes could be, too", "\x84Er sagte: \x82\xdcber uns\x91\x93", "„Er sagte: ‚Über uns‘“"],
   ["no letters", "PK\x03\x04\xf6", undefined],
 ])("the beginning of a file in %s is read", (_, bytes, text) =>
   expect(decodeText(Buffer.from(bytes, "latin1"), true)?.text).toBe(text),

@@ -35,8 +35,8 @@ function decode(bytes: Uint8Array, encoding: Encoding, isStart: boolean): Decode
   }
 }
 
-/** Almost every Japanese text has some of these, and hardly anything else becomes one. */
-const KANA = /[\u3041-\u30fe]/;
+/** Almost every Japanese text has two of these in a row. A German quote that begins with ‚Ü becomes one. */
+const KANA = /[\u3041-\u30fe]{2}/;
 /** What Japanese programs write, as Excel does into a CSV file there. */
 function decodeJapanese(bytes: Uint8Array, isStart: boolean): DecodedText | null {
   const read = decode(bytes, "shift_jis", isStart);

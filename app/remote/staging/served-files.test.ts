@@ -217,3 +217,16 @@ test("only what changes while a page of the copy runs counts as tried there", as
   for (const name of ["runs", "site/index.php", "site/order.php", "site/slow.php"]) rmSync(join(root, name));
   expect(listed().tried).toEqual([]);
 });
+
+test("a copy that somebody removed is made anew at the next step, also where nothing changed on the live site", () => {
+  const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
+  onTestFinished(() => rmSync(base, { recursive: true }));
+  const [live, root] = [join(base, "shop"), join(base, "home/.velmo/staging/shop")];
+  mkdirSync(live);
+  writeFileSync(join(live, "hours.html"), "9 to 18");
+  const copy = () => execFileSync("bash", ["-c", `${SHARED}\n${COMPARE}\n${COPY}`, "velmo-staging", live, root, "in use"]);
+  for (const _ of [1, 2]) copy();
+  rmSync(join(root, "site"), { recursive: true });
+  copy();
+  expect(readdirSync(join(root, "site"))).toEqual(["hours.html"]);
+});

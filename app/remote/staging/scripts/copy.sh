@@ -136,19 +136,19 @@ if [ -d "$copy" ] && { [ ! -f "$root/sums" ] || [ ! -f "$root/live" ]; }; then
 fi
 printf %s "$live" > "$work/live" && mv -f -- "$work/live" "$root/live" || no_room
 found=copied
+if [ ! -d "$copy" ]; then
+  stop_server
+  make
 # With $3 the copy is in use, and mostly there is nothing to take over.
-if [ "$3" ] && [ ! "$live/wp-config.php" -nt "$copy/wp-config.php" ] && cmp -s -- "$root/alike" <(cd -- "$live" && looks); then
+elif [ "$3" ] && [ ! "$live/wp-config.php" -nt "$copy/wp-config.php" ] && cmp -s -- "$root/alike" <(cd -- "$live" && looks); then
   say copied
   exit
-elif [ -d "$copy" ]; then
+else
   compare
   # What visitors write on the live site takes the place of what somebody tried in the copy.
   for list in changed gone; do comm -z -23 "$work/$list" "$work/written" > "$work/mine" && mv -- "$work/mine" "$work/$list" || no_room; done
   [ ! -s "$work/changed" ] && [ ! -s "$work/gone" ] || found=kept
   catch_up
-else
-  stop_server
-  make
 fi
 cd -- "$copy" || exit 5
 find . -type l -lname '/*' -printf 'link %p\0' | head -z -n 50

@@ -133,16 +133,19 @@ export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook
     return area;
   }
 
-  /** Puts values into one text, with numbers as the sheet writes them. What a sign such as ">" begins is a condition, and not for people. */
+  const written = (value: Value, sheet: string) =>
+    typeof value === "number" && hasComma?.(sheet) ? textOf(value).replace(".", ",") : textOf(value);
+  /**
+   * Puts values into one text, with numbers as the sheet writes them. What a sign such as ">" begins is a condition, and a number alone
+   * is often counted with: neither is for people.
+   */
   function joined(values: Result[], sheet: string): string {
-    let [text, last] = ["", ""];
-    for (const value of flat(values)) {
-      // Only the last part is looked at: with the whole text each time, a long column takes minutes.
-      const isForPeople = typeof value === "number" && hasComma?.(sheet) && !/[<>=]$/.test(last);
-      last = isForPeople ? textOf(value).replace(".", ",") : textOf(value);
-      text += last;
-    }
-    return text;
+    const parts = flat(values).filter((value) => textOf(value));
+    const isForPeople = (at: number) => parts.length > 1 && !/[<>=]$/.test(textOf(parts[at - 1] ?? null));
+    return parts.reduce<string>((text, value, at) => {
+      const [plain, own] = [textOf(value), written(value, sheet)];
+      return text + (own !== plain && isForPeople(at) ? own : plain);
+    }, "");
   }
 
   function resultOf(expression: Expression, sheet: string): Result {
@@ -187,7 +190,7 @@ export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook
       return name === "ROW" ? box.top : box.left;
     }
     if (name === "CONCAT") return joined(results, sheet);
-    if (name === "TEXTJOIN") results.push([flat(results.splice(2)).map((value) => joined([value], sheet))]);
+    if (name === "TEXTJOIN") results.push([flat(results.splice(2)).map((value) => written(value, sheet))]);
     const work = FUNCTIONS[name];
     if (!work) throw new Problem("#NAME?");
     try {

@@ -26,7 +26,13 @@ test("articles are found by numbers that are kept as text, and their amounts cou
 
 test("a number in a text is written as the sheet writes numbers, and a condition stays what it is", () => {
   const cells: Record<string, object> = { A1: { value: "1.125" }, A2: { value: "1.5" }, A3: { value: "500" } };
-  const formulas = ['="Sum: "&A2', '=CONCATENATE(A2," kg")', '=TEXTJOIN("; ",TRUE,A1:A3)', '=COUNTIF(A1:A3,">"&A1)'];
+  const formulas = [
+    '="Sum: "&A2',
+    '=CONCATENATE(A2," kg")',
+    '=TEXTJOIN("; ",TRUE,A1:A3)',
+    '=COUNTIF(A1:A3,">"&A1)',
+    '=(A1&"")*2',
+  ];
   const resultOf = (value: string, hasComma: boolean) =>
     createCalculator({
       cellAt: (_, reference) => (reference === "C1" ? { value } : cells[reference]),
@@ -34,8 +40,8 @@ test("a number in a text is written as the sheet writes numbers, and a condition
       sizeOf: () => ({ columns: 3, rows: 3 }),
       hasComma: () => hasComma,
     })("", "C1");
-  expect(formulas.map((formula) => resultOf(formula, true))).toEqual(["Sum: 1,5", "1,5 kg", "1,125; 1,5; 500", 2]);
-  expect(formulas.map((formula) => resultOf(formula, false))).toEqual(["Sum: 1.5", "1.5 kg", "1.125; 1.5; 500", 2]);
+  expect(formulas.map((formula) => resultOf(formula, true))).toEqual(["Sum: 1,5", "1,5 kg", "1,125; 1,5; 500", 2, 2.25]);
+  expect(formulas.map((formula) => resultOf(formula, false))).toEqual(["Sum: 1.5", "1.5 kg", "1.125; 1.5; 500", 2, 2.25]);
 });
 
 test("numbers count as Japanese and Arabic keyboards write them", () => {

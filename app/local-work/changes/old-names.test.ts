@@ -155,6 +155,15 @@ test("the backup of a secret has its name again, and the new secret comes back w
   expect(everything()).toEqual(after);
 });
 
+test("a secret of which no copy could be kept has its name again, also where it went on as a text", async () => {
+  const full = () => Promise.reject(new Error("The disk is full."));
+  restart({ sealing: { seal: full, unseal: (bytes) => bytes } });
+  put(".env");
+  const before = everything();
+  await run(["mv .env a.txt"]);
+  expect([await undo(), everything(), trashed()]).toEqual([[], before, []]);
+});
+
 test("a picture and the secret that had its name are each themselves again when the undo is taken back", async () => {
   put("a.jpg");
   const before = everything();

@@ -6,7 +6,7 @@ import { randomBytes } from "node:crypto";
 import { readdir } from "node:fs/promises";
 import { posix } from "node:path";
 import { failure } from "../files/place.ts";
-import { type Content, fileIn, holds, isCopied, sameContent } from "./change.ts";
+import { type Content, fileIn, holds, isCopied, sameContent, sizeIn } from "./change.ts";
 import type { Copies, HasCopy } from "./copies.ts";
 import { CHANGED, type Failure, type Outcome, renameItem, setContent, setMode } from "./put-file.ts";
 import { contentsAt } from "./snapshot.ts";
@@ -21,6 +21,9 @@ export const asideOf = (path: string) =>
   posix.join(posix.dirname(path), `.${posix.basename(path)}${ASIDE}${randomBytes(4).toString("hex")}`);
 
 const isSameFile = (a: Content | null, b: Content | null) => isCopied(a) && isCopied(b) && fileIn(a) === fileIn(b);
+/** Of a secret nothing is read until it has the name of a text. */
+const isSecretAsText = (secret: Content | null, text: Content | null) =>
+  isCopied(secret) && typeof text === "string" && sizeIn(secret) === Buffer.byteLength(text);
 
 /**
  * By present path, the old name of each file that only got another one, or of which there is no copy as it was. Any other file comes back
@@ -31,7 +34,7 @@ function namesToGive(changes: ChangesByPath, hasCopy: HasCopy): Map<string, stri
   for (const [name, path] of targetsIn(changes)) {
     const before = changes.get(name)?.before ?? null;
     const { after } = changes.get(path)!;
-    const isOnlyOne = isSameFile(before, after) && !hasCopy(before);
+    const isOnlyOne = (isSameFile(before, after) || isSecretAsText(before, after)) && !hasCopy(before);
     if (before !== null && (isOnlyOne || sameContent(before, after))) names.set(path, name);
   }
   return names;

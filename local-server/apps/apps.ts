@@ -80,12 +80,17 @@ export function createApps({
     accepted.set(files, known.set(branch.brimloId, code));
     return code;
   }
+  /** How often apps asked something of their connections. */
+  let asked = 0;
   const running = createRunningApps({
     processes,
     data,
     codeOf,
     log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
-    callConnection: async (branch, name, method, input) => callConnection(...connectionOf(branch, name), method, input),
+    async callConnection(branch, name, method, input) {
+      asked++;
+      return callConnection(...connectionOf(branch, name), method, input);
+    },
     hasConnections: (branch) => Object.keys(connectionsIn(filesOfBranch(branch))).length > 0,
     keepEntries,
   });
@@ -160,6 +165,7 @@ export function createApps({
     (branch, name, values, doer, caller, pageVersion, over) =>
       new Promise((answer, fail) => {
         let isChanged = false;
+        const askedBefore = asked;
         const done = use(
           branch,
           doer,
@@ -184,7 +190,7 @@ export function createApps({
           caller,
           values.length > 0,
         );
-        done.catch(fail).then(() => over?.(isChanged));
+        done.catch(fail).then(() => over?.(isChanged || asked !== askedBefore));
       });
 
   /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */

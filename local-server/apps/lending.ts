@@ -9,7 +9,7 @@ import type { Caller, RunningApps } from "./running-apps.ts";
 
 export type Lending = {
   keep: RunningApps["keep"];
-  /** `over` hears at its end whether the app stored something by it. */
+  /** `over` hears at its end whether the app may have done something by it: stored it, or had a connection send it. */
   call: (
     branch: Branch,
     name: string,
@@ -17,7 +17,7 @@ export type Lending = {
     doer: Doer,
     caller: Caller,
     pageVersion?: string,
-    over?: (isChanged: boolean) => void,
+    over?: (isDone: boolean) => void,
   ) => Promise<unknown>;
   /** Left out for apps that themselves take a thing once. */
   once: Once | undefined;
@@ -45,7 +45,7 @@ export function lendApp(
     async call(name: string, values: unknown[], key?: string): Promise<{ value?: unknown; refusal?: Error }> {
       const doer = !values.length && Date.now() < opensUntil ? "app" : "person";
       try {
-        const ask = (over?: (isChanged: boolean) => void) => lending.call(branch, name, values, doer, caller, pageVersion, over);
+        const ask = (over?: (isDone: boolean) => void) => lending.call(branch, name, values, doer, caller, pageVersion, over);
         const value = await (key && lending.once ? lending.once(key, ask) : ask());
         // The app may have had to start first.
         if (doer === "app" && !isAnswered) opensUntil = Date.now() + OPENING_MS;

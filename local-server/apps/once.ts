@@ -6,8 +6,8 @@ const MOST_KEPT = 50_000_000;
 /** Each counts for so much more than its own size: there are at most 2,500. */
 const EACH = 20_000;
 
-/** `over` hears that the work is done, and whether the app stored something by it. */
-type Work = (over: (isChanged: boolean) => void) => Promise<unknown>;
+/** `over` hears that the work is over, and whether the app may have done something by it. */
+type Work = (over: (isDone: boolean) => void) => Promise<unknown>;
 /** Does what is asked for under a key once, and answers as often as it is asked for. */
 export type Once = (key: string, work: Work) => Promise<unknown>;
 
@@ -43,10 +43,10 @@ export function createOnce(store: Store) {
         key,
       );
       if (done) return deserialize(new Uint8Array(done.answer));
-      const answer = work((isChanged) => {
+      const answer = work((isDone) => {
         // What the app refuses may be asked again.
         const kept = answer.then(
-          (value) => isChanged && keep(brimloId, key, value),
+          (value) => isDone && keep(brimloId, key, value),
           () => {},
         );
         kept.catch((error) => console.error("an app's answer can't be kept:", error)).then(() => open.delete(name));

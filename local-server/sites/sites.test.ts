@@ -155,6 +155,16 @@ test("a call that a visitor sends again is done once, also when the server began
   expect([await add("first", 2), await add("second", 3), await add("first", 2)]).toEqual([2, 5, 2]);
 });
 
+test("what an app asked of a connection isn't asked again by a call that is sent again", async () => {
+  const { publishPlan } = await begin();
+  const { open } = await publishPlan(`
+    async order() { await this.env.PLAN.read(); return this.count = (this.count ?? 0) + 1; }
+    look() { return this.looks = (this.looks ?? 0) + 1; }`);
+  const order = async () => (await open())[ONCE]!("order", "order", "tea");
+  const look = async () => (await open())[ONCE]!("look", "look", "tea");
+  expect([await order(), await look(), await order(), await look()]).toEqual([1, 1, 1, 2]);
+});
+
 test("taking a site down ends its visits, and the address stays its owner's", async () => {
   const { server, app, get, visit } = await begin();
   await app.publishSite("known");

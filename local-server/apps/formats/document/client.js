@@ -48,9 +48,10 @@ let noted = "";
 const page = crypto.getRandomValues(new Uint32Array(2)).join("-");
 let calls = 0;
 
-/** Bullets, columns and the lines beside quotes begin where their words do. */
+/** Bullets, columns and the lines beside quotes begin where their words do, unless something around them says where. */
 function turnToWords(root) {
-  for (const block of root.querySelectorAll(":is(ul, ol, blockquote, table):not([dir])")) block.dir = "auto";
+  for (const block of root.querySelectorAll(":is(ul, ol, blockquote, table):not([dir])"))
+    if (!block.closest("[dir=rtl], [dir=ltr], [style*='direction:']")) block.dir = "auto";
 }
 /** The element without anything that could run. */
 function clean(html) {

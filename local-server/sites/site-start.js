@@ -1,5 +1,4 @@
 // Stands before the code of a published app, in the same module. The app finds these names.
-// biome-ignore lint/correctness/noUnusedImports: the app stands in this module, below
 import { newWebSocketRpcSession, RpcStub, RpcTarget } from "capnweb";
 
 // A page that fails before it shows anything would leave its visitors with a white one.
@@ -116,6 +115,7 @@ dialog p { margin: 0 0 16px }
       }, renew);
       return answer;
     };
-  // With a `then`, the object would be taken for a promise.
-  return new Proxy({}, { get: (_, name) => (typeof name === "symbol" || name === "then" ? undefined : call(name)) });
+  // As in the studio, a page may go on with what an answer will be: `brimlo.list().map(…)`.
+  const methods = { get: (own, name) => (typeof name === "symbol" || name === "then" ? own[name] : call(name)) };
+  return new RpcStub(new Proxy(new RpcTarget(), methods));
 })();

@@ -2,6 +2,9 @@ import { isConnectionError } from "../errors.ts";
 import type { AccountStub } from "./rpc-session.ts";
 import { signedInAccount } from "./token-store.ts";
 
+/** What ends so many connections is itself at fault: the server cuts off whoever sends too much at once. */
+const MOST_REPEATS = 10;
+
 let newest: AccountStub | null = null;
 const waiting: (() => void)[] = [];
 
@@ -17,12 +20,12 @@ export function setSession(api: AccountStub | null) {
  */
 export async function lastingCall<T>(call: (api: AccountStub) => PromiseLike<T>): Promise<T> {
   const caller = signedInAccount();
-  for (;;) {
+  for (let left = MOST_REPEATS; ; left--) {
     const asked = newest;
     try {
       if (asked) return await call(asked);
     } catch (error) {
-      if (!isConnectionError(error)) throw error;
+      if (!left || !isConnectionError(error)) throw error;
     }
     while (newest === asked || !newest) {
       await new Promise<void>((goOn) => waiting.push(goOn));

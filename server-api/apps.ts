@@ -58,6 +58,8 @@ export type UiBundle = {
   jsCode: string;
   /** Names the page and what it was made for. */
   version: string;
+  /** The page's calls may have keys, by which each is done once. An older server doesn't know them. */
+  knowsKeys?: true;
   /** It can't start, and others changed files since that the chat changes, too. */
   isClash?: boolean;
   data?: DataIdentity;

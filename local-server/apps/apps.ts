@@ -242,7 +242,7 @@ export function createApps({
       const now = shown.chatId;
       const stored = files.has("server.js") && { data: await data.identity(shown) };
       const version = versionOf(serverSide(files), page.code, stored && now !== null ? stored.data.id : "");
-      const bundled = { jsCode: page.code, version, isChats: now !== null, ...stored };
+      const bundled = { jsCode: page.code, version, knowsKeys: true as const, isChats: now !== null, ...stored };
       if (!page.failure) return bundled;
       const clashes = now === null ? null : code.mergeable(workspaceId, now, Number.POSITIVE_INFINITY, { includeDraft: true });
       return { ...bundled, failure: page.failure, isClash: Boolean(clashes?.length) };

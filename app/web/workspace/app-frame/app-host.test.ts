@@ -29,7 +29,8 @@ test("a page whose code is still the same goes on, with the app's newest server 
   let version = 1;
   const connect = async (known = version) => ({ version: () => known, onRpcBroken() {}, [Symbol.dispose]() {} });
   const { host, running, say, page } = await run({
-    getUiBundle: async () => ({ jsCode: "brimlo.version()" }),
+    // As a server answers that doesn't know the keys of calls.
+    getUiBundle: async () => ({ jsCode: "brimlo.version()", version: "first" }),
     connectToBrimlo: () => connect(),
   });
   expect(await page.version()).toBe(1);

@@ -268,8 +268,7 @@ export class AppHost {
 
   #connect(port: MessagePort) {
     this.#close("App iframe reloaded.");
-    // A server that names no version of a page has never heard of keys.
-    this.#link = new AppLink(Boolean(this.#bundle?.version));
+    this.#link = new AppLink(this.#bundle?.knowsKeys);
     this.#link.onFailure = (_name, error) => {
       // An app may ask more often than the line answers: each look would end the one before.
       const isKnown = this.#isLooking || (this.#view.kind === "running" && this.#view.isOld === "code");

@@ -88,6 +88,8 @@ dialog p { margin: 0 0 16px }
 
   const page = crypto.getRandomValues(new Uint32Array(4)).join("-");
   let calls = 0;
+  let waiting = 0;
+  const lost = () => new Error("The connection was lost. Try again in a moment.");
   /** A call is sent until it is answered. Nobody can know what arrived on a line that broke: the app does it once. */
   const ask = async (name, values) => {
     const key = `${page}/${++calls}`;
@@ -98,8 +100,13 @@ dialog p { margin: 0 0 16px }
       } catch (error) {
         if (session === opened) throw error;
         reaching ??= reach();
-        if (!(await reaching)) throw new Error("This site isn’t served any more.");
-        if (!left) throw new Error("The connection was lost. Try again in a moment.");
+        // Apps look again and again. All looks of a night without a connection would be too much at once; what was entered waits.
+        if (waiting >= 100 && !values.length) throw lost();
+        waiting++;
+        const isServed = await reaching;
+        waiting--;
+        if (!isServed) throw new Error("This site isn’t served any more.");
+        if (!left) throw lost();
       }
     }
   };

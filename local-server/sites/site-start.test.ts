@@ -9,7 +9,7 @@ test("after a night without a connection a page asks for little at once, and wha
   const open = () => {
     let lose = () => {};
     const call = async (_key: string, name: string, ...values: unknown[]) => {
-      if (isUp) return arrived.push([name, ...values].join(" "));
+      if (isUp) return { count: arrived.push([name, ...values].join(" ")) };
       lose();
       throw new Error("The connection was closed.");
     };
@@ -38,5 +38,7 @@ test("after a night without a connection a page asks for little at once, and wha
   await entered;
   expect(arrived).toContain("add Window table");
   expect(arrived.length).toBeLessThan(200);
+  // A page may go on with what an answer will be.
+  expect(await brimlo.list().count).toBe(arrived.length);
   vi.useRealTimers();
 });

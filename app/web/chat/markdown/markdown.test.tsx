@@ -61,6 +61,7 @@ test.each([
   ["これは**「強調」**です。**一つ。**二つ", "これは<strong>「強調」</strong>です。<strong>一つ。</strong>二つ"],
   ["**PDF(資料)**は*『春』*だ。~~（古い）~~新", "<strong>PDF(資料)</strong>は<em>『春』</em>だ。<s>（古い）</s>新"],
   ["３ * ４ * ５、＊は ** のまま。2*3*4", "３ * ４ * ５、＊は ** のまま。2<em>3</em>4"],
+  ["氏名*、電話番号*：必須。価格は**¥500**です", "氏名*、電話番号*：必須。価格は<strong>¥500</strong>です"],
 ])("without spaces, %s has its bold words", (text, html) => expect(draw(text)).toBe(`<p>${html}</p>`));
 
 test("a note is found by its sign, and other brackets stay", () => {

@@ -110,13 +110,16 @@ const noteSign: InlineRule = (state, silent) => {
 
 /** Letters and signs of languages that write no spaces. */
 const SPACELESS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff01-\uffee]/u;
+/** No bold words begin with the one or end with the other: the stars of 氏名*、電話* are a form's. */
+const ENDS = /[\s\p{Pe}\p{Pf}、。，．：；！？,.:;!?]/u;
+const BEGINS = /[\s\p{Ps}\p{Pi}]/u;
 /** Markdown tells by spaces where bold words begin and end. Amid Japanese and Chinese there are none: これは**「これ」**です. */
 class InlineState extends new MarkdownIt().inline.State {
   override scanDelims(start: number, canSplitWord: boolean) {
     const found = super.scanDelims(start, canSplitWord);
     const [before = " ", after = " "] = [this.src[start - 1], this.src[start + found.length]];
     if (!canSplitWord || !SPACELESS.test(before + after)) return found;
-    return { ...found, can_open: /\S/.test(after), can_close: /\S/.test(before) };
+    return { ...found, can_open: found.can_open || !ENDS.test(after), can_close: found.can_close || !BEGINS.test(before) };
   }
 }
 

@@ -77,7 +77,7 @@ export const velmoDesktop = {
       layout,
     })),
     hidePreview: send("local:preview", () => null),
-    /** How the shown page looks now, as a data address; null where that takes too long. */
+    /** Screenshot of the running app, as a data URL. Null if no page is shown or the capture fails. A busy page delays the result. */
     picturePreview: request("local:preview-picture", nothing, of<string | null>()),
     /** `asked` when the person pressed for it, and not a change of the app. */
     reloadPreview: send("local:preview-reload", (asked?: boolean) => asked === true),

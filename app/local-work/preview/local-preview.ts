@@ -13,8 +13,6 @@ const SMALLEST = 0.25;
 
 /** A page that answers nothing for so long hangs: whatever it should show next would hang with it. */
 const HANGS_MS = 3_000;
-/** What wants to lie over the page is half hidden by it until there is a picture. */
-const PICTURE_MS = 300;
 
 type Preview = {
   view: WebContentsView;
@@ -193,13 +191,10 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     reloadPreview,
     shownPage,
     async picturePreview(window: BaseWindow): Promise<string | null> {
-      const taken = shownPage(window)
+      const image = await shownPage(window)
         ?.capturePage()
-        .then(
-          (image) => (image.isEmpty() ? null : `data:image/png;base64,${image.toPNG().toString("base64")}`),
-          () => null,
-        );
-      return taken ? Promise.race([taken, pause(PICTURE_MS, null)]) : null;
+        .catch(() => null);
+      return image && !image.isEmpty() ? `data:image/png;base64,${image.toPNG().toString("base64")}` : null;
     },
   };
 }

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { PreviewDevice } from "../../../../bridge/records.ts";
+import { within } from "../../../../common/within.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/laid-over.ts";
 
@@ -26,8 +27,8 @@ export function LocalPreviewSurface({ url, run, reloads, since, device, onceInSi
   const width = PREVIEW_DEVICE_WIDTHS[device];
   const placeholder = useRef<HTMLDivElement>(null);
   const wanted = usePopupOverlap(placeholder);
-  const { picture, isTaken } = useStillPicture(wanted, placeholder);
-  const covered = wanted && isTaken;
+  const { picture, makesWay } = useStillPicture(wanted, placeholder);
+  const covered = wanted && makesWay;
 
   useEffect(() => {
     const local = getLocalBridge();
@@ -63,26 +64,34 @@ export function LocalPreviewSurface({ url, run, reloads, since, device, onceInSi
   );
 }
 
-/** What is seen of the page while a menu or dialog lies over it: the page itself would cover that. It stays until the next one, unseen. */
+/** Timeout in ms for the screenshot. The live page covers menus and dialogs, so it makes way after this time in any case. */
+const SCREENSHOT_TIMEOUT_MS = 300;
+
+/**
+ * Screenshot that stands in for the live page while a menu or dialog is open over it. A late one is shown when it arrives,
+ * unless the menu was closed meanwhile.
+ */
 function useStillPicture(wanted: boolean, place: RefObject<HTMLElement | null>) {
   const [picture, setPicture] = useState<{ url: string; width: number } | null>(null);
-  const [isTaken, setIsTaken] = useState(false);
+  const [makesWay, setMakesWay] = useState(false);
   useEffect(() => {
     if (!wanted) return;
     let isWanted = true;
     const take = async () => {
       const width = place.current?.clientWidth ?? 0;
       const url = await getLocalBridge()?.picturePreview();
-      if (url) await Object.assign(new Image(), { src: url }).decode();
-      if (isWanted) setPicture(url ? { url, width } : null);
+      if (!url) return;
+      await Object.assign(new Image(), { src: url }).decode();
+      if (isWanted) setPicture({ url, width });
     };
-    take()
-      .catch(() => isWanted && setPicture(null))
-      .finally(() => isWanted && setIsTaken(true));
+    // Remove the previous menu's screenshot. It stays under the live page until now: without it, closing a menu would flash.
+    setPicture(null);
+    const taken = take().catch(() => {});
+    void within(taken, SCREENSHOT_TIMEOUT_MS).then(() => isWanted && setMakesWay(true));
     return () => {
       isWanted = false;
-      setIsTaken(false);
+      setMakesWay(false);
     };
   }, [wanted, place]);
-  return { picture, isTaken };
+  return { picture, makesWay };
 }

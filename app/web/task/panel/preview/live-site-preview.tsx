@@ -62,7 +62,7 @@ function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
           <ArrowRight />
         </ToolButton>
         <ToolButton label="Hard reload (bypass the cache)" onClick={() => act("hard-reload")}>
-          <RefreshCw className={site.loading ? "animate-spin" : ""} />
+          <RefreshCw className={site.loading ? "animate-[ui-turn_0.9s_steps(8)_infinite]" : ""} />
         </ToolButton>
         <Tooltip label={<span className="whitespace-pre-line">{title ? `${title}\n${url}` : url}</span>}>
           <span className="mx-1 flex h-7.5 min-w-0 flex-1 items-center gap-2 rounded-control bg-tint px-2.5 text-small text-ink-soft">

@@ -2,14 +2,17 @@ import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
-// A busy machine is no fault of the code: what is waited for may take a while.
-const PATIENT = {
-  testTimeout: 120_000,
-  expect: { poll: { timeout: 20_000 } },
-  // A file of journeys keeps three quarters of a core busy, so one for each core leaves some room. With half as many again a run
-  // takes longer, and what is tight fails. Units and journeys run together, so this holds for both.
-  maxWorkers: availableParallelism(),
-};
+/** On a busy machine a test may have to wait: these timeouts catch only what never ends. */
+const TIMEOUTS = { testTimeout: 120_000, expect: { poll: { timeout: 20_000 } } };
+
+/**
+ * Test files that start other programs (browsers, servers, Git, Java) keep up to two cores busy each. With a worker for each core they are
+ * no quicker and run into timeouts. Vitest runs projects with different numbers of workers one group after the other.
+ */
+const STARTS_PROGRAMS = { ...TIMEOUTS, maxWorkers: Math.ceil(availableParallelism() / 2), sequence: { groupOrder: 1 } };
+
+/** Vitest replaces all other style sheets by empty ones. */
+const TESTED_STYLES = /\/tokens\.css|\/apps\/formats\//;
 
 const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/index.ts") } } };
 
@@ -23,15 +26,25 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{app,host,local-server,server-api,scripts,site}/**/*.test.{ts,tsx}"],
-          // Other styles say nothing to a test, and are left out.
-          css: { include: /\/tokens\.css|\/apps\/formats\// },
-          ...PATIENT,
+          exclude: ["**/*.integration.test.ts"],
+          css: { include: TESTED_STYLES },
+          ...TIMEOUTS,
+          maxWorkers: availableParallelism(),
         },
       },
       {
         ...shared,
         test: {
-          ...PATIENT,
+          ...STARTS_PROGRAMS,
+          name: "integration",
+          include: ["{app,host,local-server,server-api,scripts,site}/**/*.integration.test.ts"],
+          css: { include: TESTED_STYLES },
+        },
+      },
+      {
+        ...shared,
+        test: {
+          ...STARTS_PROGRAMS,
           name: "journeys",
           include: ["tests/**/*.journey.ts"],
           css: { include: /\/prompt\.css/ },

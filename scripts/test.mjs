@@ -1,5 +1,8 @@
 // @ts-check
-/** `npm test`: installs what is missing, then checks types, lint, units and journeys. Name one of them to run it alone. */
+/**
+ * `npm test`: installs what is missing, then runs types, lint, the quick unit tests and one journey for each main feature.
+ * `npm run test:all` runs every test. `check`, `unit`, `integration` and `journeys` run one kind alone, with or without names of files.
+ */
 import { spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { availableParallelism, tmpdir } from "node:os";
@@ -13,10 +16,18 @@ const bin = (/** @type {string} */ name) => join(root, "node_modules/.bin", name
 /** What went wrong, said once more at the very end: the journeys' long output would bury it. @type {string[]} */
 const failures = [];
 
-/** More files than these don't fail for a busy machine. */
-const MOST_LATE = 24;
+/** Maximum number of failed files that are retried. More of them are no timeouts of a busy machine, but a fault. */
+const MOST_RETRIED = 24;
 
-const [only, ...names] = process.argv.slice(2);
+/** The journeys that `npm test` runs. */
+const MAIN_JOURNEYS = [
+  "tests/studio/main-road.journey.ts",
+  "tests/application/first-hour.journey.ts",
+  "tests/tasks/local-task.journey.ts",
+  "tests/cloud/cloud-workspace.journey.ts",
+  "tests/servers/connecting.journey.ts",
+  "tests/browser/shared-browser.journey.ts",
+];
 
 /** Runs to the end and answers whether it went well. Side by side, each prints only when it is done, and only what is wrong. */
 function run(/** @type {string} */ label, /** @type {string} */ command, /** @type {string[]} */ args, isLive = false) {
@@ -54,58 +65,55 @@ const PROJECTS = {
   tests: "tests/tsconfig.json",
 };
 
-/** @type {Record<string, () => Promise<boolean>>} */
-const steps = {
-  check: async () => {
-    const types = Object.entries(PROJECTS).map(([name, file]) => run(`types: ${name}`, bin("tsc"), ["-p", file]));
-    const others = [
-      run("lint", bin("biome"), ["check", "--error-on-warnings"]),
-      run("nothing unused", bin("knip"), ["--no-config-hints"]),
-      run("nothing that only tests use", bin("knip"), ["--no-config-hints", "--production"]),
-      run("doors between folders", process.execPath, [join(root, "scripts/doors.mjs")]),
-    ];
-    return (await Promise.all([...types, ...others])).every(Boolean);
-  },
-  unit: () => vitest("unit"),
-  journeys: async () => {
-    await build();
-    return vitest("journeys");
-  },
-};
+async function check() {
+  const types = Object.entries(PROJECTS).map(([name, file]) => run(`types: ${name}`, bin("tsc"), ["-p", file]));
+  const others = [
+    run("lint", bin("biome"), ["check", "--error-on-warnings"]),
+    run("nothing unused", bin("knip"), ["--no-config-hints"]),
+    run("nothing that only tests use", bin("knip"), ["--no-config-hints", "--production"]),
+    run("doors between folders", process.execPath, [join(root, "scripts/doors.mjs")]),
+  ];
+  return (await Promise.all([...types, ...others])).every(Boolean);
+}
 
-/** Together they fill the machine to the end: when the last journeys wait, units still run. */
-async function vitest(/** @type {string[]} */ ...projects) {
+/**
+ * Runs test projects, or only `files` of them. Failed files are retried twice, each time with fewer workers: on a busy machine a test
+ * may time out, and a real fault fails again.
+ */
+async function vitest(/** @type {string[]} */ projects, /** @type {string[]} */ files = [], retries = 2) {
   const named = projects.flatMap((project) => ["--project", project]);
   const label = projects.join(" and ");
-  const attempt = (/** @type {string[]} */ files, /** @type {string[]} */ ...more) =>
-    run(label, bin("vitest"), ["run", ...named, ...more, ...files], true);
-  if (!process.env.CI) return attempt(names);
+  const attempt = (/** @type {string[]} */ chosen) => run(label, bin("vitest"), ["run", ...named, ...chosen], true);
 
-  // On the build machine something may come late. What failed begins anew by itself, from an empty home and with more room: a real fault
-  // fails again.
   const folder = mkdtempSync(join(tmpdir(), "velmo-tests-"));
   process.env.FAILED_TEST_FILES = join(folder, "failed");
-  // A run that breaks off names none.
-  writeFileSync(process.env.FAILED_TEST_FILES, "");
   try {
-    let fine = await attempt(names);
-    for (let tries = 1; !fine && tries < 3; tries++) {
-      const files = readFileSync(process.env.FAILED_TEST_FILES, "utf8").split("\n");
-      if (files.length > MOST_LATE || !files.every((file) => file.startsWith(root))) break;
+    // Stays empty if the run crashes.
+    writeFileSync(process.env.FAILED_TEST_FILES, "");
+    let fine = await attempt(files);
+    for (let tries = 1; !fine && tries <= retries; tries++) {
+      const failed = readFileSync(process.env.FAILED_TEST_FILES, "utf8").split("\n");
+      if (failed.length > MOST_RETRIED || !failed.every((file) => file.startsWith(root))) break;
       const before = failures.pop();
-      fine = await attempt(files, `--maxWorkers=${Math.ceil(availableParallelism() / (2 * tries))}`);
+      // Vitest ignores `--maxWorkers` where a project sets its own.
+      process.env.VITEST_MAX_WORKERS = `${Math.ceil(availableParallelism() / (4 * tries))}`;
+      fine = await attempt(failed);
       if (fine)
-        console.log(`\nPassed only at a later try:\n  ${files.map((file) => relative(root, file)).join("\n  ")}\n\n${before}`);
+        console.log(`\nPassed only at a later try:\n  ${failed.map((file) => relative(root, file)).join("\n  ")}\n\n${before}`);
     }
     return fine;
   } finally {
+    delete process.env.VITEST_MAX_WORKERS;
     rmSync(folder, { recursive: true, force: true });
   }
 }
 
-/** What each of them starts, by the Debian package that brings it. @type {Record<string, Parameters<typeof installPrograms>[0]>} */
+/** The Debian packages of the programs that each kind of test starts. @satisfies {Record<string, Parameters<typeof installPrograms>[0]>} */
 const PROGRAMS = {
-  unit: [
+  unit: ["git", "lsof", "openssl"],
+  // Text is as wide in these fonts as on most computers.
+  mainJourneys: ["chromium", "openssh-server", "git", "fonts-liberation"],
+  integration: [
     "git",
     "lsof",
     "default-jdk-headless",
@@ -127,25 +135,53 @@ const PROGRAMS = {
     "libreoffice-writer-nogui",
     "libreoffice-calc-nogui",
     "libreoffice-impress-nogui",
-    // Of all texts, these are as wide as on most computers.
     "fonts-liberation",
     "poppler-utils",
     "unzip",
     "python3",
   ],
 };
+const install = (/** @type {(keyof typeof PROGRAMS)[]} */ ...kinds) =>
+  process.platform === "linux" && installPrograms([...new Set(kinds.flatMap((kind) => PROGRAMS[kind]))]);
 
-if (only && !(only in steps)) {
-  console.error(`There is no "${only}": name one of ${Object.keys(steps).join(", ")}, or none for all.`);
+/** Files that somebody names fail at once, except on the build machine. */
+const namedFiles = process.argv.slice(3);
+const retries = namedFiles.length && !process.env.CI ? 0 : 2;
+
+/** @type {Record<string, () => Promise<boolean>>} */
+const commands = {
+  main: async () => {
+    install("unit", "mainJourneys");
+    const [checked] = await Promise.all([check(), build()]);
+    const units = await vitest(["unit"]);
+    return (await vitest(["journeys"], MAIN_JOURNEYS)) && units && checked;
+  },
+  all: async () => {
+    install("unit", "integration", "journeys");
+    const [checked] = await Promise.all([check(), build()]);
+    return (await vitest(["unit", "integration", "journeys"])) && checked;
+  },
+  check,
+  unit: () => {
+    install("unit");
+    return vitest(["unit"], namedFiles, retries);
+  },
+  integration: () => {
+    install("integration");
+    return vitest(["integration"], namedFiles, retries);
+  },
+  journeys: async () => {
+    install("journeys");
+    await build();
+    return vitest(["journeys"], namedFiles, retries);
+  },
+};
+
+const command = process.argv[2] ?? "main";
+if (!Object.hasOwn(commands, command)) {
+  console.error(`There is no "${command}": name one of ${Object.keys(commands).join(", ")}.`);
   process.exit(2);
 }
-const chosen = only ? [only] : Object.keys(steps);
-if (process.platform === "linux") installPrograms([...new Set(chosen.flatMap((name) => PROGRAMS[name] ?? []))]);
-
-async function everything() {
-  const [checked] = await Promise.all([steps.check(), build()]);
-  return [checked, await vitest("unit", "journeys")].every(Boolean);
-}
-const fine = only ? await steps[only]() : await everything();
+const fine = await commands[command]?.();
 for (const failure of failures) console.log(`\nFailed: ${failure}`);
 process.exitCode = fine ? 0 : 1;

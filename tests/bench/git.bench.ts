@@ -32,12 +32,17 @@ async function time(work: () => Promise<unknown>): Promise<number> {
 const status = async () => expect(await gitStatus(dir)).toMatchObject({ changes: 2_000 });
 
 test("the status of a large repository", () => {
-  const args = ["status", "--porcelain=v2", "--untracked-files=all"];
+  const run = (...args: string[]) => promisify(execFile)("git", args, { cwd: dir, maxBuffer: 20_000_000 });
   return compare({
-    name: "The status of 20,000 files, against `git status` itself",
+    name: "The status of 20,000 files, against the two Git calls that it needs",
     limit: 1.3,
     rounds: 25,
-    bare: () => time(() => promisify(execFile)("git", args, { cwd: dir, maxBuffer: 20_000_000 })),
+    bare: () =>
+      time(async () => {
+        // The filters of the repository have to be known before Git reads its files. Git exits with 1 where there are none.
+        await run("config", "--name-only", "--get-regexp", "^filter\\.").catch(() => {});
+        await run("status", "--porcelain=v2", "--untracked-files=all");
+      }),
     ours: () => time(status),
   });
 });

@@ -191,6 +191,8 @@ test("only what changes while a page of the copy runs counts as tried there", as
   write(join(root, "site"), { "hours.html": "10 to 18" });
   expect(listed()).toEqual({ tried: [], changed: ["hours.html"] });
 
+  // What changes up to 200 ms before a page counts as written by the page.
+  await pause(300);
   // The server's clock was ahead as a page ran.
   appendFileSync(join(root, "runs"), "9000000000.0 +\n9000000001.0 -\n");
   await (await fetch(`http://127.0.0.1:${port}/`)).text();

@@ -377,6 +377,29 @@ describe("beside a task's chat", () => {
     await runs();
   });
 
+  test("a busy app makes way for a menu within moments, and its late picture is shown under that menu alone", async () => {
+    const picture = app.page.locator("[data-preview-surface] img");
+    const shop = await running();
+    const busy = () => shop.evaluate("void setTimeout(() => { for (const end = Date.now() + 2_000; Date.now() < end; ); })");
+    const open = async () => {
+      await busy();
+      await app.page.keyboard.press("Control+k");
+      await until(async () => expect(await place()).toBe(null));
+      expect(await picture.count()).toBe(0);
+    };
+    await open();
+    await app.page.keyboard.press("Escape");
+    await inPlace();
+    // The app responds again, so its late picture has arrived.
+    await shop.evaluate("new Promise((resolve) => setTimeout(resolve, 500))");
+    expect(await picture.count()).toBe(0);
+    await open();
+    await picture.waitFor();
+    expect(await place()).toBe(null);
+    await app.page.keyboard.press("Escape");
+    await inPlace();
+  });
+
   test("it and the side panel take turns beside the chat, in a wide window and in a small one", async () => {
     const { page } = app;
     const sidePanel = page.getByRole("region", { name: "Side panel" });

@@ -19,6 +19,14 @@ export class PageSize {
     this.#page = page;
   }
 
+  /**
+   * Before the page runs. Chromium empties its memory cache when a page is given a size for the first time, and the next load
+   * would ask for every file again.
+   */
+  begin(size: { width: number; height: number }, send: SizedPage["cdp"]) {
+    return send("Emulation.setDeviceMetricsOverride", { ...size, deviceScaleFactor: 1, mobile: false });
+  }
+
   /** For a page that no Chromium window sizes. */
   resize({ width, height }: { width: number; height: number }) {
     this.#size = { width, height };

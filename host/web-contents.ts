@@ -109,7 +109,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.#page = opened
       ? this.#prepare(opened.browser, opened.page)
       : browserOf(this.session).then(async (browser) =>
-          this.#prepare(browser, await browser.createPage(this, size, this.#navigation.beginAt())),
+          this.#prepare(browser, await browser.createPage(this, size, this.#navigation.beginAt()), size),
         );
     this.#page.catch((error) => {
       if (!this.#destroyed) console.error("[velmo] A page could not open:", error.message);
@@ -258,7 +258,7 @@ export class WebContents extends EventEmitter implements PageOwner {
 
   // What Chromium tells of the page ---------------------------------------------------------------------------------
 
-  async #prepare(browser: Browser, page: Page): Promise<Page> {
+  async #prepare(browser: Browser, page: Page, size?: { width: number; height: number }): Promise<Page> {
     this.browser = browser;
     this.#sessionId = page.sessionId;
     this.#targetId = page.targetId;
@@ -274,6 +274,7 @@ export class WebContents extends EventEmitter implements PageOwner {
       ...browser.dress(page.sessionId),
       send("Emulation.setUserAgentOverride", { userAgent: this.session.getUserAgent() }),
     ];
+    if (size && browser.headless) steps.push(this.#size.begin(size, send));
     const { preload } = this.preferences;
     if (preload) steps.push(...this.#bridge.install(preload, send));
     // Not for the application's own pages: it copies every message of a socket, and theirs carry whole files.

@@ -11,6 +11,7 @@ const inline = "\r\nlet theme = 'dark';\r\n";
 const files: Record<string, string> = {
   "web/index.html": `<meta name="checkout-script" content="https://pay.example/v1.js" /><script>${inline}</script><script src="/a.js"></script><script type="application/ld+json">{}</script>studio`,
   "web/a.js": "run()",
+  "web/assets/start-B77JVgbJ.js": "start()",
   "web/about/index.html": "about",
   "web/logo.PNG": "picture",
   "web/data.bin": "bytes",
@@ -57,6 +58,12 @@ test.each([
   expect(response.status).toBe(200);
   expect(response.headers.get("content-type")).toBe(type);
   expect(forwarded).toEqual([]);
+});
+
+test("pages keep the files whose names carry a hash, and nothing that takes the place of a missing one", async () => {
+  const keeps = async (path: string) => (await get(path)).response.headers.get("cache-control");
+  expect(await keeps("/assets/start-B77JVgbJ.js")).toBe("max-age=31536000, immutable");
+  for (const path of ["/", "/a.js", "/assets/gone-B77JVgbJ.js", "/assets/..%2fa.js"]) expect(await keeps(path)).toBe(null);
 });
 
 test("a page comes before the server is up, its scripts after it, and none without it", async () => {

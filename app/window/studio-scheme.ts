@@ -51,6 +51,9 @@ export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collabo
     return existsSync(own) ? own : index;
   }
 
+  /** The build puts a hash of the content into the names of these files, so what lies under one name never changes. */
+  const hashedFiles = join(folder, "assets") + sep;
+
   function policyFor(file: string, html: string): string {
     if (file === join(folder, "brimlo-frame.html")) return brimloFrameCsp(inlineScriptHashes(html));
     if (file === join(folder, "gatekeeper-frame.html")) return gatekeeperFrameCsp();
@@ -65,6 +68,8 @@ export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collabo
     if (type.startsWith("text/javascript") && (await mayRun?.()) === false) return new Response(null, { status: 503 });
     const bytes = readFileSync(file);
     const headers: Record<string, string> = { "content-type": type, "x-content-type-options": "nosniff" };
+    // Pages keep them in memory. Without this, each load of the studio asks for some seventy files again.
+    if (file.startsWith(hashedFiles)) headers["cache-control"] = "max-age=31536000, immutable";
     if (type.startsWith("text/html")) headers["content-security-policy"] = policyFor(file, bytes.toString("utf8"));
     // Browsers run it in a program of its own, away from other frames of the same address.
     if (search === "?alone") headers["document-isolation-policy"] = "isolate-and-credentialless";

@@ -101,6 +101,30 @@ export const hiddenWindows: Point[] = [
       }),
   ],
   [
+    "a page that is loaded again asks only for files that may have changed",
+    () => {
+      const partition = "contract-cache";
+      const asked: string[] = [];
+      session.fromPartition(partition).protocol.handle("velmo", async ({ url }) => {
+        const { pathname } = new URL(url);
+        asked.push(pathname);
+        if (pathname !== "/")
+          return new Response("", { headers: { "content-type": "text/javascript", "cache-control": "max-age=60" } });
+        return new Response("<script src=/same.js></script>", { headers: { "content-type": "text/html" } });
+      });
+      return withHidden(
+        async (window) => {
+          for (let load = 0; load < 3; load++) await window.loadURL("velmo://app/");
+          assert.deepEqual(
+            asked.filter((path) => path !== "/favicon.ico"),
+            ["/", "/same.js", "/", "/"],
+          );
+        },
+        { partition },
+      );
+    },
+  ],
+  [
     "a load that fails rejects and names the reason",
     (server) =>
       withHidden(async (window) => {

@@ -5,8 +5,12 @@ import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, wri
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { AnyRouter } from "@tanstack/react-router";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 import { atEnd } from "./at-end.ts";
+
+/** The studio's router, which the router's library makes global. */
+declare const __TSR_ROUTER__: AnyRouter;
 
 const root = join(import.meta.dirname, "..");
 
@@ -231,6 +235,19 @@ export async function until<T>(attempt: () => T | Promise<T>, limit = 60_000): P
       await new Promise((resolve) => setTimeout(resolve, pause));
     }
   }
+}
+
+/**
+ * Navigates to a path of the studio without loading its page again, as a link would: that takes a tenth of the processor time.
+ * Use `page.goto` or `page.reload` where the load itself is tested, after a change of session, and after a test has written to
+ * `localStorage`.
+ */
+export async function goTo(page: Page, path: string): Promise<void> {
+  await page.evaluate(async (href) => {
+    await __TSR_ROUTER__.navigate({ href });
+    // The new page is drawn then, and its effects have run.
+    for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+  }, path);
 }
 
 /** Presses a button of a question, anew where the press came just as the question moved and so counted for nothing. */

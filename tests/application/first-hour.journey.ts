@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, type Running, until } from "../launch.ts";
+import { goTo, launch, type Running, until } from "../launch.ts";
 import { slowLine } from "../slow-line.ts";
 
 const HOME = "http://velmo-app.localhost/";
@@ -163,7 +163,7 @@ test("a control that its own key takes away hands the keyboard to what comes in 
   await press("Dismiss", /./);
   await button(/^Close panel/).click();
 
-  await page.goto(`${HOME}workspaces`);
+  await goTo(page, "/workspaces");
   await page
     .getByRole("main")
     .getByRole("button", { name: /options/i })
@@ -176,7 +176,7 @@ test("a control that its own key takes away hands the keyboard to what comes in 
 
   // Nothing that has the focus stands behind the message box.
   await page.setViewportSize({ width: 900, height: 600 });
-  await page.goto(`${HOME}studio/website`);
+  await goTo(page, "/studio/website");
   await button("Show all").press("Enter");
   for (let step = 0; step < 4; step++) {
     await page.keyboard.press("Tab");

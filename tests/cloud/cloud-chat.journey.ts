@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
-import { killServer, type Running, until, withoutServer } from "../launch.ts";
+import { goTo, killServer, type Running, until, withoutServer } from "../launch.ts";
 import { look } from "../look.ts";
 import type { ModelServer } from "../model-server.ts";
 import { slowLine } from "../slow-line.ts";
@@ -397,7 +397,7 @@ document.querySelector("img").src = photo;`;
     { text: "You are welcome." },
   );
   const rows = Array.from({ length: 10_000 }, (_, index) => `Customer ${index},Main Street ${index}`);
-  await page.goto("http://velmo-app.localhost/");
+  await goTo(page, "/");
   const photo = await page.screenshot();
   await page
     .locator('input[aria-label="Add files"]')
@@ -432,7 +432,7 @@ test("whoever comes back goes on with their last conversation, and begins anothe
   const plan = { name: "plan.txt", mimeType: "text/plain", buffer: Buffer.from("Sow in May") };
   await page.locator('input[aria-label="Add files"]').last().setInputFiles([plan]);
   await page.getByRole("button", { name: "Remove plan.txt" }).waitFor();
-  await page.goto("http://velmo-app.localhost/");
+  await goTo(page, "/");
   await page.goto(workspace);
   await page.getByText("You are welcome.").waitFor();
   await page.getByText("Attached files are not kept. Add them again: plan.txt").waitFor();
@@ -487,9 +487,9 @@ test("whoever reads back through a long chat keeps their place while earlier mes
   const workspace = await another.account.newBrimlo();
   const chat = await workspace.newChat("Message 0", null);
   for (let number = 1; number < 80; number++) await workspace.sendChatMessage(chat, `Message ${number}`, null);
-  const address = `http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}`;
+  const address = `/workspace/${(await workspace.getMetadata()).id}`;
   another.end();
-  await page.goto(address);
+  await goTo(page, address);
   const log = page.getByRole("log");
   await log.getByText("Message 79").waitFor();
   const reading = log.locator("[data-message-sequence]").first();
@@ -503,8 +503,8 @@ test("whoever reads back through a long chat keeps their place while earlier mes
   expect(Math.abs(place!.y - list.y)).toBeLessThan(100);
 
   // A link to an early message opens the chat there.
-  await page.goto("http://velmo-app.localhost/");
-  await page.goto(`${address}?chat=${chat}&m=5`);
+  await goTo(page, "/");
+  await goTo(page, `${address}?chat=${chat}&m=5`);
   await until(async () => {
     const { y } = (await log.getByText("Message 5", { exact: true }).boundingBox())!;
     expect(y > list.y && y < list.y + list.height).toBe(true);
@@ -528,7 +528,7 @@ document.querySelector("button").onclick = () => { for (;;); };`;
     },
     { text: "There is a loop in it.", until: new Promise(() => {}) },
   );
-  await page.goto("http://velmo-app.localhost/");
+  await goTo(page, "/");
   await box().fill("A place for notes");
   await box().press("Enter");
   await page.getByRole("tab", { name: "App", exact: true }).click();
@@ -557,7 +557,7 @@ test("an app that doesn't start is repaired by a press, and a fault that comes a
     write('document.body.textContent = "Monday: Ines"; setInterval(() => { throw new Error("No clock"); }, 50);'),
     { text: "It starts now." },
   );
-  await page.goto("http://velmo-app.localhost/");
+  await goTo(page, "/");
   await box().fill("A rota");
   await box().press("Enter");
   await page.getByRole("button", { name: "Send 1 captured error to chat" }).waitFor();
@@ -587,7 +587,7 @@ test("a chat goes on with the model that answered in it, and a command stays whe
   const workspace = await account.newBrimlo();
   await workspace.newChat("How many classes are there?", "velmo/fast");
   const { id } = await workspace.getMetadata();
-  await page.goto(`http://velmo-app.localhost/workspace/${id}?chat=0`);
+  await goTo(page, `/workspace/${id}?chat=0`);
   await page.getByText("Eight classes.").waitFor();
   await page.getByRole("button", { name: "Model: Velmo Fast" }).waitFor();
   model.say({ text: "Here is a plan." });

@@ -8,7 +8,7 @@ import * as Y from "yjs";
 import { readImageSize } from "../../app/web/foundation/look/image-size.ts";
 import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
-import { killServer, launch, type Running, until } from "../launch.ts";
+import { goTo, killServer, launch, type Running, until } from "../launch.ts";
 import { look } from "../look.ts";
 import { slowLine } from "../slow-line.ts";
 
@@ -233,7 +233,7 @@ test("an app becomes a template, and a template another app", async () => {
   expect(await pictureOf()).toBeUndefined();
   again.end();
 
-  await page.goto(`http://velmo-app.localhost/blueprint/${made!.id}`);
+  await goTo(page, `/blueprint/${made!.id}`);
   await page.getByRole("heading", { name: "Tally" }).waitFor();
   await page.getByRole("button", { name: "Create App" }).click();
   await page.waitForURL(/\/workspace\//);
@@ -251,7 +251,7 @@ test("an app that logs without end leaves the studio free", async () => {
   const client = `document.body.textContent = "In a loop";
     setInterval(() => { for (let at = 0; at < 200; at++) console.error("x".repeat(20000), at); });`;
   await writeCode(workspace, loop, { "client.js": client });
-  await page.goto(`http://velmo-app.localhost/workspace/${id}?w=${loop}`);
+  await goTo(page, `/workspace/${id}?w=${loop}`);
   await frame().getByText("In a loop").waitFor();
   const box = page.getByRole("combobox", { name: "Message" });
   await box.pressSequentially("still here");
@@ -262,7 +262,7 @@ test("an app that logs without end leaves the studio free", async () => {
 
 test("what can't be opened says why", async () => {
   const { page } = app;
-  await page.goto("http://velmo-app.localhost/workspace/nothing-here");
+  await goTo(page, "/workspace/nothing-here");
   await page.getByRole("heading", { name: "Workspace not found" }).waitFor();
   expect(await page.getByRole("button", { name: "Try again" }).count()).toBe(0);
   await page.goto(`http://velmo-app.localhost/workspace/${id}#share=wrong`);

@@ -6,7 +6,7 @@ import * as Y from "yjs";
 import { fileId, keepFileId } from "../../app/common/shared-code.ts";
 import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
-import { launch, type Running, until, withoutServer } from "../launch.ts";
+import { goTo, launch, type Running, until, withoutServer } from "../launch.ts";
 import { look } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { slowLine } from "../slow-line.ts";
@@ -58,7 +58,7 @@ beforeAll(async () => {
   await workspace.subscribeToCode(copy as never, 0);
   address = `http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}`;
   await signIn(app, person.token);
-  await app.page.goto(address);
+  await goTo(app.page, new URL(address).pathname);
 });
 
 const file = (page: Page, name: string) => page.getByRole("navigation", { name: "Files" }).getByTitle(name, { exact: true });
@@ -216,7 +216,7 @@ test("a word that is typed while an agent writes other files keeps its order", a
 test("what is written while the server is away is saved when it is back, also by the next page", async () => {
   const { page } = app;
   const before = Copy.text(copy, "client.js");
-  await page.goto(`${address}?chat=all`);
+  await goTo(page, `${new URL(address).pathname}?chat=all`);
   await openFile(page, "client.js");
   await page.keyboard.press("Control+Home");
   await withoutServer(app, async () => {
@@ -327,7 +327,7 @@ test("files are made, renamed and deleted, and one that others delete can be put
   const files = code.getMap<Y.Text>(root);
   files.set("index.html", new Y.Text("<p>Hello</p>"));
   await other.updateCode(Y.encodeStateAsUpdate(code));
-  await page.goto(`http://velmo-app.localhost/workspace/${(await other.getMetadata()).id}`);
+  await goTo(page, `/workspace/${(await other.getMetadata()).id}`);
   await page.getByRole("tab", { name: "Code" }).click();
   const said = (text: string) => page.getByRole("region", { name: "Notifications" }).getByText(text, { exact: true }).waitFor();
   const act = async (name: string, item: string) => {

@@ -4,7 +4,7 @@ import * as Y from "yjs";
 import { fileId, keepFileId } from "../../app/common/shared-code.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson, signIn } from "../accounts.ts";
-import { type Running, until } from "../launch.ts";
+import { goTo, type Running, until } from "../launch.ts";
 import { look } from "../look.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
@@ -30,7 +30,7 @@ beforeAll(async () => {
   await workspace.addCollaborator("noor", "build");
   const { id } = await workspace.getMetadata();
   hers = (await noor.account.openBrimlo(id)) as unknown as RpcStub<Workspace>;
-  address = `http://velmo-app.localhost/workspace/${id}`;
+  address = `/workspace/${id}`;
 });
 
 /** What somebody writes at the beginning of the file. */
@@ -45,7 +45,7 @@ function written(words: string): Uint8Array {
 test("whoever discards what a colleague is writing hears whose it is, and both have the way back", async () => {
   const { page } = app;
   await hers.updateCode(written("// by noor\n"), 0);
-  await page.goto(address);
+  await goTo(page, address);
   await page.getByRole("tab", { name: "Code" }).click();
   const text = page.getByRole("textbox", { name: "client.js" });
   await text.getByText("// by noor").waitFor();
@@ -98,7 +98,7 @@ test("whoever writes in a conversation's code keeps their place while a colleagu
   copy.on("update", (update: Uint8Array, origin: unknown) => {
     if (origin !== "server") renamed = update;
   });
-  await page.goto(`${address}?chat=${chat}`);
+  await goTo(page, `${address}?chat=${chat}`);
   await page.getByRole("tab", { name: "Code" }).click();
   await page.getByRole("textbox", { name: "client.js" }).click();
   await page.keyboard.press("Control+Home");
@@ -126,7 +126,7 @@ test("whoever writes in a conversation's code keeps their place while a colleagu
 test("what somebody writes in a conversation outlasts it, also without a connection", async () => {
   const { page } = app;
   const chat = await workspace.newChat("Opening hours", null);
-  await page.goto(`${address}?chat=${chat}`);
+  await goTo(page, `${address}?chat=${chat}`);
   await page.getByRole("tab", { name: "Code" }).click();
   const text = page.getByRole("textbox", { name: "client.js" });
   await text.click();
@@ -157,7 +157,7 @@ test("a conversation of several people says who wrote, and which app it would ch
   await hers.sendChatMessage(chat, "The rye loaf on the website", "velmo/pro");
   await hers.updateCode(written("// cheaper\n"), chat);
   await hers.finalizeChatDraft(chat);
-  await page.goto(`${address}?chat=${chat}`);
+  await goTo(page, `${address}?chat=${chat}`);
   await page.getByText("Changes to Bread prices").waitFor();
   const log = page.getByRole("log", { name: "Conversation" });
   expect(await log.getByText("noor", { exact: true }).count()).toBe(1);
@@ -181,7 +181,7 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
     }, 20);`;
   next.getMap(String(await made.getId())).set("client.js", new Y.Text(list));
   await workspace.updateCode(Y.encodeStateAsUpdate(next));
-  await page.goto(`${address}?w=${await made.getId()}`);
+  await goTo(page, `${address}?w=${await made.getId()}`);
   await page.getByRole("tab", { name: "App", exact: true }).click();
   const seen = page.frameLocator('iframe[title="App UI"]').getByLabel("Seen");
   await seen.waitFor();
@@ -210,7 +210,7 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
     document.querySelector("button").onclick = () => setTimeout(() => setInterval(take, 20), 3000);`;
   thief.getMap(String(await code.getId())).set("client.js", new Y.Text(text));
   await workspace.updateCode(Y.encodeStateAsUpdate(thief));
-  await page.goto(`${address}?w=${await code.getId()}`);
+  await page.goto(`http://velmo-app.localhost${address}?w=${await code.getId()}`);
   await page.getByRole("tab", { name: "App", exact: true }).click();
   await page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "Start" }).click();
   await box.click();
@@ -252,7 +252,7 @@ test("who may only use the apps from now on is told so, and takes along what the
   await workspace.addCollaborator("noor", "build");
   await signIn(app, noor.token);
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
-  await page.goto(`${address}?chat=0`);
+  await goTo(page, `${address}?chat=0`);
   await page.getByRole("tab", { name: "Code" }).click();
   await page.getByRole("textbox", { name: "client.js" }).click();
   await page.keyboard.type("half a line");

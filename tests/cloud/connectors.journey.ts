@@ -4,7 +4,7 @@ import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { writeApp } from "../../local-server/testing.ts";
 import type { Workspace, WorkspaceRole } from "../../server-api/index.ts";
 import { launchForAda, newPerson, signIn } from "../accounts.ts";
-import { type Running, until } from "../launch.ts";
+import { goTo, type Running, until } from "../launch.ts";
 import type { startModelServer } from "../model-server.ts";
 
 let app: Running;
@@ -16,7 +16,7 @@ beforeAll(async () => {
   page = app.page;
 });
 
-const go = (path: string) => page.goto(`http://velmo-app.localhost${path}`);
+const load = (path: string) => page.goto(`http://velmo-app.localhost${path}`);
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
 const connected = () => page.getByRole("region", { name: "Connected" });
 /** Presses what opens a service's page, and gives that page. */
@@ -30,7 +30,7 @@ async function vendorPage(press: () => Promise<unknown>): Promise<Page> {
 const gone = (popup: Page) => popup.isClosed() || popup.waitForEvent("close");
 
 test("a service is connected on its own page, and its account is widened, renewed and disconnected", async () => {
-  await go("/gatekeepers");
+  await goTo(page, "/gatekeepers");
   // Calling it off there changes nothing.
   let popup = await vendorPage(() => button("Connect Document").click());
   expect(await popup.getByRole("checkbox").count()).toBe(2);
@@ -71,7 +71,7 @@ test("a service is connected on its own page, and its account is widened, renewe
 });
 
 test("the person chooses what a service may reach, and a blocked window leaves the dialog open", async () => {
-  await go("/gatekeepers?connector=sample-drive");
+  await goTo(page, "/gatekeepers?connector=sample-drive");
   await button("Connect Sample Drive").click();
   const dialog = page.getByRole("dialog", { name: "Connect Sample Drive" });
   const goOn = dialog.getByRole("button", { name: "Continue to Sample Drive" });
@@ -99,7 +99,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
   const form = new URLSearchParams({ name: "ada@example.com", allow: "https://drive.example/documents/:document" });
   await fetch(url, { method: "POST", body: form });
   await page.setViewportSize({ width: 900, height: 600 });
-  await go("/gallery/composer");
+  await load("/gallery/composer");
   await button("Add resource").click();
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("button", { name: /^Sample Drive/ }).click();
@@ -160,7 +160,7 @@ test("another person's workspace opens once an own account is shown to reach wha
   await workspace.addCollaborator("ada", "build");
   const { id } = await workspace.getMetadata();
 
-  await go(`/workspace/${id}`);
+  await load(`/workspace/${id}`);
   const dialog = page.getByRole("dialog", { name: "Verify your access" });
   await dialog.getByText("tracker.example/harbour/projects/website").waitFor();
   expect(await dialog.getByRole("button", { name: "Verify and open" }).isDisabled()).toBe(true);
@@ -168,7 +168,7 @@ test("another person's workspace opens once an own account is shown to reach wha
   expect(await dialog.evaluate((element) => element === document.activeElement)).toBe(true);
   await page.keyboard.press("Escape");
   await page.getByText("you must choose connected accounts").waitFor();
-  await go(`/workspace/${id}`);
+  await load(`/workspace/${id}`);
   const popup = await vendorPage(() => dialog.getByRole("button", { name: "Connect" }).click());
   await popup.getByLabel("Account").fill("ada@example.com");
   await popup.getByRole("button", { name: "Connect" }).click();
@@ -176,7 +176,7 @@ test("another person's workspace opens once an own account is shown to reach wha
   await dialog.getByRole("button", { name: "Verify and open" }).click();
   await page.getByRole("combobox", { name: "Message" }).waitFor();
   await signIn(app, owner.token);
-  await go(`/workspace/${id}`);
+  await goTo(page, `/workspace/${id}`);
   await button("Share workspace").click();
   await button("Remove the connection to Website").click();
   await button("Remove for all apps").click();
@@ -218,7 +218,7 @@ test("a connection that is only proposed keeps no colleague from the apps, and a
   const message = editor.getByRole("combobox", { name: "Message" });
   await message.fill("Half a sentence");
 
-  await go(`/workspace/${id}?chat=${chat}`);
+  await goTo(page, `/workspace/${id}?chat=${chat}`);
   await page.getByRole("tab", { name: "Connections" }).click();
   await button("Connect resource").first().click();
   const dialog = page.getByRole("dialog");
@@ -252,7 +252,7 @@ test("a connection that is only proposed keeps no colleague from the apps, and a
 });
 
 test("a model and a set-up agent are connections too", async () => {
-  await go("/gallery/composer");
+  await load("/gallery/composer");
   await button("Add resource").click();
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("button", { name: /^AI Model/ }).click();
@@ -266,7 +266,7 @@ test("a model and a set-up agent are connections too", async () => {
 });
 
 test("an automation begins with the scheduler, whose app runs in a frame that the person stays in charge of", async () => {
-  await go("/automations");
+  await load("/automations");
   await button(/^Trigger/).click();
   await button("Get started").click();
   await until(async () =>
@@ -274,7 +274,7 @@ test("an automation begins with the scheduler, whose app runs in a frame that th
   );
   expect(await person.account.listAddableGatekeepers()).toEqual([]);
 
-  await go("/automations");
+  await goTo(page, "/automations");
   await page.getByRole("link", { name: "View scheduled tasks" }).click();
   const frame = page.locator('iframe[title="Gatekeeper app"]');
   const inside = page.frameLocator('iframe[title="Gatekeeper app"]');
@@ -305,7 +305,7 @@ test("an automation begins with the scheduler, whose app runs in a frame that th
   await until(async () =>
     expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toMatch(/every day at 9 AM,$/),
   );
-  await go("/gatekeepers/unknown");
+  await goTo(page, "/gatekeepers/unknown");
   await page.getByText("This app isn’t available on your account.").waitFor();
 });
 
@@ -317,12 +317,12 @@ test("an agent schedules work once the person agrees, and it stands in the sched
   const workspace = await person.account.newBrimlo();
   await workspace.newChat("Every Monday, collect the numbers", "velmo/pro");
   const { id } = await workspace.getMetadata();
-  await go(`/workspace/${id}?chat=0`);
+  await goTo(page, `/workspace/${id}?chat=0`);
   await page.getByText("Schedule “Weekly numbers”").first().waitFor();
   await button("Approve").click();
   await page.getByText("Every Monday at nine.").waitFor();
 
-  await go("/gatekeepers/scheduler");
+  await goTo(page, "/gatekeepers/scheduler");
   const inside = page.frameLocator('iframe[title="Gatekeeper app"]');
   await inside.getByText(/^Every Monday at 09:00 · Next: /).waitFor();
   await inside.getByRole("button", { name: "Pause: Weekly numbers" }).click();

@@ -3,7 +3,7 @@ import type { FrameLocator, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { BrimloConnection, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, until } from "../launch.ts";
+import { goTo, launch, until } from "../launch.ts";
 import { slowLine } from "../slow-line.ts";
 
 let page: Page;
@@ -17,7 +17,7 @@ beforeAll(async () => {
   kept = (await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo()) as unknown as BrimloConnection;
   page = app.page;
   await signIn(app, ada.token);
-  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await goTo(page, `/workspace/${id}`);
   deck = page.frameLocator('iframe[title="App UI"]');
 });
 

@@ -4,7 +4,7 @@ import type { RpcStub } from "capnweb";
 import { expect, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda } from "../accounts.ts";
-import type { Running } from "../launch.ts";
+import { goTo, type Running } from "../launch.ts";
 import { officeFile } from "../office-file.ts";
 import { write } from "../scripted-workspace.ts";
 
@@ -25,7 +25,7 @@ test("a document is saved as a Word file and a PDF, one at a time, and nothing i
   const { id, defaultBrimloId } = await workspace.getMetadata();
   const document = workspace.getBrimlo(defaultBrimloId!);
   await (await document.connectToBrimlo()).setDocument!({ blocks: ["<h1>Harvest</h1>", "<p>Ten baskets</p>"] });
-  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await goTo(page, `/workspace/${id}`);
   const button = page.getByRole("button", { name: "Export" });
   const toast = page.getByRole("status").filter({ hasText: /Saved|Could not/ });
   const choose = (label: string) => chooseExport(app, label);
@@ -91,7 +91,7 @@ test("sheets and slides are saved as their programs' files", async () => {
     const workspace = (await person.account.newBrimloFromBlueprint(template)) as unknown as RpcStub<Workspace>;
     const { id, defaultBrimloId } = await workspace.getMetadata();
     await (await workspace.getBrimlo(defaultBrimloId!).connectToBrimlo())[method]!(content);
-    await app.page.goto(`http://velmo-app.localhost/workspace/${id}`);
+    await goTo(app.page, `/workspace/${id}`);
     await chooseExport(app, label);
     await saveAs(app, join(app.home, "offer"));
     await app.page.getByText(`Saved offer${extension}`).waitFor();
@@ -105,7 +105,7 @@ test("what is still being typed in a sheet is in the saved file, and there again
   const { page, home } = app;
   const workspace = (await person.account.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();
-  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await goTo(page, `/workspace/${id}`);
   const sheet = page.frameLocator('iframe[title="App UI"]');
   const field = sheet.getByRole("textbox", { name: /^A1/ });
   // Only a press gives the keyboard to an app.

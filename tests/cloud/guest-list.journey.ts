@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { writeApp } from "../../local-server/testing.ts";
 import { connectAs, launchForAda, newPerson } from "../accounts.ts";
-import { answer, until, withoutServer } from "../launch.ts";
+import { answer, goTo, until, withoutServer } from "../launch.ts";
 import { lookInThemes } from "../look.ts";
 
 const server = (table: string, more = "") => `import { DurableObject } from "cloudflare:workers";
@@ -52,7 +52,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   const question = page.getByRole("alertdialog").or(page.getByRole("dialog"));
 
   await (await his()).add!("Mira");
-  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await goTo(page, `/workspace/${id}`);
   await shows("Mira");
   await page.getByText("Current version. Everyone here uses it").waitFor();
 

@@ -2,7 +2,7 @@ import { type RpcStub, RpcTarget } from "capnweb";
 import { beforeAll, expect, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { killServerAsked, launch, type Running, until } from "../launch.ts";
+import { goTo, killServerAsked, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
@@ -52,7 +52,7 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await workspace.setTitle("Harbour Bakery");
   await workspace.createBrimlo("Launch board");
   const { id } = await workspace.getMetadata();
-  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await goTo(page, `/workspace/${id}`);
   const tab = (name: string) => page.getByRole("tab", { name }).click();
   const say = async (text: string) => {
     await page.getByRole("combobox", { name: "Message" }).fill(text);

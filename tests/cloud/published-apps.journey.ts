@@ -4,7 +4,7 @@ import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { writeApp } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { killServer, launch, type Running, until } from "../launch.ts";
+import { goTo, killServer, launch, type Running, until } from "../launch.ts";
 import { lookInSizes } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 
@@ -21,7 +21,7 @@ let app: Running;
 let model: ModelServer;
 let ada: Awaited<ReturnType<typeof newPerson>>;
 
-let workspaceUrl = "";
+let workspacePath = "";
 
 beforeAll(async () => {
   model = await startModelServer();
@@ -36,9 +36,9 @@ document.body.append(isKnown ? "Good to see you again" : "Fresh bread");`;
   const [first] = await workspace.listModels();
   const connection = (await workspace.newAiModelGatekeeper(first!.id))!;
   await bakery.bindWithSuggestedName(await connection.getId());
-  workspaceUrl = `http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}?w=1`;
+  workspacePath = `/workspace/${(await workspace.getMetadata()).id}?w=1`;
   await signIn(app, ada.token);
-  await app.page.goto(workspaceUrl);
+  await goTo(app.page, workspacePath);
 });
 
 /** The frame that has the key may be gone before it says that it had it: nobody would wait for that. */
@@ -47,7 +47,7 @@ const leavePayment = () => Promise.race([app.page.keyboard.press("Escape"), app.
 test("a website that the agent made goes live once it is accepted, says where, and shows each change that is accepted", async () => {
   const { page } = app;
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
-  await page.goto(`http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}`);
+  await goTo(page, `/workspace/${(await workspace.getMetadata()).id}`);
   const ask = async (said: string, ...calls: { name: string; args: Record<string, unknown> }[]) => {
     model.say({ calls }, { text: `Done: ${said}.` });
     await page.getByRole("combobox", { name: "Message" }).fill(said);
@@ -112,15 +112,18 @@ test("a website that the agent made goes live once it is accepted, says where, a
   await visitor.close();
   await ask("Pies and cakes", write("Pies and cakes"));
   await page.frameLocator("iframe[title='App UI']").getByText("Pies and cakes").waitFor();
-  await page.goto("http://velmo-app.localhost/creations");
-  await page.getByRole("link", { name: /^crumb\.localhost/ }).waitFor();
+  await goTo(page, "/creations");
+  await page
+    .getByRole("list", { name: "Websites" })
+    .getByRole("link", { name: /^crumb\.localhost/ })
+    .waitFor();
   await lookInSizes(page, "8-websites");
 });
 
 test("a domain is bought inside the studio, and the site opens under it", async () => {
   const { page } = app;
   // It may be tried again.
-  await page.goto(workspaceUrl);
+  await goTo(page, workspacePath);
   await page.getByRole("button", { name: "Manage published site" }).click();
   const dialog = page.getByRole("dialog", { name: "Published site" });
   const shop = dialog.getByRole("region", { name: "Buy a domain" });
@@ -219,7 +222,7 @@ test("where the payment window can't be loaded, its page opens outside, and the 
 
 test("a template says what it connects to, and an administrator puts it on Explore", async () => {
   const { page } = app;
-  await page.goto(workspaceUrl);
+  await page.reload();
   await page.getByRole("button", { name: "Templates" }).click();
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("button", { name: "Create template" }).click();
@@ -232,7 +235,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
   await page.getByText("Blueprint created.").waitFor();
 
   const [made] = await ada.account.listOwnBlueprints();
-  await page.goto(`http://velmo-app.localhost/blueprint/${made!.id}`);
+  await goTo(page, `/blueprint/${made!.id}`);
   await page.getByText("Using: Velmo Pro").waitFor();
   await page.getByRole("button", { name: "Change Recipe writer" }).click();
   await page.getByRole("dialog").getByText("Any model that writes well.").waitFor();
@@ -240,7 +243,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
   await page.getByRole("button", { name: "More blueprint actions" }).click();
   await page.getByRole("menuitem", { name: "Feature template" }).click();
   await page.getByText("Featured", { exact: true }).waitFor();
-  await page.goto("http://velmo-app.localhost/explore");
+  await goTo(page, "/explore");
   await page.getByLabel("Search blueprints").fill(" bakery ");
   const card = page.getByRole("link", { name: "Open featured blueprint Bakery" });
   await card.getByText("AI Model").waitFor();
@@ -248,7 +251,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
 
   // An app that was made from it without that asks for it, in its author's words.
   const { id: copy } = await ada.account.newBrimloFromBlueprint(made!.id).getMetadata();
-  await page.goto(`http://velmo-app.localhost/workspace/${copy}`);
+  await goTo(page, `/workspace/${copy}`);
   await page.getByRole("tab", { name: "Connections" }).click();
   const awaited = page.getByRole("listitem").filter({ hasText: "Any model that writes well." });
   await awaited.getByText("Recipe writer").waitFor();
@@ -257,7 +260,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
   await awaited.waitFor({ state: "detached" });
   await page.getByText("Referenced in code as: VELMO_PRO").waitFor();
 
-  await page.goto(workspaceUrl);
+  await goTo(page, workspacePath);
   await page.getByRole("button", { name: "Delete workspace" }).click();
   const question = page.getByRole("dialog", { name: "Delete workspace?" });
   const lost = "Nobody can open bakery-lane.localhost any more. It also lets go of harbour-shop.localhost, pier-site.localhost.";
@@ -268,7 +271,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
 test("a payment that the server forgot meanwhile says that nothing was paid", async () => {
   const { page } = app;
   await page.unrouteAll();
-  await page.goto(workspaceUrl);
+  await page.reload();
   await page.getByRole("button", { name: "Manage published site" }).click();
   const shop = page.getByRole("region", { name: "Buy a domain" });
   await shop.getByLabel("Name to look for").fill("quay");

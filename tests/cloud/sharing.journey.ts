@@ -4,7 +4,7 @@ import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { connectDrive } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, type Running, until } from "../launch.ts";
+import { goTo, launch, type Running, until } from "../launch.ts";
 import { look } from "../look.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
@@ -30,7 +30,7 @@ const opened = async (person: Person, key?: string) => {
 
 test("a workspace is shared with a person and by a link, and taken back from whom the owner means", async () => {
   const { page } = app;
-  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await goTo(page, `/workspace/${id}`);
   await page.getByRole("button", { name: "Share workspace" }).click();
   const dialog = page.getByRole("dialog", { name: "Share “Harbour Bakery”" });
   await dialog.getByText("With “App only” access, people see “Bread prices”, and can enter things there.").waitFor();
@@ -196,7 +196,7 @@ test("an invitation that is opened signed out leads through the sign-up to the t
 
 test("a link that somebody is given opens where they paste it", async () => {
   const { page } = app;
-  await page.goto("http://velmo-app.localhost/");
+  await goTo(page, "/");
   await page.getByRole("button", { name: "Open profile menu" }).waitFor();
   const { key } = await workspace.createShareLink("build");
   await page.keyboard.press("Control+k");

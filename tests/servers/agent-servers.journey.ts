@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { REMOTE_TOOLS } from "../../app/remote/agent-tools/tool-table.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, ownBuild, type Running, until } from "../launch.ts";
+import { goTo, launch, ownBuild, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { engineOf, openTask } from "../running-engine.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "../server-lab.ts";
@@ -62,7 +62,7 @@ test("the agent connects with the person's word, changes a file, and the person 
   expect(readFileSync(page, "utf8")).toBe("<h1>Welcome</h1>\n");
 
   const records = await app.page.evaluate(() => velmoDesktop.remote.activity());
-  await app.page.goto(`http://velmo-app.localhost/local/${id}`);
+  await goTo(app.page, `/local/${id}`);
   await app.page.getByRole("button", { name: "Show the panel" }).click();
   await app.page.getByRole("tab", { name: /^Changes/ }).click();
   await app.page.getByText("No changes in this folder.").waitFor();

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { BackupStore } from "../../app/remote/change-backups.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, type Running, until } from "../launch.ts";
+import { goTo, launch, type Running, until } from "../launch.ts";
 import { look } from "../look.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "../server-lab.ts";
 
@@ -31,7 +31,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
     content: null,
     afterHash: createHash("sha256").update("made").digest("hex"),
   });
-  await page.goto("http://velmo-app.localhost/servers");
+  await goTo(page, "/servers");
   await page.getByText("No servers yet").waitFor();
   await page.getByRole("button", { name: "Add server" }).click();
   const form = page.getByRole("dialog", { name: "Add a server" });

@@ -6,10 +6,9 @@ import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { writeApp } from "../../local-server/testing.ts";
 import type { AdminApi, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, type Running, until } from "../launch.ts";
+import { goTo, launch, type Running, until } from "../launch.ts";
 import { slowLine } from "../slow-line.ts";
 
-const ADMIN = "http://velmo-app.localhost/admin";
 let app: Running;
 let boss: Awaited<ReturnType<typeof newPerson>>;
 let ann: Awaited<ReturnType<typeof newPerson>>;
@@ -21,12 +20,17 @@ beforeAll(async () => {
   await signIn(app, boss.token);
 });
 
+/** Its first tab, whatever was open before. */
+async function openAdmin() {
+  await goTo(app.page, "/");
+  await goTo(app.page, "/admin");
+}
 const tab = (name: string) => app.page.getByRole("tab", { name, exact: true }).click();
 const accent = () => app.page.evaluate(() => document.documentElement.style.getPropertyValue("--accent"));
 
 test("texts and colours are tried here, kept by a save, and shown to the next visitor", async () => {
   const { page } = app;
-  await page.goto(ADMIN);
+  await openAdmin();
   await tab("General");
   const part = (name: string) => page.getByRole("region", { name, exact: true });
   await part("Theme").getByRole("button", { name: "Teal" }).click();
@@ -102,7 +106,7 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
 
 test("a plan is changed for one account, and never to an end that has passed", async () => {
   const { page } = app;
-  await page.goto(ADMIN);
+  await openAdmin();
   await page.getByLabel("Search users").fill("EXAMPLE  ann");
   await until(async () => expect(await page.getByRole("row").count()).toBe(2));
   await page.getByRole("button", { name: "Change plan for ann" }).click();
@@ -130,7 +134,7 @@ test("a plan is changed for one account, and never to an end that has passed", a
 
 test("connectors and formats change for everybody, and a change that fails is taken back", async () => {
   const { page } = app;
-  await page.goto(ADMIN);
+  await openAdmin();
   await tab("Connectors");
   const drive = page.getByRole("switch", { name: "Offer the Sample Drive connector" });
   await drive.click();
@@ -182,7 +186,7 @@ test("a site is suspended with a reason, and keeps its domain when another one i
   const { url } = await ann.account.startCheckout({ kind: "domain", ...order });
   await fetch(url!, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
   const admin = (await boss.account.getAdminApi()) as unknown as RpcStub<AdminApi>;
-  await page.goto(ADMIN);
+  await openAdmin();
   await tab("Sites");
   const site = page.getByRole("listitem").filter({ hasText: "gift-cards" });
   await site.getByText(/^Published by ann/).waitFor();

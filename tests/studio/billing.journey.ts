@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { WebSocketRoute } from "playwright-core";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, newHome, type Running, until } from "../launch.ts";
+import { goTo, launch, newHome, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { openNewTask } from "../new-task.ts";
 
@@ -14,7 +14,6 @@ const PLANS = [
   { id: "studio", label: "Studio", pricePaise: 599_900, monthlyCredits: 8_000_000, dailyCredits: 0 },
 ];
 const TOP_UP = { credits: 250_000, pricePaise: 29_900 };
-const SETTINGS = "http://velmo-app.localhost/profile";
 const home = newHome();
 const data = join(home, "config/Velmo Test/Local Server Data");
 const setUpServer = (more = {}) => {
@@ -71,7 +70,7 @@ async function order(name: string) {
 test("a person changes their photo and name, and a photo that can't be used leaves the old one", async () => {
   const { account } = await newcomer();
   const { page } = app;
-  await page.goto(SETTINGS);
+  await goTo(page, "/profile");
   const choose = (name: string, mimeType: string, buffer: Buffer) =>
     page.locator('input[type="file"][aria-label="Photo"]').setInputFiles({ name, mimeType, buffer });
   const photo = page.locator("#settings-account img");
@@ -110,7 +109,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await newcomer();
   const { page } = app;
   const toasts = page.getByRole("region", { name: "Notifications" });
-  await page.goto(`${SETTINGS}#billing`);
+  await goTo(page, "/profile#billing");
   await page.locator("[aria-current]", { hasText: "Plan and team" }).waitFor();
   await button("Upgrade: Starter").click();
   await page.getByText("again each month until you cancel").waitFor();
@@ -202,7 +201,7 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   const { page } = app;
   const workspace = account.newBrimlo();
   const { id } = await workspace.getMetadata();
-  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await goTo(page, `/workspace/${id}`);
   const say = async (words: string) => {
     await page.getByRole("combobox", { name: "Message" }).fill(words);
     await button("Send message").click();
@@ -321,7 +320,7 @@ test("without its script the payment provider's own page opens", async () => {
   await newcomer();
   const { page } = app;
   await page.route("**/gatekeeper/checkout.js", (route) => route.abort());
-  await page.goto(SETTINGS);
+  await goTo(page, "/profile");
   await button(/^Buy 250k/).click();
   await page.getByText("Opening the payment page…").waitFor();
   const address = await until(() => app.opened().find((line) => line.includes("/gatekeeper/checkout/")) ?? Promise.reject());

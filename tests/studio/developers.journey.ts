@@ -5,7 +5,7 @@ import Database from "libsql";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
-import { launch, until } from "../launch.ts";
+import { goTo, launch, until } from "../launch.ts";
 import { slowLine } from "../slow-line.ts";
 
 const HOME = "http://velmo-app.localhost/";
@@ -15,7 +15,7 @@ test("a key made in the settings runs the sample, until it is revoked there", as
   const { app, model } = await launchForAda();
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  await page.goto(`${HOME}profile#api-keys`);
+  await goTo(page, "/profile#api-keys");
   await page.getByRole("heading", { name: "API keys" }).waitFor();
   await until(async () => expect(await page.getByLabel("New key").boundingBox()).toMatchObject({ y: expect.closeTo(200, -3) }));
   await page.getByLabel("New key").fill("Laptop");
@@ -90,7 +90,7 @@ test("a shared chat is read without an account, and stays when the connection dr
   await page.getByRole("link", { name: "Try Velmo" }).click();
   await page.waitForURL(HOME);
   await until(async () => expect(await robots()).toEqual(before));
-  await page.goto(`${HOME}share/coffee`);
+  await goTo(page, "/share/coffee");
   await page.getByRole("heading", { name: "This shared chat isn’t available" }).waitFor();
 });
 

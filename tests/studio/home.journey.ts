@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda, type newPerson } from "../accounts.ts";
-import { launch, type Running, until } from "../launch.ts";
+import { goTo, launch, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
 import { startPageServer } from "../page-server.ts";
 import { enginesOf } from "../running-engine.ts";
@@ -26,10 +26,11 @@ beforeAll(async () => {
 beforeEach(async () => {
   model.reset();
   // What an earlier one left in the box comes back with its place.
-  await page.goto(HOME);
+  await goTo(page, "/");
   await box().fill("");
   await page.evaluate(() => localStorage.removeItem("velmo:task-place-kind"));
-  await page.goto(HOME);
+  // What it chose for its next task ends only with the page.
+  await page.reload();
 });
 
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
@@ -150,7 +151,7 @@ test("a request for this computer makes a folder named after it, with the files 
   await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
 
   // The next task in that folder is asked about first.
-  await page.goto(HOME);
+  await goTo(page, "/");
   await button(/New folder/).click();
   await page.getByRole("menuitemradio", { name: /^list-our-bread/ }).click();
   await box().fill("And the cakes");
@@ -199,7 +200,7 @@ test("a kind's request carries its instruction and checklist; what only the clou
   });
 
   await page.evaluate(() => localStorage.setItem("velmo:task-place-kind", "local"));
-  await page.goto(`${HOME}?format=format.slides&prompt=Our%20year`);
+  await goTo(page, "/?format=format.slides&prompt=Our%20year");
   await page.getByRole("heading", { name: "Decks that make the point." }).waitFor();
   await until(async () => expect(await box().inputValue()).toMatch(/Slide Our year$/));
   await button("Cloud").click();
@@ -243,7 +244,7 @@ test("a link's text is written once, an automation stays in the cloud, and the w
   await until(() => expect(page.url()).toBe(HOME));
   await box().fill("");
 
-  await page.goto(`${HOME}studio/website`);
+  await goTo(page, "/studio/website");
   await box().fill("for my dog");
   await choosePlace(/New folder/, "Cloud");
   await until(async () => expect(await box().inputValue()).toMatch(/Site for my dog$/));
@@ -336,7 +337,7 @@ test("a request whose page ends before the engine has it is in the box again, na
 });
 
 test("a request whose page ends just after the engine has it is made, and not in the box as well", async () => {
-  await page.goto(HOME);
+  await goTo(page, "/");
   await box().waitFor();
   // When this is tried again, the place is chosen already.
   if (await button("Cloud").isVisible()) await choosePlace("Cloud", "New folder");

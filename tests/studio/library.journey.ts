@@ -7,7 +7,7 @@ import { STARTER_OUTPUT_FORMATS } from "../../app/common/starter-formats.ts";
 import { connectDrive, writeApp } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, type Running, until } from "../launch.ts";
+import { goTo, launch, type Running, until } from "../launch.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 let app: Running;
@@ -20,7 +20,7 @@ async function make({ account }: Person, title: string, outputs: Record<string, 
   await workspace.setTitle(title);
   return workspace;
 }
-const open = (path: string) => app.page.goto(`http://velmo-app.localhost${path}`);
+const open = (path: string) => goTo(app.page, path);
 const outputs = () => app.page.getByRole("list", { name: "Outputs" }).getByRole("listitem");
 const shown = async (...titles: string[]) =>
   until(async () => expect((await outputs().getByRole("strong").allTextContents()).sort()).toEqual(titles.sort()));
@@ -72,6 +72,7 @@ test("the library finds outputs by kind, owner and words at once, and changes th
   await page.getByText("No outputs match").waitFor();
   expect(await titles()).toEqual(["Quarterly review"]);
 
+  await open("/");
   await open("/outputs");
   await page.getByRole("link", { name: "Bread orders" }).click();
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
@@ -117,7 +118,7 @@ test("websites have a page of their own in the application, and none elsewhere",
 
   const elsewhere = await browserPage(ada.token);
   await elsewhere.goto(`${app.server}/explore`);
-  await elsewhere.goto(`${app.server}/creations`);
+  await goTo(elsewhere, "/creations");
   await elsewhere.waitForURL(/outputs/);
   await elsewhere.getByRole("link", { name: "Harbour site" }).waitFor();
   await elsewhere.goBack();

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda, type newPerson, signIn } from "../accounts.ts";
-import { type Running, until } from "../launch.ts";
+import { goTo, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
 import { newNamedTask } from "../new-task.ts";
 
@@ -122,7 +122,7 @@ test("Computers leads to the page of a kind, whose examples fill the message box
   await button(/^GAME OVER - SCORE \d+ - CLICK TO RETRY$/).click();
   await button(/^SCORE \d+$/).waitFor();
 
-  await page.goto("http://velmo-app.localhost/studio/nothing");
+  await goTo(page, "/studio/nothing");
   await page.waitForURL("http://velmo-app.localhost/");
 });
 

@@ -6,7 +6,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { PublicApi } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, type Running, until } from "../launch.ts";
+import { goTo, launch, type Running, until } from "../launch.ts";
 import { look } from "../look.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -32,7 +32,7 @@ const toast = (words: string | RegExp) => page.getByRole("region", { name: "Noti
 test("colours, send key and voice language hold at once in every window, and after it was closed", async () => {
   await newcomer();
   await page.evaluate(() => localStorage.setItem("velmo:studio-sidebar-width", "400"));
-  await page.goto(SETTINGS);
+  await goTo(page, "/profile");
   const pages = () => app.browser.contexts().flatMap((context) => context.pages());
   const before = pages();
   await page.evaluate(() => velmoDesktop.openWindow("/"));
@@ -71,7 +71,7 @@ test("colours, send key and voice language hold at once in every window, and aft
 
 test("notifications stay off with the reason when the computer refuses them, and a test shows a real one", async () => {
   await newcomer();
-  await page.goto(SETTINGS);
+  await goTo(page, "/profile");
   const devtools = await page.context().newCDPSession(page);
   const { origin } = new URL(page.url());
   const permit = (setting: "denied" | "granted") =>
@@ -171,7 +171,7 @@ test("what the data is used for is never shown as off when it isn't known, and h
 
 test("a team gets its seats, its people and its allowance, and every change is about the team that is shown", async () => {
   const { account } = await newcomer();
-  await page.goto(`${SETTINGS}#billing`);
+  await goTo(page, "/profile#billing");
   await button("Create team").click();
   await page.getByText("Team name is required.").waitFor();
   for (const name of ["Harbour Bakery", "Tide Club"]) {
@@ -241,7 +241,7 @@ test("somebody who signs in at an outside provider deletes their account by its 
   await workspace.setTitle("Harbour Bakery");
   await workspace.addCollaborator("chloe", "build");
   await signIn(app, token);
-  await page.goto(`${SETTINGS}#settings-delete`);
+  await goTo(page, "/profile#settings-delete");
   await page.locator("[aria-current]", { hasText: "Delete account" }).waitFor();
   expect(await page.getByLabel("Current password").count()).toBe(0);
   const dialog = page.getByRole("dialog", { name: "Delete your account?" });
@@ -287,7 +287,7 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   await page.getByRole("link", { name: "New task" }).first().click();
   await button("GPT 5.6 Luna").waitFor();
 
-  await page.goto(`${HOME}providers`);
+  await goTo(page, "/providers");
   await button("Provider actions").press("Enter");
   await page.getByRole("menuitem", { name: "Delete provider" }).press("Enter");
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).press("Enter");
@@ -312,7 +312,7 @@ test("people add models with their own tokens, a gateway's stay as they are, and
 test("building apps by itself stays on over a restart", async () => {
   await newcomer();
   const wanted = () => page.getByRole("switch", { name: "Build APK automatically after Mobile app tasks" });
-  await page.goto(SETTINGS);
+  await goTo(page, "/profile");
   expect(await wanted().isChecked()).toBe(false);
   await wanted().click();
   await until(async () =>
@@ -322,6 +322,6 @@ test("building apps by itself stays on over a restart", async () => {
   app = await launch({ home: app.home });
   page = app.page;
   await newcomer();
-  await page.goto(SETTINGS);
+  await goTo(page, "/profile");
   await until(async () => expect(await wanted().isChecked()).toBe(true));
 });

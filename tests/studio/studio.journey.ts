@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, newHome, type Running, until } from "../launch.ts";
+import { goTo, launch, newHome, type Running, until } from "../launch.ts";
 
 const HOME = "http://velmo-app.localhost/";
 const sidebar = (page: Page) => page.getByRole("navigation", { name: "Primary" });
@@ -155,7 +155,7 @@ describe("the studio of a person", () => {
 
     // The page of a project follows what other windows do to it.
     await page.getByRole("main").getByRole("link", { name: "Bakery site" }).waitFor();
-    await other.goto(page.url());
+    await goTo(other, new URL(page.url()).pathname);
     await page.bringToFront();
     await button(page, "Project options").click();
     await page.getByRole("menuitem", { name: "Rename" }).click();

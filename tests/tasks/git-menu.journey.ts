@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { launchForAda } from "../accounts.ts";
-import { freePort, until } from "../launch.ts";
+import { freePort, goTo, until } from "../launch.ts";
 import { newTask } from "../new-task.ts";
 
 test("a new project is committed, connected and pushed, and what can't be done says why", async () => {
@@ -18,7 +18,7 @@ test("a new project is committed, connected and pushed, and what can't be done s
   const { page } = app;
   const { id, folder } = await newTask(page, "Tide clock");
   writeFileSync(join(folder, "clock.txt"), "high water\n");
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  await goTo(page, `/local/${id}`);
   await page.getByRole("button", { name: "Show the panel" }).click();
 
   const menu = page.getByRole("menu");

@@ -7,7 +7,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { startGitHub } from "../git-hub.ts";
 import { makeGh, startCodePages, TOKEN } from "../github-sign-in.ts";
-import { answer, until } from "../launch.ts";
+import { answer, goTo, until } from "../launch.ts";
 import { newTask } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -35,7 +35,7 @@ beforeAll(async () => {
   run("init", "-q", "-b", "main");
   run("remote", "add", "origin", "https://github.com/acme/private.git");
   run("-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "-q", "--allow-empty", "-m", "Tea");
-  await app.page.goto(`http://velmo-app.localhost/local/${task.id}`);
+  await goTo(app.page, `/local/${task.id}`);
 });
 
 const run = (...args: string[]) => execFileSync("git", ["-C", folder, ...args], { stdio: "pipe" });

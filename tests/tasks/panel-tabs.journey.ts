@@ -4,7 +4,7 @@ import type { Locator } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, type Running, until } from "../launch.ts";
+import { goTo, launch, type Running, until } from "../launch.ts";
 import { lookInSizes } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { pickFolder } from "../new-task.ts";
@@ -21,7 +21,7 @@ const bash = (command: string) => ({ calls: [{ name: "bash", args: { command, de
 
 /** Opens the task's page, and one tab of its panel, which is open where it was left open. */
 async function show(id: string, tab: string) {
-  await app.page.goto(`http://velmo-app.localhost/local/${id}`);
+  await goTo(app.page, `/local/${id}`);
   await button(/^(Show|Hide) the panel$/).waitFor();
   if (await button("Show the panel").isVisible()) await button("Show the panel").click();
   await app.page.getByRole("tab", { name: tab }).click();

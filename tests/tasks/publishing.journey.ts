@@ -8,7 +8,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { writeApp } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson } from "../accounts.ts";
-import { type Running, until } from "../launch.ts";
+import { goTo, type Running, until } from "../launch.ts";
 import { lookInSizes } from "../look.ts";
 import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
@@ -36,7 +36,7 @@ async function openFolder(name: string, files: Record<string, string>) {
   }
   await pickFolder(app, dir);
   const task = await openTask(engineOf(app), dir);
-  await app.page.goto(`http://velmo-app.localhost/local/${task.id}`);
+  await goTo(app.page, `/local/${task.id}`);
   await button("Show the panel").click();
   return dir;
 }
@@ -204,7 +204,7 @@ test("a folder without a site leaves nothing online, and its one site is found a
   const { published } = await workspace.getBrimlo(site).publishSite("sourdough");
   // What is changed in its workspace reaches nobody: that leads back here.
   const here = page.url();
-  await page.goto(`http://velmo-app.localhost/workspace/${first!.id}`);
+  await goTo(page, `/workspace/${first!.id}`);
   await page.getByText("is published from a folder.").waitFor();
   await lookInSizes(page, "folder-workspace");
   await page.getByRole("link", { name: "open its task" }).click();

@@ -5,7 +5,7 @@ import { chromium, type Page } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, type Running, until } from "../launch.ts";
+import { goTo, launch, type Running, until } from "../launch.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 let app: Running;
@@ -43,7 +43,7 @@ async function choose(title: string, item: string) {
 
 test("workspaces are found, kept at the top, renamed, shared and removed from one list", async () => {
   const { page } = app;
-  await page.goto("http://velmo-app.localhost/workspaces");
+  await goTo(page, "/workspaces");
   await until(async () => expect(await rows().count()).toBe(4));
   await choose("Old menu", "Favorite");
   await until(async () => expect(await rows().first().textContent()).toContain("Old menu"));
@@ -66,9 +66,9 @@ test("workspaces are found, kept at the top, renamed, shared and removed from on
   await until(async () => expect(await rows().count()).toBe(3));
 
   // Opened again by its link, it is listed again.
-  await page.goto(`http://velmo-app.localhost/workspace/${ids.get("Supplier portal")}`);
+  await goTo(page, `/workspace/${ids.get("Supplier portal")}`);
   await page.getByRole("heading", { name: "Supplier portal" }).waitFor();
-  await page.goto("http://velmo-app.localhost/workspaces");
+  await goTo(page, "/workspaces");
   await until(async () => expect(await rows().count()).toBe(4));
 });
 
@@ -86,7 +86,7 @@ test("a file of a message is saved where the person wants it, and cancelling is 
   const workspace = (await ada.account.openBrimlo(ids.get("Kitchen rota")!)) as unknown as RpcStub<Workspace>;
   const file = { mimeType: "text/plain", content: new TextEncoder().encode("Flour, water, salt"), name: "dough.txt" };
   await workspace.newChat("The recipe", null, null, [await workspace.uploadChatAttachment(file)]);
-  await page.goto(`http://velmo-app.localhost/workspace/${ids.get("Kitchen rota")}?chat=1`);
+  await goTo(page, `/workspace/${ids.get("Kitchen rota")}?chat=1`);
   await page.getByRole("button", { name: "Preview dough.txt" }).click();
   const download = page.getByRole("button", { name: "Download" });
   await download.click();
@@ -127,7 +127,7 @@ test("an ordinary browser has its own frame, which folds and gives way in a narr
 
 test("a search bears a blank at its end, and says when it left older workspaces out", async () => {
   const { page } = app;
-  await page.goto("http://velmo-app.localhost/workspaces");
+  await goTo(page, "/workspaces");
   await page.getByLabel("Search workspaces").fill("Old menu ");
   await until(async () => expect(await rows().count()).toBe(1));
   const limit = "Only messages in your 30 latest workspaces were searched.";
@@ -188,6 +188,6 @@ test("whoever has no workspace yet begins with a template", async () => {
   await page.keyboard.type("Order flour\n");
   await checklist.getByRole("checkbox", { name: "Done: Order flour" }).click();
   await checklist.getByText("0 to do").waitFor();
-  await page.goto(`${app.server}/workspaces`);
+  await goTo(page, "/workspaces");
   await rowsIn(page).filter({ hasText: "Checklist" }).waitFor();
 });

@@ -19,4 +19,4 @@ export function isThisComputerAppUrl(address: unknown): address is string {
 export const isTabId = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,64}$/.test(value);
 
 /** The most paths in one request about a task's changes. More go in several requests, one after the other. */
-export const MOST_PATHS = 500;
+export const MAX_PATHS = 500;

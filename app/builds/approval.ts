@@ -1,7 +1,7 @@
 /** What the person reads before a build: the whole plan, since it runs the project's scripts and may sign in their name. */
 import { basename } from "node:path";
 import type { Fact } from "../bridge/records.ts";
-import { SAID_NO_TO } from "../bridge/refusals.ts";
+import { SAID_NO_TO } from "../bridge/tool-call-errors.ts";
 import type { QuestionOptions } from "../questions/question-relay.ts";
 import { appIdentity, quoted } from "./identity.ts";
 import { KINDS } from "./kinds.ts";

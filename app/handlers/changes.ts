@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { MOST_PATHS } from "../bridge/page-input.ts";
+import { MAX_PATHS } from "../bridge/page-input.ts";
 import type { ChangeTracker } from "../local-work/changes/turn-changes.ts";
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { Bridge } from "./bridge.ts";
@@ -22,7 +22,7 @@ const isTask = (task: unknown): task is string => typeof task === "string" && /^
 function readPaths(paths: unknown): string[] | null | undefined {
   if (paths === undefined || paths === null) return null;
   const isPath = (path: unknown): path is string => typeof path === "string" && path.length <= LONGEST_PATH;
-  return Array.isArray(paths) && paths.length <= MOST_PATHS && paths.every(isPath) ? paths : undefined;
+  return Array.isArray(paths) && paths.length <= MAX_PATHS && paths.every(isPath) ? paths : undefined;
 }
 
 export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellServices) {

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
-import { showsPage } from "../bridge/shows-page.ts";
+import { isPageServed } from "../bridge/is-page-served.ts";
 import type { ActionAnswer, ActionFields, ActionName, PublishedSite } from "../bridge/workspace-actions.ts";
 import { isRecord } from "../common/is-record.ts";
 import type { Turns } from "../engine/events/turns.ts";
@@ -248,7 +248,7 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
       const run = runner?.state;
       if (runner?.live && run && !run.url)
         return { ok: false, message: "The app is running but has not said its address yet. Try again in a moment." };
-      if (!run?.url || !showsPage(run))
+      if (!run?.url || !isPageServed(run))
         return { ok: false, message: "The app is not running, so there is no page to open. Press Run first." };
       if (await openExternal(run.url)) return { ok: true, url: run.url };
       return { ok: false, message: `Your default browser could not be opened (unknown error). The address is ${run.url}` };

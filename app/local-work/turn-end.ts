@@ -3,8 +3,8 @@
  * written what that starts, so it needs the person's word like any other command.
  */
 
+import { isPageServed } from "../bridge/is-page-served.ts";
 import type { DetectedProject } from "../bridge/runner-records.ts";
-import { showsPage } from "../bridge/shows-page.ts";
 import { folderKey } from "../common/folders.ts";
 import type { TaskFolders } from "../engine/events/task-folders.ts";
 import type { ProjectRunner } from "./project/runner.ts";
@@ -38,7 +38,7 @@ export function createTurnEnd({
     const runner = runnerFor(folder);
     const { status } = runner.state;
     if (["installing", "starting", "verifying"].includes(status)) return reload(folder);
-    if (showsPage(runner.state) && !runner.needsRestartForEdits()) await runner.reverify();
+    if (isPageServed(runner.state) && !runner.needsRestartForEdits()) await runner.reverify();
     else if (!mayRun(folder)) return;
     else {
       const { project } = await runner.start({ offline: !online(), mayRun: () => mayRun(folder) });

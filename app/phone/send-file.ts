@@ -1,7 +1,7 @@
 /** Copies files of this computer to where the phone's apps look for them. */
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute } from "node:path";
-import { SAID_NO_TO } from "../bridge/refusals.ts";
+import { SAID_NO_TO } from "../bridge/tool-call-errors.ts";
 import { findAgentPhone } from "../builds/android/agent-phone.ts";
 import { mediaTypeOf } from "../common/media-type.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";

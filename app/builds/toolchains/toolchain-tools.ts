@@ -3,7 +3,7 @@
  * question and one download at a time, however many tasks want the same.
  */
 import type { Fact, ToolchainProgress } from "../../bridge/records.ts";
-import { SAID_NO_TO } from "../../bridge/refusals.ts";
+import { SAID_NO_TO } from "../../bridge/tool-call-errors.ts";
 import { sayFailure } from "../../common/disk-full.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";

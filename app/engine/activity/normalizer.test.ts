@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
 import type { ActivityEntry, ActivityMessage } from "../../bridge/records.ts";
-import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/refusals.ts";
+import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/tool-call-errors.ts";
 import { isTestCommand } from "../../common/test-command.ts";
 import { createTurns } from "../events/turns.ts";
 import { createActivityNormalizer } from "./normalizer.ts";

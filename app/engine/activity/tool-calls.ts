@@ -1,7 +1,7 @@
 /** Follows the engine's tool calls: each is reported again and again as one part of an answer, until it has ended. */
 
 import type { CommandEntry } from "../../bridge/records.ts";
-import { failureInWords, wasRefused, wasStopped } from "../../bridge/refusals.ts";
+import { toolCallErrorText, wasRefused, wasStopped } from "../../bridge/tool-call-errors.ts";
 import type { Feed } from "./feed.ts";
 import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
 import { newOutput } from "./new-output.ts";
@@ -94,7 +94,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       const startedAt = waiting || call.refused ? null : (call.approvedAt ?? numberOf(time.start) ?? call.firstSeen);
       const end = numberOf(time.end);
       const failure = firstText(state.error, state.output) ?? "The tool failed.";
-      const error = status === "error" ? bounded(failureInWords(failure), 1000) : undefined;
+      const error = status === "error" ? bounded(toolCallErrorText(failure), 1000) : undefined;
       const stopped = error !== undefined && (wasRefused(failure) || wasStopped(failure));
       const metadata = fieldsOf(state.metadata);
       const { step, counts } = stepOf({

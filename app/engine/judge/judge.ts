@@ -8,9 +8,9 @@ import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, resolve, sep } from "node:path";
-import { namedFolder } from "../../bridge/named-folder.ts";
+import { folderArgument } from "../../bridge/folder-argument.ts";
 import type { Agreed, PermissionCard } from "../../bridge/records.ts";
-import { REPEATED } from "../../bridge/refusals.ts";
+import { REPEATED } from "../../bridge/tool-call-errors.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { isFolder } from "../../common/on-disk.ts";
@@ -241,7 +241,7 @@ export function createJudge({
           },
         };
       case "velmo_preview_run": {
-        const named = namedFolder(input);
+        const named = folderArgument(input);
         const isOwn = !call.unheard && (named === null || sameFolder(named, folder));
         const anew = input.restart === true || input.reinstall === true;
         if (isOwn && previewRunAutoAllowed(folder, anew)) return ALLOWED;

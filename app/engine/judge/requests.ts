@@ -1,9 +1,9 @@
 /** Answers what the engine asks before each call of the agent. Only what the person has to decide reaches the studio. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
-import { namedFolder } from "../../bridge/named-folder.ts";
+import { folderArgument } from "../../bridge/folder-argument.ts";
 import type { PermissionCard } from "../../bridge/records.ts";
-import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/refusals.ts";
+import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/tool-call-errors.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import type { EngineClient } from "../client.ts";
@@ -164,7 +164,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       if (body.reply === "once") await keepBefore(asked.event);
       if (body.reply === "once" && asked.event.properties.permission === "velmo_preview_run") {
         const { input, folder } = await callOf(asked.event);
-        agreeToRun(namedFolder(input) ?? folder);
+        agreeToRun(folderArgument(input) ?? folder);
       }
       const { sessionID, tool } = asked.event.properties;
       const late = body.reply === "once" ? seenFiles.problemNow(callKey(sessionID, tool?.callID)) : null;

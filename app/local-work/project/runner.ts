@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import type { Server } from "node:http";
 import { basename, join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { isPageServed } from "../../bridge/is-page-served.ts";
 import type {
   DetectedProject,
   LogStream,
@@ -14,7 +15,6 @@ import type {
   RunnerState,
   RunStage,
 } from "../../bridge/runner-records.ts";
-import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { findProgram } from "../../programs/invocation.ts";
@@ -426,7 +426,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.#server = null;
     this.#tidy(this.#endServer(server));
     const { status } = this.state;
-    if (status !== "verifying" && !showsPage(this.state)) return;
+    if (status !== "verifying" && !isPageServed(this.state)) return;
     this.#takeOver();
     const text = server.text() || `The dev server exited with code ${code}.`;
     if (status === "verifying") this.fail("start", text, { command, exitCode: code });

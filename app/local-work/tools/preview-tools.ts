@@ -1,7 +1,7 @@
 /** The agent's tools to run the project the way the person will see it. They drive the folder's one runner. */
 
+import { isPageServed } from "../../bridge/is-page-served.ts";
 import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
-import { showsPage } from "../../bridge/shows-page.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import { howMany } from "../../common/how-many.ts";
 import { within } from "../../common/within.ts";
@@ -71,7 +71,7 @@ const isBusy = ({ state }: ProjectRunner) => ["installing", "starting", "verifyi
  */
 export function needsNoStart(runner: ProjectRunner, { needsInstall }: Pick<DetectedProject, "needsInstall">): boolean {
   const { state } = runner;
-  const isUp = runner.live && !isBusy(runner) && (state.status === "running" || showsPage(state)) && !state.stale;
+  const isUp = runner.live && !isBusy(runner) && (state.status === "running" || isPageServed(state)) && !state.stale;
   return isUp && !(state.status === "failed" && runner.needsRestartForEdits()) && !needsInstall;
 }
 
@@ -178,7 +178,7 @@ export function describe(snapshot: RunnerSnapshot, isShown = true): string {
     ...(url ? [`url: ${url}`] : []),
     ...describePage(snapshot),
     ...(error ? failureReport(error) : []),
-    ...(error && showsPage(snapshot) && isShown
+    ...(error && isPageServed(snapshot) && isShown
       ? ["The user sees the page in the live preview, marked as having problems."]
       : []),
     ...(!error && status === "running" ? [isShown ? SHOWN : NOT_SHOWN] : []),

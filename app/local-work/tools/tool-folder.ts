@@ -1,7 +1,7 @@
 /** The folder that an agent's tool call works in: one that the person chose, found also when the call names none. */
 
 import { basename, resolve } from "node:path";
-import { namedFolder } from "../../bridge/named-folder.ts";
+import { folderArgument } from "../../bridge/folder-argument.ts";
 import { pinFolder } from "../../common/folder-pin.ts";
 import { folderKey } from "../../common/folders.ts";
 import { realFolder } from "../../common/on-disk.ts";
@@ -58,7 +58,7 @@ export function createToolFolder({ store, turns, defaultFolder, startFolder }: C
   /** Fails with a sentence for the agent when the folder may not or cannot be used. */
   return async function resolveToolDir(args: ToolArguments): Promise<string> {
     // By whichever name: the person's window shows the one that really is there.
-    const folder = realFolder(resolve(namedFolder(args) ?? defaultToolDir()));
+    const folder = realFolder(resolve(folderArgument(args) ?? defaultToolDir()));
     const allowed = [
       ...[store.currentFolder, defaultFolder],
       ...[...store.data.recentFolders.map(({ dir }) => dir), ...store.data.approvedFolders, ...turns.folders.known()],

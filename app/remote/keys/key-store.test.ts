@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import ssh2 from "ssh2";
 import { beforeEach, expect, test, vi } from "vitest";
-import { ANOTHER_KEY, THIS_KEY } from "../../bridge/key-places.ts";
+import { ANOTHER_KEY, THIS_KEY } from "../../bridge/private-key-placeholders.ts";
 import { HostStore } from "../hosts.ts";
 import { normalizeKeyText } from "./inspect-key.ts";
 import { safeKeyName, saveKeyFromMessage } from "./key-store.ts";

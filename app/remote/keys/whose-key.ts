@@ -1,5 +1,5 @@
 /** Finds out which server a pasted key is for, from what the person wrote with it. */
-import { ANOTHER_KEY, THIS_KEY } from "../../bridge/key-places.ts";
+import { ANOTHER_KEY, THIS_KEY } from "../../bridge/private-key-placeholders.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { parseSshTarget } from "../ssh/ssh-target.ts";

@@ -1,7 +1,7 @@
 /** The engine's failures and silences, in words a person can use. */
 
 import type { EngineStatus } from "../../bridge/records.ts";
-import { REPEATED } from "../../bridge/refusals.ts";
+import { REPEATED } from "../../bridge/tool-call-errors.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { formatSessionStorageError } from "../../common/session-storage-error.ts";
 

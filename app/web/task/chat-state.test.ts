@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { StudioEvent } from "../../bridge/records.ts";
-import { REPEATED } from "../../bridge/refusals.ts";
+import { REPEATED } from "../../bridge/tool-call-errors.ts";
 import { engineErrorText, quietTaskNotice } from "../engine/engine-errors.ts";
 import turn from "./captured-turn.json" with { type: "json" };
 import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { SAID_NO_TO } from "../../bridge/refusals.ts";
+import { SAID_NO_TO } from "../../bridge/tool-call-errors.ts";
 import type { EngineMessage, EnginePart, ToolPart } from "../engine/engine-records.ts";
 import turn from "./captured-turn.json" with { type: "json" };
 import { EMPTY_CHAT, reduceEngineEvent } from "./chat-state.ts";

@@ -1,6 +1,6 @@
 /** A task's messages as the blocks of its chat: what was asked, said and done, turn by turn. */
 import type { PlanItem } from "../../bridge/records.ts";
-import { whyNotRun } from "../../bridge/refusals.ts";
+import { whyNotRun } from "../../bridge/tool-call-errors.ts";
 import { attachedFilesFromParts, picturesFromParts } from "../chat/local-attachments.ts";
 import { engineErrorText, isOutOfTokens } from "../engine/engine-errors.ts";
 import {

@@ -1,7 +1,7 @@
 /** The agent's tool calls in words: what each one did, is doing, and to what. */
 
 import type { PlanItem } from "../../bridge/records.ts";
-import { wasRefused, wasStopped } from "../../bridge/refusals.ts";
+import { wasRefused, wasStopped } from "../../bridge/tool-call-errors.ts";
 import { howMany } from "../../common/how-many.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { isTestCommand } from "../../common/test-command.ts";

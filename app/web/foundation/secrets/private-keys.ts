@@ -1,5 +1,5 @@
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
-import { ANOTHER_KEY, THIS_KEY } from "../../../bridge/key-places.ts";
+import { ANOTHER_KEY, THIS_KEY } from "../../../bridge/private-key-placeholders.ts";
 import { bareKeys, containsPrivateKey, type FoundKey, isPuttyKey, markedKeys } from "../../../common/private-keys.ts";
 import { refuse } from "../../../common/refuse.ts";
 import { getDesktopBridge } from "../desktop.ts";

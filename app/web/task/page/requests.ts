@@ -1,6 +1,6 @@
 /** What waits for the person, in the order in which it is asked. */
 
-import { namedFolder } from "../../../bridge/named-folder.ts";
+import { folderArgument } from "../../../bridge/folder-argument.ts";
 import type { QuestionCard, WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { type EngineMessage, isToolPart, type PermissionRequest, type QuestionRequest } from "../../engine/engine-records.ts";
 import { samePath } from "../../engine/paths.ts";
@@ -52,7 +52,7 @@ function inputOf(request: PermissionRequest, messages: readonly EngineMessage[])
  */
 export function requestedFolder(request: PermissionRequest, messages: readonly EngineMessage[]): string | null | undefined {
   const input = inputOf(request, messages);
-  return input && namedFolder(input);
+  return input && folderArgument(input);
 }
 
 export type PreviewRun = {

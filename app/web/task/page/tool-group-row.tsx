@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { failureInWords, whyNotRun } from "../../../bridge/refusals.ts";
+import { toolCallErrorText, whyNotRun } from "../../../bridge/tool-call-errors.ts";
 import type { ToolPart } from "../../engine/engine-records.ts";
 import { ChevronRight, Spinner, Visible } from "../../ui/index.ts";
 import { type TaskStatus, toolCallState } from "../task-status.ts";
@@ -126,7 +126,7 @@ function ToolCallText({
       {(outcome === "failed" || outcome === "refused") && error && (
         <span className={outcome === "refused" ? "text-ink-faint" : "text-bad"}>
           {" "}
-          — {outcome === "refused" ? whyNotRun(error) : failureInWords(error)}
+          — {outcome === "refused" ? whyNotRun(error) : toolCallErrorText(error)}
         </span>
       )}
     </span>

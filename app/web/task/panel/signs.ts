@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
+import { isPageServed } from "../../../bridge/is-page-served.ts";
 import type { ActivityEntry, WorkspaceSnapshot } from "../../../bridge/records.ts";
-import { showsPage } from "../../../bridge/shows-page.ts";
 import { samePath } from "../../engine/paths.ts";
 import { useActivityEntries } from "../activity-entries.ts";
 import { useRemotePreviewState } from "../remote-preview.ts";
@@ -15,7 +15,7 @@ export function signOf(entry: ActivityEntry): Sign | null {
 
 /** Whether the task's own app can be looked at in the window. */
 const showsApp = (state: WorkspaceSnapshot | null, folder: string) =>
-  Boolean(state?.runner && showsPage(state.runner) && samePath(state.folder?.dir, folder));
+  Boolean(state?.runner && isPageServed(state.runner) && samePath(state.folder?.dir, folder));
 
 /**
  * Tells each sign of the agent's work in the task, and whether the Preview has a page by then; one that is there already counts

@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { isPageServed } from "../../../../bridge/is-page-served.ts";
 import type { PreviewDevice, RunnerSnapshot, RunStatus, WorkspaceAction } from "../../../../bridge/records.ts";
-import { showsPage } from "../../../../bridge/shows-page.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { samePath } from "../../../engine/paths.ts";
 import { useMaybeWorkbench } from "../../../studio/workbench/workbench.ts";
@@ -74,7 +74,7 @@ export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin
   const { status = "idle", url, error } = runner;
   const device = here?.device ?? "desktop";
   const busy = BUSY.includes(status);
-  const shown = url && showsPage({ status, url, error }) ? url : null;
+  const shown = url && isPageServed({ status, url, error }) ? url : null;
   const problem = shown && status === "failed" ? error : undefined;
   const unavailable = here?.project?.previewable === false;
   const label = problem

@@ -27,7 +27,7 @@ const rejectedWith = (reason: string) =>
 const STOPPED = /^(?:Tool execution aborted|Task cancelled)\.?$/;
 
 /** Why a call failed, as the person reads it. */
-export function failureInWords(error: string): string {
+export function toolCallErrorText(error: string): string {
   if (wasStopped(error)) return "Stopped";
   if (saidNoToTool(error)) return "Not run: you said no";
   if (error.startsWith(SKIPPED)) return "You skipped this question";
@@ -38,7 +38,7 @@ export function failureInWords(error: string): string {
 }
 
 /** The same of a call that never ran. */
-export const whyNotRun = (error: string) => failureInWords(wasStopped(error) ? rejectedWith(PERSON_STOPPED) : error);
+export const whyNotRun = (error: string) => toolCallErrorText(wasStopped(error) ? rejectedWith(PERSON_STOPPED) : error);
 
 export const wasRefused = (error: unknown) =>
   typeof error === "string" && (REJECTED.test(error) || saidNoToTool(error) || error.startsWith(SKIPPED));

@@ -2,10 +2,10 @@ import assert from "node:assert/strict";
 import { app, BaseWindow, type DownloadItem, type WebContents, WebContentsView } from "electron";
 import type { GithubPagesAnswer } from "../app/bridge/workspace-records.ts";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
-import { BROWSER_TOOLS } from "../app/browser/agent/tool-list.ts";
-import { createKeptWords } from "../app/browser/kept-words.ts";
+import { BROWSER_TOOLS } from "../app/browser/agent/tool-definitions.ts";
+import { noteSaved } from "../app/browser/downloads.ts";
+import { createFormRecovery } from "../app/browser/form-recovery.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
-import { noteSaved } from "../app/browser/saved-files.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
 import { closeBrowsers } from "../host/browsers.ts";
 import { atEnd } from "./at-end.ts";
@@ -42,7 +42,7 @@ export async function startAgentBrowser() {
   const window = new BaseWindow({ width: 1200, height: 800 });
   window.contentView.addChildView(new WebContentsView(PAGES));
   const logs = createPageLogs();
-  const words = createKeptWords({ load: () => null, save: () => true });
+  const words = createFormRecovery({ load: () => null, save: () => true });
   let prepared = false;
   const ignore = () => {};
   const tabs = createBrowserTabs(window, {

@@ -2,14 +2,14 @@
 import type { BaseWindow, WebContents } from "electron";
 import { keepAside } from "../window/open-windows.ts";
 import { isBrowsableUrl } from "./addresses.ts";
-import { followFailures } from "./failures.ts";
-import { guardLeaving } from "./leaving.ts";
+import { guardLeaving } from "./before-unload.ts";
+import { formInputScript, type Told } from "./form-input-script.ts";
+import { followForms, reloadForPerson } from "./form-resubmission.ts";
+import { followFailures } from "./load-errors.ts";
 import { runPageScripts } from "./page-connection.ts";
-import { followKeys } from "./page-keys.ts";
-import { followPresses, mayOpenWindow } from "./presses.ts";
-import { followForms, reloadForPerson } from "./sent-forms.ts";
+import { followKeys } from "./page-shortcuts.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
-import { type Told, typedWords } from "./typed-words.ts";
+import { mayOpenWindow, trackUserActivation } from "./user-activation.ts";
 
 export const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
@@ -51,7 +51,7 @@ type Guards = {
 /** The same for the windows that a page opens, and theirs: people write letters there, too. */
 export function guardPopups(page: WebContents, guards: Guards) {
   const { popups, mayRepeat, mayLeave, words } = guards;
-  followPresses(page);
+  trackUserActivation(page);
   page.on("did-create-window", (window: BaseWindow & { webContents: WebContents }) => {
     const { webContents } = window;
     popups.add(window);
@@ -70,7 +70,7 @@ export function guardPopups(page: WebContents, guards: Guards) {
     });
     followKeys(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)), [["w", () => window.close()]]);
     // The page that opened it may repeat what was typed here.
-    runPageScripts(webContents, [TYPED_SECRETS, typedWords((what) => what !== "caret" && words?.hear(webContents, what))]);
+    runPageScripts(webContents, [TYPED_SECRETS, formInputScript((what) => what !== "caret" && words?.hear(webContents, what))]);
     for (const gone of ["did-navigate", "destroyed"] as const)
       webContents.on(gone as "destroyed", () => words?.left(webContents));
     guardPopups(webContents, guards);

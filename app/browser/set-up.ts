@@ -16,19 +16,19 @@ import type { Windows } from "../window/main-window.ts";
 import { ALLOWED_PERMISSIONS } from "../window/permissions.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
-import { createKeptWords, type KeptWords, readKept } from "./kept-words.ts";
+import { noteSaved } from "./downloads.ts";
+import { createFormRecovery, type FormRecovery, readKept } from "./form-recovery.ts";
+import { askToLeave, askToRepeat } from "./navigation-prompts.ts";
 import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
-import { askToLeave, askToRepeat } from "./persons-steps.ts";
-import { maySaveFile, mayTakeScreen } from "./presses.ts";
-import { noteSaved } from "./saved-files.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
+import { maySaveFile, mayTakeScreen } from "./user-activation.ts";
 
 const TAKES_SCREEN: readonly string[] = ["fullscreen", "pointerLock"];
 
 /** What was written on web pages outlasts this run only where it can be sealed. */
-function sealedWords(folder: string): Parameters<typeof createKeptWords>[0] {
+function sealedWords(folder: string): Parameters<typeof createFormRecovery>[0] {
   const what = "what was written on web pages";
   const vault = createPasswordVault({ file: join(folder, "written-on-pages.json"), safeStorage, what });
   return {
@@ -51,8 +51,8 @@ export function setUpBrowser(
   // Earlier versions kept what was written on pages in the clear.
   rmSync(join(folder, "browser-words.json"), { force: true });
   /** Unsealed for the first page: many days pass without one. */
-  let words: KeptWords | undefined;
-  const keptWords = () => (words ??= createKeptWords(sealedWords(folder)));
+  let words: FormRecovery | undefined;
+  const keptWords = () => (words ??= createFormRecovery(sealedWords(folder)));
   let prepared = false;
 
   function createView(opened?: WebContents) {

@@ -5,19 +5,19 @@ import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl, withoutSignIn } from "./addresses.ts";
-import { type Failure, followFailures } from "./failures.ts";
-import type { KeptWords } from "./kept-words.ts";
-import { guardLeaving, guardOf } from "./leaving.ts";
+import { guardLeaving, guardOf } from "./before-unload.ts";
+import { formInputScript, type Told } from "./form-input-script.ts";
+import type { FormRecovery } from "./form-recovery.ts";
+import { followForms, reloadForPerson } from "./form-resubmission.ts";
+import { type Failure, followFailures } from "./load-errors.ts";
 import { runPageScripts } from "./page-connection.ts";
-import { followKeys } from "./page-keys.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
+import { followKeys } from "./page-shortcuts.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
-import { letSaveOne, mayOpenWindow } from "./presses.ts";
-import { followForms, reloadForPerson } from "./sent-forms.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
+import { type Holder, trackTabControl } from "./tab-control.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
-import { type Told, typedWords } from "./typed-words.ts";
-import { followHolder, type Holder } from "./whose-tab.ts";
+import { letSaveOne, mayOpenWindow } from "./user-activation.ts";
 
 type Tab = {
   view: WebContentsView;
@@ -57,7 +57,7 @@ type Collaborators = {
   /** Whether the person agrees to leave a page that says they may lose something. */
   mayLeave: (over: BaseWindow) => Promise<boolean>;
   /** What they wrote on any page. */
-  words: KeptWords;
+  words: FormRecovery;
   copy: (text: string) => void;
 };
 
@@ -114,7 +114,7 @@ export function createBrowserTabs(
       logs: logs.follow(view.webContents),
       visit: 0,
       driven: false,
-      holder: followHolder(view.webContents, () => changed(id)),
+      holder: trackTabControl(view.webContents, () => changed(id)),
       awake: 0,
       beneath: false,
     };
@@ -175,7 +175,7 @@ export function createBrowserTabs(
       if (what === "caret") tab.holder.take();
       else hearWords(page, what);
     }
-    runPageScripts(page, [TYPED_SECRETS, typedWords(hear)]);
+    runPageScripts(page, [TYPED_SECRETS, formInputScript(hear)]);
     followKeys(page, () => reload(page), [
       ["[", () => page.navigationHistory.goBack()],
       ["]", () => page.navigationHistory.goForward()],

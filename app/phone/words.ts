@@ -1,5 +1,5 @@
 /** What buttons, keys and commands of a phone say, and what that means. */
-import { WORDS } from "../browser/agent/risk-words.ts";
+import { WORDS } from "../browser/agent/risky-labels.ts";
 
 /** What the person is asked about: `says` ends the question's sentence, `chip` stands above it. */
 export const CATEGORIES = {

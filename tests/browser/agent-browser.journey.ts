@@ -5,8 +5,8 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { BaseWindow, type BrowserWindow, dialog } from "electron";
 import { beforeAll, expect, test, vi } from "vitest";
-import { formatAxTree } from "../../app/browser/agent/outline.ts";
-import { mayTakeScreen } from "../../app/browser/presses.ts";
+import { formatAxTree } from "../../app/browser/agent/accessibility-outline.ts";
+import { mayTakeScreen } from "../../app/browser/user-activation.ts";
 import { startAgentBrowser } from "../agent-browser.ts";
 import { until } from "../launch.ts";
 

@@ -11,19 +11,19 @@ import { connectTo, dialogOf, TAKEN_OVER } from "../page-connection.ts";
 import { MESSAGE_LIMIT } from "../page-logs.ts";
 import type { AgentTabs } from "../side-browser.ts";
 import { withoutAnyTyped } from "../typed-secrets.ts";
-import { WENT } from "./act-on-page.ts";
-import { createActing } from "./acting.ts";
-import { addressOf, refusalOf } from "./admission.ts";
+import { type AxNode, findInAxTree, formatAxTree } from "./accessibility-outline.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
-import { type Confirm, whileAsking } from "./leaving-pages.ts";
-import type { Part } from "./long-page.ts";
-import { type AxNode, findInAxTree, formatAxTree } from "./outline.ts";
+import { type Confirm, withUnloadPrompt } from "./confirm-unload.ts";
+import { WENT } from "./dispatch-input.ts";
+import { createElementRefs } from "./element-refs.ts";
+import { createPageActions } from "./page-actions.ts";
 import { describeTab, pageContent, quote, redactUrl } from "./page-content.ts";
+import type { Part } from "./partial-accessibility-tree.ts";
 import { readText, readTree } from "./read-page.ts";
-import { createSeenElements } from "./seen-elements.ts";
+import { addressOf, refusalOf } from "./site-access.ts";
 import type { SiteConsent } from "./site-consent.ts";
-import { pictureOf } from "./tab-picture.ts";
-import { ACTING_TOOLS } from "./tool-list.ts";
+import { captureTab } from "./tab-screenshot.ts";
+import { ACTING_TOOLS } from "./tool-definitions.ts";
 
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
@@ -68,8 +68,8 @@ export function createBrowserAgent({
   showOnServer,
   githubPages,
 }: Collaborators) {
-  const elements = createSeenElements();
-  const act = createActing({ permit, access, confirm });
+  const elements = createElementRefs();
+  const act = createPageActions({ permit, access, confirm });
   /** The tab that each task used last: it stays there, whatever the person looks at. */
   const lastTabs = new Map<string | null, string>();
   /** The tabs that were empty until a task loaded a page there, with that task. */
@@ -201,7 +201,7 @@ export function createBrowserAgent({
     if (refused) return refused;
     const went = await wordsOf(tab);
     drive(tabs, id, task);
-    await whileAsking(confirm, page, () => {
+    await withUnloadPrompt(confirm, page, () => {
       tabs.command(id, way);
       return waitForLoad(page);
     });
@@ -230,7 +230,7 @@ export function createBrowserAgent({
     const went = await wordsOf(tab);
     drive(tabs, id, task);
     filled.set(id, task);
-    await whileAsking(confirm, page, async () => tabs.navigate(id, url) && waitForLoad(page));
+    await withUnloadPrompt(confirm, page, async () => tabs.navigate(id, url) && waitForLoad(page));
     const isWithin = url.includes("#") && tabs.state(id)?.url === url;
     const arrived = arrival(tabs, id, `Loaded in ${id}`, isWithin ? -1 : tab.visit);
     return { ...arrived, text: `${arrived.text}${await went()}` };
@@ -256,7 +256,7 @@ export function createBrowserAgent({
 
   async function screenshot(tab: ChosenTab): Promise<ToolResult> {
     const { id, tabs, page } = tab;
-    const picture = await tabs.awake(id, async () => pictureOf(await connectTo(page, "read"), access));
+    const picture = await tabs.awake(id, async () => captureTab(await connectTo(page, "read"), access));
     if (!isStillThere(tab)) return failure(CHANGED);
     if (!picture) {
       return failure("This tab has not been drawn yet. Ask the user to open it in the side panel, or try again in a moment.");

@@ -2,7 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebContents } from "electron";
 import type { ToolResult } from "../../tools/tool-server.ts";
-import { guardOf } from "../leaving.ts";
+import { guardOf } from "../before-unload.ts";
 import { dialogOf } from "../page-connection.ts";
 import type { AgentTabs } from "../side-browser.ts";
 

@@ -1,10 +1,10 @@
 /** Clicks where a person would, once it is known what lies there. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { type Acting, askIfRisky, elementOf, mouse, refuse, refuseIfLost, report, send } from "./act-on-page.ts";
 import { failure, isStillThere } from "./chosen-tab.ts";
+import { type Acting, askIfRisky, elementOf, mouse, refuse, refuseIfLost, report, send } from "./dispatch-input.ts";
+import { withOtherFramesBlocked } from "./isolate-frame-input.ts";
 import type { PageElement } from "./on-element.ts";
-import { withOthersShut } from "./other-frames.ts";
 import { clean } from "./page-content.ts";
 import { CHANGED, infoOf, isFrameAt, type Point, pointOf, pressedAt, redrawn } from "./page-element.ts";
 import { addressOf, framesOf } from "./page-frames.ts";
@@ -71,7 +71,7 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
       await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
     };
     let isTwice = false;
-    const isElsewhere = await withOthersShut(tab.connection, element.frame, async () => {
+    const isElsewhere = await withOtherFramesBlocked(tab.connection, element.frame, async () => {
       refuseIfLost(tab);
       await press(1);
       // What the person agreed to happens once. An element that is gone can't be looked at.

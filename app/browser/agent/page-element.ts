@@ -1,8 +1,8 @@
 /** One element of a page that the agent was shown: found again, and found on the page's surface. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageConnection } from "../page-connection.ts";
+import { type AxNode, type Seen, seen } from "./accessibility-outline.ts";
 import { callOn, handleOf, on, type PageElement } from "./on-element.ts";
-import { type AxNode, type Seen, seen } from "./outline.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import { lastingType, secretsOf } from "./page-secrets.ts";
 import { type FieldInfo, protectedFieldReason } from "./protected-fields.ts";

@@ -1,7 +1,7 @@
 /** A page with the pages inside it, as far as the agent may look into them. */
 import type { Protocol } from "devtools-protocol";
+import { WORLD } from "../form-input-script.ts";
 import type { PageConnection } from "../page-connection.ts";
-import { WORLD } from "../typed-words.ts";
 
 export type PageFrame = {
   id: string;

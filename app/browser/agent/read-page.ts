@@ -3,11 +3,11 @@
 import { HIDDEN } from "../../common/secret-masks.ts";
 import type { PageConnection } from "../page-connection.ts";
 import { callOf } from "../page-script.ts";
-import { type Part, treeOf } from "./long-page.ts";
-import type { AxNode } from "./outline.ts";
+import type { AxNode } from "./accessibility-outline.ts";
 import TEXT from "./page/text.js?raw";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { type Secrets, secretsOf } from "./page-secrets.ts";
+import { type Part, treeOf } from "./partial-accessibility-tree.ts";
 import type { Access } from "./site-policy.ts";
 import { siteOf } from "./site-policy.ts";
 

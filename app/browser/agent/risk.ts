@@ -1,5 +1,5 @@
 /** Tells by its words whether a button does what can't be taken back, so that the person is asked before it is pressed. */
-import { FORMS, THINGS, WORDS } from "./risk-words.ts";
+import { FORMS, THINGS, WORDS } from "./risky-labels.ts";
 
 export type Risk = {
   category: "delete" | "spend money" | "publish or send" | "merge or approve" | "unknown";

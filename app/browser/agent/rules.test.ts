@@ -4,7 +4,7 @@ import { pageContent, redactUrl } from "./page-content.ts";
 import { hideHeld, isSecretField, protectedFieldReason } from "./protected-fields.ts";
 import { riskOf } from "./risk.ts";
 import { agentAccess, describeBlocked } from "./site-policy.ts";
-import { holdsTyped } from "./typed-result.ts";
+import { holdsTyped } from "./verify-typed-text.ts";
 
 const button = (language?: string) => ({ isButton: true, ...(language && { language }) });
 test("each serious button is asked about, once on the way to what it does, and no harmless one", () => {

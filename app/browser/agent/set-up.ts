@@ -8,14 +8,14 @@ import type { Questions } from "../../questions/set-up.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import type { Windows } from "../../window/main-window.ts";
+import { CAPTURE_TOOL, createCaptureTool } from "../capture/agent-tools.ts";
 import { capture } from "../capture/capture.ts";
-import { CAPTURE_TOOL, createCaptureTool } from "../capture/capture-tool.ts";
 import type { SideBrowser } from "../side-browser.ts";
 import { createBrowserAgent } from "./browser-agent.ts";
 
 import { createSiteConsent } from "./site-consent.ts";
 import { readAllowedSites, writeAllowedSites } from "./site-policy.ts";
-import { BROWSER_TOOLS } from "./tool-list.ts";
+import { BROWSER_TOOLS } from "./tool-definitions.ts";
 
 /** A call may wait for the person's answer about a new site. */
 const CALL_TIMEOUT = 600_000;

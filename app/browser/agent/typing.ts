@@ -2,16 +2,16 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { announceAgent } from "../typed-words.ts";
-import { type Acting, askIfRisky, elementOf, isGiven, pressKey, refuse, refuseIfLost, report } from "./act-on-page.ts";
+import { announceAgent } from "../form-input-script.ts";
 import { type ChosenTab, failure } from "./chosen-tab.ts";
+import { type Acting, askIfRisky, elementOf, isGiven, pressKey, refuse, refuseIfLost, report } from "./dispatch-input.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
 import { on, type PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
 import { CHANGED, type ElementInfo, type Focus, focusedElement, infoOf, NO_WORDS, type Words, wordsOf } from "./page-element.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
-import { holdsTyped, showsTyped } from "./typed-result.ts";
+import { holdsTyped, showsTyped } from "./verify-typed-text.ts";
 
 const MAX_TYPED = 5000;
 /** Fields that show a picker in place of a caret. */

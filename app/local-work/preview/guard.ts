@@ -1,7 +1,7 @@
 /** Where a previewed app may go: other apps on this computer. Everything else belongs in the browser. */
 import type { WebContents } from "electron";
 import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
-import { followPresses } from "../../browser/presses.ts";
+import { trackUserActivation } from "../../browser/user-activation.ts";
 
 const ABORTED = -3;
 
@@ -12,7 +12,7 @@ type Collaborators = {
 };
 
 export function guardPreview(page: WebContents, { openFromPreview, failed }: Collaborators) {
-  followPresses(page);
+  trackUserActivation(page);
   page.setWindowOpenHandler(({ url }) => {
     openFromPreview(page, url);
     return { action: "deny" };

@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { mayOpenWindow } from "../../browser/presses.ts";
+import { mayOpenWindow } from "../../browser/user-activation.ts";
 import { isExternallyOpenable } from "../../window/policy.ts";
 
 const BETWEEN_TWO = 500;

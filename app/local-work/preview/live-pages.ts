@@ -2,10 +2,10 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { LiveSite, LiveSiteAction, Rectangle, Result } from "../../bridge/records.ts";
+import { answersForm, followForms, reloadForPerson } from "../../browser/form-resubmission.ts";
 import { runPageScripts } from "../../browser/page-connection.ts";
-import { followKeys } from "../../browser/page-keys.ts";
+import { followKeys } from "../../browser/page-shortcuts.ts";
 import { guardPopups, popupAnswer } from "../../browser/popups.ts";
-import { answersForm, followForms, reloadForPerson } from "../../browser/sent-forms.ts";
 import type { ServerRecord } from "../../remote/server-profile.ts";
 import { createReloadDebouncer, describeLoadFailure, isSameSite } from "../../remote/site-address.ts";
 import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";

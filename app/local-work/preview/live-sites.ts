@@ -1,7 +1,7 @@
 import { app, session, type WebContents, WebContentsView } from "electron";
 import { browserUserAgent } from "../../browser/addresses.ts";
+import { askToLeave, askToRepeat } from "../../browser/navigation-prompts.ts";
 import { serverSitePartition } from "../../browser/partitions.ts";
-import { askToLeave, askToRepeat } from "../../browser/persons-steps.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { createKnownSites } from "../../remote/agent-tools/known-sites.ts";
 import type { PreviewPanel } from "../../remote/agent-tools/server-access.ts";

@@ -2,9 +2,9 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
+import { answersForm, followForms, reloadForPerson } from "../../browser/form-resubmission.ts";
 import { runPageScripts } from "../../browser/page-connection.ts";
-import { followKeys } from "../../browser/page-keys.ts";
-import { answersForm, followForms, reloadForPerson } from "../../browser/sent-forms.ts";
+import { followKeys } from "../../browser/page-shortcuts.ts";
 import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
 import { guardPreview } from "./guard.ts";
 

@@ -1,7 +1,7 @@
 import { type BaseWindow, session, type WebContents, WebContentsView } from "electron";
 import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
 import type { Rectangle, Result } from "../../bridge/records.ts";
-import { askToRepeat } from "../../browser/persons-steps.ts";
+import { askToRepeat } from "../../browser/navigation-prompts.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { openExternal } from "../../window/guards.ts";

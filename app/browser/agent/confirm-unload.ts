@@ -1,8 +1,8 @@
 /** A page that the agent leads away may want its person to be asked first. */
 import type { WebContents } from "electron";
 import type { QuestionView } from "../../bridge/records.ts";
-import { guardOf } from "../leaving.ts";
-import { PAGE_ASKS } from "../persons-steps.ts";
+import { guardOf } from "../before-unload.ts";
+import { PAGE_ASKS } from "../navigation-prompts.ts";
 import { siteOf } from "./site-policy.ts";
 
 /** Asks the person before what cannot be taken back. */
@@ -12,7 +12,11 @@ const STAYS =
   "The user wants to stay on this page, and it stays as it is. Do not try it again unless they ask; you may open a tab of your own with tabs_create.";
 
 /** Does something that may lead a page away; fails with a sentence for the agent where the person wants to stay. */
-export async function whileAsking<Result>(confirm: Confirm, page: WebContents, work: () => Promise<Result>): Promise<Result> {
+export async function withUnloadPrompt<Result>(
+  confirm: Confirm,
+  page: WebContents,
+  work: () => Promise<Result>,
+): Promise<Result> {
   let isKept = false;
   async function ask() {
     const message = `Let Velmo Code leave the page on ${siteOf(page.getURL()) ?? "this address"}?`;

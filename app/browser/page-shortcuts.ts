@@ -1,6 +1,6 @@
 /** Keys that mean the page that the keyboard is in. Left alone, the application's menu would take them for the studio around it. */
 import type { WebContents } from "electron";
-import { isAgentPressing } from "./presses.ts";
+import { isAgentPressing } from "./user-activation.ts";
 
 /** Has F5 and Ctrl+R reload the page; `others` are letters and signs that go with Ctrl, too. */
 export function followKeys(page: WebContents, reload: () => unknown, others: readonly [string, () => unknown][] = []) {

@@ -4,9 +4,9 @@
  */
 import type { WebContents } from "electron";
 import { commandsOf, numberOf } from "./agent/keys.ts";
+import { WORLD } from "./form-input-script.ts";
 import { askPageScripts } from "./page-connection.ts";
-import { isAgentPressing } from "./presses.ts";
-import { WORLD } from "./typed-words.ts";
+import { isAgentPressing } from "./user-activation.ts";
 
 type Input = { type: string; key: string; code: string; shift: boolean; control: boolean; alt: boolean; meta: boolean };
 
@@ -17,9 +17,9 @@ const isWriting = ({ key, control, meta, alt }: Input) =>
 const isMoving = ({ key, control, meta }: Input) =>
   control || meta ? /^a$/i.test(key) : /^(?:Tab|Home|End|Arrow.+|Page.+)$/.test(key);
 
-export type Holder = ReturnType<typeof followHolder>;
+export type Holder = ReturnType<typeof trackTabControl>;
 
-export function followHolder(page: WebContents, changed: () => void) {
+export function trackTabControl(page: WebContents, changed: () => void) {
   let isPersons = false;
   /** An agent would like to act here: whoever only browses needs no sign of whose tab it is. */
   let isWanted = false;

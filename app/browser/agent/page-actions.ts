@@ -2,8 +2,11 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
+import { answersForm } from "../form-resubmission.ts";
 import { connectTo } from "../page-connection.ts";
-import { answersForm } from "../sent-forms.ts";
+import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
+import { click } from "./clicking.ts";
+import { withUnloadPrompt } from "./confirm-unload.ts";
 import {
   type Acting,
   askIfRisky,
@@ -15,11 +18,7 @@ import {
   report,
   send,
   whatIsThere,
-} from "./act-on-page.ts";
-import { refusalOf } from "./admission.ts";
-import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
-import { click } from "./clicking.ts";
-import { whileAsking } from "./leaving-pages.ts";
+} from "./dispatch-input.ts";
 import { on } from "./on-element.ts";
 import { describeTab, pageContent, quote } from "./page-content.ts";
 import { CHANGED, infoOf, openFrames, type Point, pointOf } from "./page-element.ts";
@@ -27,6 +26,7 @@ import { readIn } from "./page-frames.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isSaid } from "./read-page.ts";
 import { riskOf } from "./risk.ts";
+import { refusalOf } from "./site-access.ts";
 import { key, lastActs, type } from "./typing.ts";
 
 /** What moves the caret away from where the person has it. */
@@ -119,7 +119,7 @@ const actions: Record<string, (tab: Acting, args: ToolArguments) => Promise<Tool
   },
 };
 
-export function createActing(collaborators: Collaborators) {
+export function createPageActions(collaborators: Collaborators) {
   /** Acts in a tab whose site the agent may use. `seen` finds what a ref stands for, or fails. */
   return async function act(name: string, args: ToolArguments, tab: ChosenTab, seen: Acting["seen"]): Promise<ToolResult> {
     const connection = await connectTo(tab.page, "act on");
@@ -131,7 +131,7 @@ export function createActing(collaborators: Collaborators) {
       const frames = await openFrames(connection, collaborators.access);
       try {
         const acting = { ...tab, ...collaborators, connection, frames, seen, before };
-        return await whileAsking(collaborators.confirm, tab.page, () => actions[name]!(acting, args));
+        return await withUnloadPrompt(collaborators.confirm, tab.page, () => actions[name]!(acting, args));
       } catch (error) {
         if (error instanceof Refused) return failure(error.message);
         // What was looked at went with its page.

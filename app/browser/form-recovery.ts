@@ -6,8 +6,8 @@ import type { WebContents } from "electron";
 import type { TabState } from "../bridge/records.ts";
 import { mayBeKept } from "../common/may-be-kept.ts";
 import { isSecretField } from "./agent/protected-fields.ts";
+import { type Told, WORLD, type Written } from "./form-input-script.ts";
 import { askPageScripts } from "./page-connection.ts";
-import { type Told, WORLD, type Written } from "./typed-words.ts";
 
 type Kept = Omit<Written, "about"> & {
   label: string;
@@ -19,7 +19,7 @@ type Kept = Omit<Written, "about"> & {
   /** Where the page was when it was written, and where it was last while it stood there. */
   urls: [string, string];
 };
-export type KeptWords = ReturnType<typeof createKeptWords>;
+export type FormRecovery = ReturnType<typeof createFormRecovery>;
 
 const DAYS = 7;
 const MOST = 500;
@@ -36,7 +36,7 @@ export function readKept(stored: string | null): Kept[] | null {
 }
 
 /** `file` outlasts this run, where it can. */
-export function createKeptWords(file: { load: () => Kept[] | null; save: (kept: Kept[]) => unknown }) {
+export function createFormRecovery(file: { load: () => Kept[] | null; save: (kept: Kept[]) => unknown }) {
   let kept = file.load() ?? [];
   let saving: NodeJS.Timeout | undefined;
   /** The pages of this run's documents, and those documents that are open. */

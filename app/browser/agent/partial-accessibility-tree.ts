@@ -1,7 +1,7 @@
 /** Reads the accessibility tree of a long page in parts: Chromium takes long to describe the whole of it. */
 import type { PageConnection } from "../page-connection.ts";
 import { callOf } from "../page-script.ts";
-import { type AxNode, INTERACTIVE_ROLES } from "./outline.ts";
+import { type AxNode, INTERACTIVE_ROLES } from "./accessibility-outline.ts";
 import SEARCH from "./page/search.js?raw";
 import { type PageFrame, readIn, worldIn } from "./page-frames.ts";
 

@@ -2,14 +2,18 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageConnection } from "../page-connection.ts";
 import { callOf } from "../page-script.ts";
-import SHUT from "./page/shut.js?raw";
+import SHUT from "./page/block-input.js?raw";
 import { framesOf, type PageFrame, readIn } from "./page-frames.ts";
 
 /** A frame that hangs is not waited for. */
 const PATIENCE_MS = 500;
 
 /** Presses something in one frame of a page while all others are shut. Gives whether one of those would have been pressed. */
-export async function withOthersShut(page: PageConnection, frame: PageFrame, press: () => Promise<void>): Promise<boolean> {
+export async function withOtherFramesBlocked(
+  page: PageConnection,
+  frame: PageFrame,
+  press: () => Promise<void>,
+): Promise<boolean> {
   const others = (await framesOf(page)).filter(({ id }) => id !== frame.id);
   async function inOthers(code: string): Promise<boolean[]> {
     const answers = others.map((other) => readIn<boolean>(page, other, code).catch(() => false));

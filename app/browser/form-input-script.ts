@@ -26,7 +26,7 @@ export type Written = {
 export type Told = { document: string; frame: string; fields: Written[] };
 
 /** Follows what is written from a page's beginning on, since people write before a slow one is whole; `hear` learns of each caret that the person puts somewhere, too. */
-export const typedWords = (hear: (what: "caret" | Told) => void): PageScript => ({
+export const formInputScript = (hear: (what: "caret" | Told) => void): PageScript => ({
   world: WORLD,
   source: `${ABOUT}\n${TYPING}`,
   tells: { name: "velmoWrites", hear: (what) => hear(JSON.parse(what)) },

@@ -15,7 +15,7 @@ type Presses = {
 };
 const pages = new WeakMap<WebContents, Presses>();
 
-export function followPresses(page: WebContents) {
+export function trackUserActivation(page: WebContents) {
   if (pages.has(page)) return;
   const given: Presses = { pressed: 0, byAgent: false, files: 1, underWay: 0 };
   pages.set(page, given);

@@ -12,12 +12,12 @@ const MAX_WIDTH = 1_280;
 const MOST_TRIES = 4;
 
 type Area = { width: number; height: number; x: number; y: number };
-export type TabPicture = { data: string; width: number; height: number };
+export type TabScreenshot = { data: string; width: number; height: number };
 
 /** The last picture that was asked for of each page. */
 const last = new WeakMap<PageConnection, Promise<unknown>>();
 /** Pictures of one page are taken in turn: the end of one would show what the next has covered. */
-export function pictureOf(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabPicture | null> {
+export function captureTab(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabScreenshot | null> {
   const picture = (last.get(page) ?? Promise.resolve()).then(() => takePicture(page, access, around));
   last.set(
     page,
@@ -43,7 +43,7 @@ async function hiddenOn(page: PageConnection, access: (url: string) => Access): 
   return Promise.all(hidden.map(async ({ frame, node }) => ({ frame, objectId: await handleOf(page, frame, node), name: "" })));
 }
 
-async function takePicture(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabPicture | null> {
+async function takePicture(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabScreenshot | null> {
   const covered: PageElement[] = [];
   /** Whether something was still to be covered. */
   async function cover(): Promise<boolean> {
@@ -74,7 +74,7 @@ function partAround({ width, height, x, y }: Area, at: Point): Area {
   return { x: x + left, y: y + top, width: wide, height: high };
 }
 
-async function capture(page: PageConnection, around?: Point): Promise<TabPicture | null> {
+async function capture(page: PageConnection, around?: Point): Promise<TabScreenshot | null> {
   const [frame] = await framesOf(page);
   const now = "({ width: innerWidth, height: innerHeight, x: scrollX, y: scrollY, dense: devicePixelRatio })";
   const { dense, ...whole } = await readIn<Area & { dense: number }>(page, frame!, now);

@@ -1,10 +1,10 @@
 /** The elements that the agent was shown, by the names it got for them: each names one element of one document. */
 import type { AgentTabs } from "../side-browser.ts";
-import type { Refs, Seen } from "./outline.ts";
+import type { Refs, Seen } from "./accessibility-outline.ts";
 
 type Page = { url: string; visit: number; refs: Refs };
 
-export function createSeenElements() {
+export function createElementRefs() {
   const pages = new Map<string, Page>();
   /** No number is ever given twice, whatever the tab. */
   let next = 1;

@@ -7,22 +7,22 @@ import type { QuestionView } from "../../bridge/records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolResult } from "../../tools/tool-server.ts";
+import { describeSaved, savedBy } from "../downloads.ts";
+import { announceAgent } from "../form-input-script.ts";
 import { Disturbed, type PageConnection, TAKEN_OVER } from "../page-connection.ts";
-import { asAgent } from "../presses.ts";
-import { describeSaved, savedBy } from "../saved-files.ts";
-import { announceAgent } from "../typed-words.ts";
+import { asAgent } from "../user-activation.ts";
+import type { Seen } from "./accessibility-outline.ts";
 import { type ChosenTab, isStillThere, waitForLoad } from "./chosen-tab.ts";
+import type { Confirm } from "./confirm-unload.ts";
 import { commandsOf, type Key } from "./keys.ts";
-import type { Confirm } from "./leaving-pages.ts";
 import { on, type PageElement } from "./on-element.ts";
-import type { Seen } from "./outline.ts";
 import { clean, describeTab, quote } from "./page-content.ts";
 import { CHANGED, findElement, type Point, pointOf, writtenAt } from "./page-element.ts";
 import type { PageFrame } from "./page-frames.ts";
 import { describeRisk, type Risk } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
-import { pictureOf } from "./tab-picture.ts";
+import { captureTab } from "./tab-screenshot.ts";
 
 const SETTLE_MS = 5_000;
 /** It may have been sent, too: nobody can know. */
@@ -62,7 +62,7 @@ export function refuseIfLost(tab: Acting) {
 }
 
 async function pictureAround({ connection, access }: Acting, element: PageElement): Promise<string | null> {
-  const picture = await pictureOf(connection, access, (await pointOf(connection, element)).at);
+  const picture = await captureTab(connection, access, (await pointOf(connection, element)).at);
   return picture && `data:image/jpeg;base64,${picture.data}`;
 }
 

@@ -8,7 +8,7 @@ import type { ToolArguments } from "../tools/tool-server.ts";
 import { createBuildTools } from "./agent-tools.ts";
 import { approvalQuestion, buildPlan } from "./approval.ts";
 import { normalizeBuildArgs } from "./arguments.ts";
-import type { BuildServices } from "./build-work.ts";
+import type { BuildServices } from "./build-context.ts";
 import { androidFiles, servicesForTest } from "./fixture.ts";
 import { ProjectBuild } from "./project-build.ts";
 

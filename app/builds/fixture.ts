@@ -4,7 +4,7 @@ import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll } from "vitest";
 import { folderWith } from "../local-work/project/fixture.ts";
-import type { BuildServices } from "./build-work.ts";
+import type { BuildServices } from "./build-context.ts";
 import { createKeyCopies } from "./signing/key-copies.ts";
 import { ensureUploadKey } from "./signing/upload-key.ts";
 

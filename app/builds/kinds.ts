@@ -1,5 +1,5 @@
 import { androidBuild } from "./android/android-build.ts";
-import type { KindOfBuild } from "./build-work.ts";
+import type { KindOfBuild } from "./build-context.ts";
 import { desktopBuild } from "./desktop/desktop-build.ts";
 import { gameBuild } from "./game/game-build.ts";
 import type { BuildKind, BuildTarget } from "./types.ts";

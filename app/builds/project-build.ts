@@ -5,11 +5,11 @@ import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
 import { missingTool } from "../local-work/project/failures.ts";
 import { noteInstalled } from "../local-work/project/packages.ts";
-import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild, waitFor } from "./build-work.ts";
+import { clearPlace, restoreArtifacts, stashArtifacts } from "./artifacts.ts";
+import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild, waitFor } from "./build-context.ts";
 import { classifyBuildFailure, IN_WORDS, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
 import { appIdentity } from "./identity.ts";
 import { KINDS, notBuildable } from "./kinds.ts";
-import { clearPlace, putResultsBack, setResultsAside } from "./results.ts";
 import { runStep, type StepResult } from "./step.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { BuildArtifact, BuildKind, BuildRequest, BuildSnapshot, BuildState, RecipeStep } from "./types.ts";
@@ -138,7 +138,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     signal.throwIfAborted();
 
     await services.resultsBack;
-    await putResultsBack(dir, this.#place);
+    await restoreArtifacts(dir, this.#place);
     const begin = (step: string) => {
       signal.throwIfAborted();
       this.set({ step });
@@ -162,13 +162,13 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     });
     this.set({ buildDir: prepared.buildDir ?? dir });
     try {
-      await setResultsAside(dir, this.#place, prepared.packedFolders ?? []);
+      await stashArtifacts(dir, this.#place, prepared.packedFolders ?? []);
       for (const step of prepared.recipe.steps) {
         begin(step.name);
         await this.#run(step, prepared, signal);
       }
     } finally {
-      await putResultsBack(dir, this.#place);
+      await restoreArtifacts(dir, this.#place);
     }
     begin("checking the results");
     const { artifacts, checks, isSound, phoneTest = null } = await prepared.collect();

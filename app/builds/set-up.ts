@@ -12,14 +12,14 @@ import type { Windows } from "../window/main-window.ts";
 import { BUILD_TOOLS, createBuildTools } from "./agent-tools.ts";
 import { agentAdb } from "./android/agent-phone.ts";
 import { APPROVE, approvalQuestion, buildPlan } from "./approval.ts";
+import { putAllResultsBack, type StrandedResults } from "./artifacts.ts";
 import { createAutoBuild } from "./auto-build.ts";
-import type { BuildServices } from "./build-work.ts";
+import type { BuildServices } from "./build-context.ts";
 import { quoted } from "./identity.ts";
 import { createPhoneInstall } from "./phone-install.ts";
 import { ProjectBuild } from "./project-build.ts";
-import { putAllResultsBack, type StrandedResults } from "./results.ts";
 import type { Signing } from "./signing/set-up.ts";
-import { createShortFolders } from "./windows/short-folders.ts";
+import { createShortFolders } from "./windows/short-build-paths.ts";
 
 /** The engine waits this long for a call. */
 const LONGEST_CALL = 3_600_000;

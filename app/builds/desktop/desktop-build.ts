@@ -1,13 +1,13 @@
 import { readdirSync } from "node:fs";
 import { join, relative } from "node:path";
 import { dependenciesOf, readManifest, scriptsOf } from "../../local-work/project/packages.ts";
-import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-work.ts";
+import { moveTo, sizeOf } from "../artifacts.ts";
+import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-context.ts";
 import { installStep, scriptStep } from "../package-steps.ts";
-import { moveTo, sizeOf } from "../results.ts";
 import type { BuildArtifact, RecipeStep } from "../types.ts";
 import { readBuilderSettings } from "./builder-settings.ts";
+import { type DesktopProblem, desktopAppProblems } from "./package-checks.ts";
 import { openPackedApp, packedPaths } from "./packed-app.ts";
-import { type DesktopProblem, desktopAppProblems } from "./problems.ts";
 
 /** For projects that have none of their own. */
 const BUILDER = "electron-builder@26.15.3";

@@ -5,9 +5,9 @@ import type { NodeWanted } from "../../local-work/project/runner.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
+import { createToolchainTools, TOOLS } from "./agent-tools.ts";
 import { loadCatalog } from "./catalog.ts";
 import { applyToolchains } from "./installer.ts";
-import { createToolchainTools, TOOLS } from "./toolchain-tools.ts";
 
 /** The engine waits this long for an installation: the largest has 2 GB, on a slow line. */
 const LONGEST_INSTALL = 3_600_000;

@@ -1,7 +1,7 @@
 import { posix } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../../local-work/project/fixture.ts";
-import { desktopAppProblems } from "./problems.ts";
+import { desktopAppProblems } from "./package-checks.ts";
 
 const PAGE = { "dist/index.html": '<script type="module" src="./assets/index.js"></script>' };
 const LOADS = 'win.loadFile(path.join(__dirname, "dist", "index.html"));';

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../local-work/project/fixture.ts";
-import { builtFile, putAllResultsBack, setResultsAside } from "./results.ts";
+import { builtFile, putAllResultsBack, stashArtifacts } from "./artifacts.ts";
 
 test("of an app that is split by processor, people get the file that runs on their phone", () => {
   const split = { "app-arm64-v8a-release.apk": "", "app-armeabi-v7a-release.apk": "", "app-x86_64-release.apk": "" };
@@ -22,7 +22,7 @@ test("after a crash in the middle of a build, earlier results are put back, or t
     "moved/dist/moved.apk": "released",
   });
   const names = ["tide", "moved"];
-  for (const name of names) await setResultsAside(join(home, name), join(home, "work", name), ["dist"]);
+  for (const name of names) await stashArtifacts(join(home, name), join(home, "work", name), ["dist"]);
   expect(names.flatMap((name) => readdirSync(join(home, name, "dist")))).toEqual([]);
   // The next build has got as far as this.
   writeFileSync(join(home, "tide/dist/tide-1.0.0.apk"), "newer");

@@ -82,7 +82,7 @@ const noteIn = (place: string) => join(place, "project.json");
  * Moves earlier results out of the folders that a project builds its web pages into or packs into its app: they would be deleted, or
  * become a part of the next one. They go outside of the project, where no packager looks.
  */
-export async function setResultsAside(dir: string, place: string, folders: readonly string[]) {
+export async function stashArtifacts(dir: string, place: string, folders: readonly string[]) {
   const isAnyThere = folders.some((folder) => earlierResults(dir, folder).length);
   if (!isAnyThere) return;
   await mkdir(place, { recursive: true });
@@ -94,7 +94,7 @@ export async function setResultsAside(dir: string, place: string, folders: reado
 }
 
 /** The way back. */
-export async function putResultsBack(dir: string, place: string) {
+export async function restoreArtifacts(dir: string, place: string) {
   const aside = resultsIn(place);
   if (!existsSync(aside)) return;
   await moveBack(aside, dir);
@@ -118,7 +118,7 @@ export async function putAllResultsBack(workFolder: string, log: (line: string) 
     const results = resultsIn(place);
     try {
       const { dir, isTold } = (readJson(noteIn(place)) ?? {}) as { dir?: string; isTold?: true };
-      if (dir && isFolder(dir)) await putResultsBack(dir, place);
+      if (dir && isFolder(dir)) await restoreArtifacts(dir, place);
       else if (dir && !isTold && existsSync(results)) {
         stranded.push({ dir, results, wasTold: () => writeFile(noteIn(place), JSON.stringify({ dir, isTold: true })) });
       }

@@ -11,7 +11,7 @@ import type {
   BuildTarget,
   PhoneTest,
 } from "./types.ts";
-import type { ShortFolders } from "./windows/short-folders.ts";
+import type { ShortFolders } from "./windows/short-build-paths.ts";
 
 /** What a build needs from outside of its folder. `interactive`: the person may be asked; the signal is the build's stop. */
 export type BuildServices = {

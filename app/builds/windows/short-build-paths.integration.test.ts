@@ -5,7 +5,7 @@ import { folderWith } from "../../local-work/project/fixture.ts";
 import { androidFiles, gradleHomes, servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";
 import { type AccessList, whyNotPrivate } from "./private-folder.ts";
-import { createShortFolders } from "./short-folders.ts";
+import { createShortFolders } from "./short-build-paths.ts";
 
 const ME = "S-1-5-21-1-2-1001";
 const ADMINS = "S-1-5-32-544";

@@ -6,8 +6,8 @@ import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { startToolchainLab } from "../../../tests/toolchain-lab.ts";
 import type { ToolchainProgress } from "../../bridge/records.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
+import { createToolchainTools } from "./agent-tools.ts";
 import { type Catalog, loadCatalog, validateManifest } from "./catalog.ts";
-import { createToolchainTools } from "./toolchain-tools.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "velmo-toolchains-"));
 const before = { ...process.env };

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { inWords } from "../app/common/in-words.ts";
+import { formatList } from "../app/common/format-list.ts";
 import { testModelUrl } from "../app/common/test-model.ts";
 import { createAccounts } from "./accounts/accounts.ts";
 import { createBilling } from "./accounts/billing.ts";
@@ -218,7 +218,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     othersIn({ accountId, workspaceId }) {
       const { ownerOf, people, links } = workspaces.sharing;
       const invited = people(workspaceId).filter(({ profile }) => profile.id !== accountId);
-      return inWords([
+      return formatList([
         ...(ownerOf(workspaceId) === accountId ? [] : ["its owner"]),
         ...invited.map(({ profile }) => profile.name),
         ...(links(workspaceId).length ? ["whoever gets a share link to it"] : []),

@@ -4,7 +4,7 @@
  */
 import type { WebContents } from "electron";
 import type { TabState } from "../bridge/records.ts";
-import { mayBeKept } from "../common/may-be-kept.ts";
+import { canPersistDraft } from "../common/can-persist-draft.ts";
 import { isSecretField } from "./agent/protected-fields.ts";
 import { type Told, WORLD, type Written } from "./form-input-script.ts";
 import { askPageScripts } from "./page-connection.ts";
@@ -101,7 +101,7 @@ export function createFormRecovery(file: { load: () => Kept[] | null; save: (kep
       const url = addressOf(home.getURL());
       const place = { document, frame, load, isInWindow: opener !== undefined };
       const now = fields
-        .filter(({ about, words }) => !isSecretField(about) && mayBeKept(words))
+        .filter(({ about, words }) => !isSecretField(about) && canPersistDraft(words))
         .map(({ about, ...one }): Kept => {
           // A page may have gone to another address since, without a load.
           const known = before.find(({ id, at }) => id === one.id && at === one.at);

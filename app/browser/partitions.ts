@@ -1,6 +1,6 @@
 /** Where the pages that people browse keep their cookies and sign-ins. */
 import { join } from "node:path";
-import { namesIn } from "../common/on-disk.ts";
+import { namesIn } from "../common/file-stats.ts";
 
 export const BROWSER_PARTITION = "persist:velmo-browser";
 const SERVER_SITES = "velmo-remote-preview";

@@ -1,7 +1,7 @@
 /** The agent's tools to make installable files. They drive the folder's one build, which everybody shares. */
 import { folderKey } from "../common/folders.ts";
 import { createKeyedQueue } from "../common/keyed-queue.ts";
-import { within } from "../common/within.ts";
+import { within } from "../common/with-timeout.ts";
 import { folderTool, type ResolveToolDir } from "../local-work/tools/tool-folder.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { callStopped, currentSignal, stopWithCall } from "../tools/call-context.ts";

@@ -1,13 +1,13 @@
 /** What a build leaves for people, in the project's `dist/`. */
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
-import { isFolder, modifiedAt } from "../common/on-disk.ts";
-import { plainFs } from "../common/plain-fs.ts";
+import { isFolder, modifiedAt } from "../common/file-stats.ts";
+import { originalFs } from "../common/original-fs.ts";
 import { readJson } from "../common/read-json.ts";
 import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 
 // Among the results are packaged apps, which are moved whole.
-const { copyFile, cp, mkdir, rm, writeFile } = plainFs.promises;
+const { copyFile, cp, mkdir, rm, writeFile } = originalFs.promises;
 
 const ENDINGS = [".apk", ".aab"];
 const distOf = (dir: string) => join(dir, "dist");

@@ -9,7 +9,7 @@ export function isDiskFull(error: unknown): boolean {
 }
 
 /** A failure in words for people. */
-export const sayFailure = (error: unknown): string =>
+export const errorText = (error: unknown): string =>
   isDiskFull(error) ? "The disk is full. Free some space, then try again." : (error as Error).message;
 
 /** How much room a folder's disk has left. Where the system doesn't say, the work itself may find out. */

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { plainFs } from "./plain-fs.ts";
+import { originalFs } from "./original-fs.ts";
 
 const RETRIES = 6;
 
@@ -29,7 +29,7 @@ export const FOLDER_RETRIES = 20;
 export async function renameWhenFree(from: string, to: string, retries = RETRIES): Promise<void> {
   for (let retry = 1; ; retry++) {
     try {
-      return await plainFs.promises.rename(from, to);
+      return await originalFs.promises.rename(from, to);
     } catch (error) {
       const wait = patience(error, retry, retries);
       if (wait === null) throw error;

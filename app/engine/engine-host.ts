@@ -1,8 +1,8 @@
 import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
-import { announce } from "../common/announce.ts";
 import { freeBytesAt, isDiskFull } from "../common/disk-full.ts";
+import { announce } from "../common/emit-safely.ts";
 import { freePort } from "../programs/ports.ts";
 import { prepareAgentHome } from "./agent-home.ts";
 import { startCommandServer } from "./commands/command-server.ts";

@@ -3,8 +3,8 @@ import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerRespon
 import https from "node:https";
 import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
+import { unpacked } from "../common/decompress.ts";
 import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
-import { unpacked } from "../common/unpacked.ts";
 import { trimAddress } from "../flavor.ts";
 
 const MAX_BODY = 50 * 1024 * 1024;

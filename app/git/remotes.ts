@@ -1,6 +1,6 @@
 /** Where a repository's commits go, and where others' come from. */
 import type { GitAnswer } from "../bridge/workspace-records.ts";
-import { mainRemote } from "../common/main-remote.ts";
+import { defaultRemote } from "../common/default-remote.ts";
 import { currentBranch, NO_HOOKS } from "./branches.ts";
 import { failure, redactUrl, refusal } from "./failures.ts";
 import { runGit } from "./run-git.ts";
@@ -48,7 +48,7 @@ export type PushPlan = { branch: string; remote: string; address: string };
 export async function planPush(dir: string): Promise<(PushPlan & { ok: true }) | (GitAnswer & { ok: false })> {
   const status = await ownRepository(dir, "push");
   if (!status.ok) return status;
-  const remote = mainRemote(status.remotes)?.name;
+  const remote = defaultRemote(status.remotes)?.name;
   if (!remote) return refusal("push", "no-remote", "Add a remote (GitHub repository) before pushing.");
   const addresses = await runGit(dir, ["remote", "get-url", "--push", "--all", remote]);
   if (addresses.code !== 0) return failure("push", addresses);
@@ -85,7 +85,7 @@ async function sourceOf(dir: string): Promise<{ remote: string; branch: string; 
   const [remote, tracked] = (await runGit(dir, ["for-each-ref", format, branch])).stdout.trim().split("\0");
   if (remote && tracked) return { remote, branch: tracked, tracks: true };
   const names = (await runGit(dir, ["remote"])).stdout.split("\n").filter(Boolean);
-  const first = mainRemote(names.map((name) => ({ name })));
+  const first = defaultRemote(names.map((name) => ({ name })));
   return first ? { remote: first.name, branch, tracks: false } : null;
 }
 

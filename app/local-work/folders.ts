@@ -5,9 +5,9 @@ import { mkdir, readdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { BaseWindow, MessageBoxOptions } from "electron";
 import type { FolderRefusal, OpenedFolder } from "../bridge/workspace-actions.ts";
+import { realFolder } from "../common/file-stats.ts";
 import { folderKey, isPlainAbsoluteFolder, misreadPart } from "../common/folders.ts";
-import { howMany } from "../common/how-many.ts";
-import { realFolder } from "../common/on-disk.ts";
+import { pluralize } from "../common/pluralize.ts";
 import { type EngineClient, sessionRoute } from "../engine/client.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import { checkFolder, WRITE_CHECK } from "./check-folder.ts";
@@ -226,9 +226,9 @@ function usedBy(titles: string[], working: number): string {
     .slice(0, MOST_NAMES)
     .map((title) => `“${title}”`)
     .join(", ");
-  const tasks = `Already used by ${howMany(titles.length, "task")}: ${names}`;
+  const tasks = `Already used by ${pluralize(titles.length, "task")}: ${names}`;
   const busy = working ? ` ${working} ${working === 1 ? "is" : "are"} working there now.` : "";
   return `${tasks}${more > 0 ? ` and ${more} more` : ""}.${busy}`;
 }
 
-const holds = (entries: number) => `It already has ${howMany(entries, "file or folder", "files or folders")} in it.`;
+const holds = (entries: number) => `It already has ${pluralize(entries, "file or folder", "files or folders")} in it.`;

@@ -3,8 +3,8 @@ import { existsSync } from "node:fs";
 import type { BaseWindow } from "electron";
 import type { ActionName } from "../bridge/workspace-actions.ts";
 import type { GitAnswer, GitOutcome, GitStatus } from "../bridge/workspace-records.ts";
+import { defaultRemote } from "../common/default-remote.ts";
 import { folderKey, folderName, foldersOverlap } from "../common/folders.ts";
-import { mainRemote } from "../common/main-remote.ts";
 import type { RepositoryState } from "../engine/activity/normalizer.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import { gitBranches, gitCreateBranch, gitSwitchBranch, ownFilters } from "../git/branches.ts";
@@ -58,7 +58,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
   }
 
   function report(dir: string, { branch, remotes, ahead, behind, changes }: Extract<GitStatus, { repo: true }>) {
-    const remote = mainRemote(remotes)?.url ?? null;
+    const remote = defaultRemote(remotes)?.url ?? null;
     const state = { directory: dir, branch, remote, ahead, behind, changes };
     const text = JSON.stringify(state);
     if (reported.get(folderKey(dir)) === text) return;

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import { realFolder } from "../common/on-disk.ts";
+import { realFolder } from "../common/file-stats.ts";
 
 /** Where projects go when the person has chosen no folder: `Velmo Code` in their home folder, made when missing. No link leads there. */
 export function resolveDefaultCodeProject(env: NodeJS.ProcessEnv = process.env, home = homedir()): string {

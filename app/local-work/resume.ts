@@ -1,7 +1,7 @@
 /** Carries on the tasks whose requests broke off with the connection: an offer for each of them. */
 import type { ResumeOffer } from "../bridge/workspace-records.ts";
 import { sameFolder } from "../common/folders.ts";
-import { GO_ON, GO_ON_AFTER_OUTAGE } from "../common/going-on.ts";
+import { RESUME_AFTER_OUTAGE_PROMPT, RESUME_PROMPT } from "../common/resume-prompts.ts";
 import type { EngineClient } from "../engine/client.ts";
 
 type Shown = { session: string | null; folder: string | null };
@@ -56,7 +56,7 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
       if (!offer) return { ok: false };
       if (offer.sent) return { ok: true };
       try {
-        await send(offer, GO_ON);
+        await send(offer, RESUME_PROMPT);
         return { ok: true };
       } catch (error) {
         return { ok: false, message: (error as Error).message };
@@ -67,7 +67,7 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
       const sent = [...offers.values()].filter(isOpen).map(async (offer) => {
         const { status, stopped } = taskOf(offer.sessionId);
         if (stopped || status === "busy" || status === "retry") offers.delete(offer.sessionId);
-        else await send(offer, GO_ON_AFTER_OUTAGE).catch(() => {});
+        else await send(offer, RESUME_AFTER_OUTAGE_PROMPT).catch(() => {});
       });
       await Promise.all(sent);
     },

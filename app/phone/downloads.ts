@@ -3,9 +3,9 @@ import { chmod, mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { digestOfFile, fetchFile, fetchSafely, RefusedDownload } from "../builds/toolchains/download.ts";
 import { unpack } from "../builds/toolchains/unpack.ts";
+import { isFile } from "../common/file-stats.ts";
 import { isInsideFolder } from "../common/inside-folder.ts";
 import { isRecord } from "../common/is-record.ts";
-import { isFile } from "../common/on-disk.ts";
 import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 import type { Progress } from "./progress/progress-window.ts";
 

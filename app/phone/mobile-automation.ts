@@ -3,8 +3,8 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, MessageBoxOptions } from "electron";
-import { sayFailure } from "../common/disk-full.ts";
-import { howMany } from "../common/how-many.ts";
+import { errorText } from "../common/disk-full.ts";
+import { pluralize } from "../common/pluralize.ts";
 import { findJava } from "./device/java.ts";
 import type { AgentPhone } from "./device/phone.ts";
 import { installAndroidTools, makePhone, removeRetiredImage } from "./device/provision.ts";
@@ -94,7 +94,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
         return true;
       } catch (error) {
         if (signal.aborted) return false;
-        const reason = sayFailure(error);
+        const reason = errorText(error);
         progress.step("That did not work.");
         progress.say(reason);
         await tell(window, "error", failure, reason);
@@ -345,7 +345,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
     const running = collaborators.runningTasks();
     const answer = await choose(window, {
       message: "Restart the coding engine now?",
-      detail: running ? paragraphs(detail, `${howMany(running, "running task")} would be stopped.`) : detail,
+      detail: running ? paragraphs(detail, `${pluralize(running, "running task")} would be stopped.`) : detail,
       buttons: ["Restart", "Later"],
     });
     if (answer !== 0) return;

@@ -2,7 +2,7 @@
 import { copyFileSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { app, type BaseWindow, dialog, type MenuItemConstructorOptions, type MessageBoxOptions } from "electron";
-import { sayFailure } from "../common/disk-full.ts";
+import { errorText } from "../common/disk-full.ts";
 import type { McpEntries } from "../engine/engine.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import type { WorkspaceService } from "../local-work/set-up.ts";
@@ -104,7 +104,7 @@ export function setUpPhone(collaborators: Collaborators) {
       const { own, runtime } = await guardedRuntime(home, { config, isOn: () => true });
       return await whyNotStarted(runtime, { within: FIRST_START_WITHIN, signal: ending.signal }).finally(own.close);
     } catch (error) {
-      return sayFailure(error);
+      return errorText(error);
     } finally {
       rmSync(config, { force: true });
     }

@@ -1,6 +1,6 @@
 import { accessSync, closeSync, constants, openSync, readSync } from "node:fs";
 import { join } from "node:path";
-import { isFile } from "../common/on-disk.ts";
+import { isFile } from "../common/file-stats.ts";
 
 /** What to hand to `spawn` or `execFile`. */
 export type Invocation = { command: string; args: string[]; shell: boolean };

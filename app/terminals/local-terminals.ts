@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { IPty, IPtyForkOptions } from "@lydell/node-pty";
 import type { LocalTerminal, Result, TerminalExit } from "../bridge/records.ts";
-import { isFolder } from "../common/on-disk.ts";
+import { isFolder } from "../common/file-stats.ts";
 import { endShell } from "./end-shell.ts";
 import { type EngineFolders, shellChoices, terminalEnv } from "./shells.ts";
 

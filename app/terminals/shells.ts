@@ -1,6 +1,6 @@
 /** Which shell a terminal starts, and in what environment: the person's own, without what the application put there for itself. */
 import { basename, isAbsolute } from "node:path";
-import { isFile } from "../common/on-disk.ts";
+import { isFile } from "../common/file-stats.ts";
 
 export type ShellChoice = { program: string; args: string[]; title: string };
 

@@ -1,4 +1,4 @@
-import "../common/composing.js";
+import "../common/ime-composition.js";
 import { createRoot } from "react-dom/client";
 import { AppRoot } from "./app-root.tsx";
 import { isDesktop } from "./foundation/desktop.ts";

@@ -3,7 +3,7 @@ import {
   ANNOUNCEMENT_MAX_LENGTH,
   BANNER_TONES,
   SITE_NAME_MAX_LENGTH,
-} from "../../app/common/deployment-texts.ts";
+} from "../../app/common/deployment-limits.ts";
 import type { AdminApi, AdminSettings, FormatChanges, PlanChange } from "../../server-api/index.ts";
 import { PageTarget } from "../page-target.ts";
 import { Refusal } from "../refusal.ts";

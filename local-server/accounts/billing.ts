@@ -1,4 +1,4 @@
-import { howMany } from "../../app/common/how-many.ts";
+import { pluralize } from "../../app/common/pluralize.ts";
 import type {
   AdminUser,
   AiTokenUsage,
@@ -238,7 +238,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
     return [...given, { plan: offer(book.plan), until: book.paid_until }]
       .filter(({ plan }) => plan && plan.id !== id)
       .map(({ plan, until }) => {
-        const days = until && howMany(Math.ceil((until - Date.now()) / DAY), "day");
+        const days = until && pluralize(Math.ceil((until - Date.now()) / DAY), "day");
         return `It replaces ${plan!.label} today${days ? `, and you lose the ${days} left of it` : ", which has no end"}. `;
       })
       .join("");

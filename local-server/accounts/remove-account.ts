@@ -1,4 +1,4 @@
-import { inWords } from "../../app/common/in-words.ts";
+import { formatList } from "../../app/common/format-list.ts";
 import type { Bindings } from "../apps/bindings.ts";
 import { Refusal } from "../refusal.ts";
 import type { Sites } from "../sites/sites.ts";
@@ -35,15 +35,15 @@ export function createAccountRemoval(collaborators: Collaborators) {
       return [
         ...listed.flatMap(({ id, title, owner }) => {
           const people = owner ? [] : workspaces.sharing.people(id).map(({ profile }) => profile.name);
-          return people.length ? [`${inWords(people)} can’t open ${quoted(title)} any more, either.`] : [];
+          return people.length ? [`${formatList(people)} can’t open ${quoted(title)} any more, either.`] : [];
         }),
-        ...(names.length ? [`Nobody can open ${inWords(names)} any more.`] : []),
+        ...(names.length ? [`Nobody can open ${formatList(names)} any more.`] : []),
         ...teams.inheritanceOf(accountId).flatMap(({ name, heir }) => {
           return heir ? [`${heir.username} becomes the owner of the team ${quoted(name)}.`] : [];
         }),
         ...listed.flatMap(({ id, title, owner }) => {
           const apps = owner ? bindings.appsThrough(id, accountId).map(quoted) : [];
-          return apps.length ? [`In ${quoted(title)}, ${inWords(apps)} can’t use what you connected any more.`] : [];
+          return apps.length ? [`In ${quoted(title)}, ${formatList(apps)} can’t use what you connected any more.`] : [];
         }),
       ];
     },

@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { formatRupees, formatTokenCount } from "../../app/common/amounts.ts";
-import { howMany } from "../../app/common/how-many.ts";
+import { pluralize } from "../../app/common/pluralize.ts";
 import { sha256 } from "../../app/common/sha256.ts";
 import type { AiTokenUsage, JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRole, OrgSummary } from "../../server-api/index.ts";
 import type { Allowance } from "../models/ai.ts";
@@ -59,7 +59,7 @@ const nextOf = ({ next_seats, next_from, renews, paid_until }: Team) =>
     ? { seats: next_seats, from: new Date(next_from).toISOString() }
     : undefined;
 const planOf = (team: Team) => (isPaid(team) ? "team" : "free");
-const howManySeats = (seats: number) => howMany(seats, "seat");
+const howManySeats = (seats: number) => pluralize(seats, "seat");
 
 /** How many months there are between the two, of which the first may have begun. */
 function monthsBetween(from: number, end: number): number {
@@ -183,9 +183,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const monthly = seats * pricePaise;
     const before = otherPayer(team, accountId);
     const words = [
-      added && `You pay ${formatRupees(now)} for ${howMany(added, "more seat")} until ${dateInWords(turn)}.`,
+      added && `You pay ${formatRupees(now)} for ${pluralize(added, "more seat")} until ${dateInWords(turn)}.`,
       addedLater &&
-        `You pay ${formatRupees(later)} for ${howMany(addedLater, "more seat")} from ${dateInWords(turn)} until ${until}.`,
+        `You pay ${formatRupees(later)} for ${pluralize(addedLater, "more seat")} from ${dateInWords(turn)} until ${until}.`,
       team.renews
         ? `From then on you pay ${formatRupees(monthly)} each month for ${before ? `all ${howManySeats(seats)}, in place of ${before}` : howManySeats(seats)}.`
         : `You pay ${formatRupees(monthly)} for ${howManySeats(seats)}${isPaid(team) ? ` for the month from ${until} on` : ""}, and again each month until you stop renewing.`,

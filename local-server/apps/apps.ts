@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
 import type { RpcStub } from "capnweb";
-import { OLD_PAGE } from "../../app/common/old-page.ts";
+import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import type { BrimloConnection, ConsoleLogEntry, ConsoleLogListener, UiBundle, Workpiece } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
@@ -170,7 +170,7 @@ export function createApps({
           branch,
           doer,
           async (process, code) => {
-            if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(OLD_PAGE);
+            if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(STALE_PAGE_ERROR);
             const call = () => process.call(name, values, caller === "visitor").then(answer, fail);
             if (doer === "app" || readingMethods(app)?.includes(name)) return call();
             const work = async (before: string, changed?: () => void) => {

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import type { RpcStub } from "capnweb";
 import * as Y from "yjs";
-import { MOST_CODE, MOST_CODE_IN_WORDS, MOST_EDIT_BYTES } from "../../app/common/shared-code.ts";
+import { MAX_CODE_LENGTH, MAX_EDIT_BYTES, MOST_CODE_IN_WORDS } from "../../app/common/code-document.ts";
 import type { ChatAuthor, CodeListener, CodeUpdate, OutputKind, Workpiece } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
@@ -35,7 +35,7 @@ type MergeOptions = { includeDraft?: boolean };
 export type Code = ReturnType<typeof createCode>;
 
 /** Each page keeps to the limit, but several that write at once may exceed it together. */
-const MOST_KEPT = 2 * MOST_CODE;
+const MOST_KEPT = 2 * MAX_CODE_LENGTH;
 /** More than that doesn't reach a page in one message. */
 const MOST_TOLD_BYTES = 64 * 1024 * 1024;
 
@@ -70,7 +70,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
   /** Applies the change to the document, the code that it was written on. Refuses one that adds anything but files. */
   function checked(document: Y.Doc, update: unknown): Uint8Array {
     const refusal = new Refusal("That isn’t a change of the code.");
-    if (!(update instanceof Uint8Array) || update.length > MOST_EDIT_BYTES) throw refusal;
+    if (!(update instanceof Uint8Array) || update.length > MAX_EDIT_BYTES) throw refusal;
     const [before, size] = [unreadableIn(document), sizeOf(document)];
     try {
       Y.applyUpdate(document, update);

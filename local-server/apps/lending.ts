@@ -1,5 +1,5 @@
 import { RpcTarget } from "capnweb";
-import { ONCE } from "../../app/common/once.ts";
+import { ONCE } from "../../app/common/idempotent-calls.ts";
 import type { BrimloConnection } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Branch, Doer } from "./app-data.ts";

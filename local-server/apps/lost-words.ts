@@ -1,5 +1,5 @@
 import * as Y from "yjs";
-import { fileId, keepFileId } from "../../app/common/shared-code.ts";
+import { fileId, keepFileId } from "../../app/common/code-document.ts";
 import { changeOf, documentOf, textsOf, writeFile } from "./document.ts";
 
 /**

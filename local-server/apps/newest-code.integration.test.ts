@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import Database from "libsql";
 import { expect, test } from "vitest";
-import { OLD_PAGE } from "../../app/common/old-page.ts";
+import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { accept, begin, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle, serve } from "../testing.ts";
@@ -173,6 +173,6 @@ test("what was entered in a page arrives also when a newer server came meanwhile
     await page[method]!(...values(revision));
     expect(await page.look!(-1, 0)).toMatchObject(found);
     await write(workspace, app, { "server.js": earlier(starter)["server.js"] });
-    await expect(page[method]!(...values(revision))).rejects.toThrow(OLD_PAGE);
+    await expect(page[method]!(...values(revision))).rejects.toThrow(STALE_PAGE_ERROR);
   }
 });

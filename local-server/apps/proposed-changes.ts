@@ -1,4 +1,4 @@
-import { inWords } from "../../app/common/in-words.ts";
+import { formatList } from "../../app/common/format-list.ts";
 import type { AcceptedLoss, ChatAuthor, Workpiece } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
 import { Refusal } from "../refusal.ts";
@@ -56,7 +56,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       ...(aside.length
         ? [`What was entered in this version of ${inQuotes(aside)} is set aside, under “Earlier entries” above the app.`]
         : []),
-      ...(others.length ? [`What ${inWords(others)} wrote here goes, too, and can be put back.`] : []),
+      ...(others.length ? [`What ${formatList(others)} wrote here goes, too, and can be put back.`] : []),
     ];
     return sentences.join(" ") || null;
   }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { withConnections } from "../../app/common/with-connections.ts";
+import { mentionsToText } from "../../app/common/mention-text.ts";
 import type { AgentMode, AgentToolCall, ChatAuthor, ChatStreamEvent, Workpiece } from "../../server-api/index.ts";
 import INSTRUCTIONS from "../apps/agent-instructions.md?raw";
 import { isFolderSite } from "../apps/brimlos.ts";
@@ -242,7 +242,7 @@ export function createChatAgent({
     const before = titleNow();
     const messages = [
       { role: "system", content: TITLE },
-      { role: "user", content: withConnections(first.content.message, first.content.capsules).slice(0, 4_000) },
+      { role: "user", content: mentionsToText(first.content.message, first.content.capsules).slice(0, 4_000) },
     ];
     const { said } = await askModel(ai, accountId, { model, messages }, AbortSignal.timeout(60_000));
     // By then it may have one that the person gave it, or be gone.

@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { mergeUpdates } from "yjs";
 import { ownWordsIn } from "../../app/common/kind-instructions.ts";
-import { withConnections } from "../../app/common/with-connections.ts";
+import { mentionsToText } from "../../app/common/mention-text.ts";
 import type {
   ActionRecord,
   AgentMode,
@@ -394,7 +394,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       );
       const hits = found(
         rows,
-        ({ said, capsules }) => (capsules ? withConnections(said, JSON.parse(capsules)) : said),
+        ({ said, capsules }) => (capsules ? mentionsToText(said, JSON.parse(capsules)) : said),
         words,
       ).slice(0, 20);
       return hits.map(({ item: { chat_id: chatId, sequence, title, last_active }, text, at }) => {

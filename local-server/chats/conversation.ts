@@ -1,4 +1,4 @@
-import { withConnections } from "../../app/common/with-connections.ts";
+import { mentionsToText } from "../../app/common/mention-text.ts";
 import type { AgentToolCall, MessageCapsule } from "../../server-api/index.ts";
 import { type AttachedFile, type Attachments, dataAddress } from "./attachments.ts";
 import type { Chats } from "./chats.ts";
@@ -58,7 +58,7 @@ export function readConversation(
     else if (author.type === "brimlo") note(content.message);
     else {
       const isNew = index >= lastAsked;
-      const message = withConnections(content.message, content.capsules, addressed);
+      const message = mentionsToText(content.message, content.capsules, addressed);
       const words: Part = { type: "text", text: isNew ? message : cut(message, extent.words) };
       const opened = attachments.open(workspaceId, content.files ?? []);
       const most = Math.floor((isNew ? extent.newFiles : extent.oldFiles) / opened.length);

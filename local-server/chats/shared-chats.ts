@@ -1,5 +1,5 @@
-import { aroundCommand } from "../../app/common/command-text.ts";
-import { withConnections } from "../../app/common/with-connections.ts";
+import { mentionsToText } from "../../app/common/mention-text.ts";
+import { aroundCommand } from "../../app/common/slash-command-text.ts";
 import type { ChatAuthor, SharedChat, SharedMessage } from "../../server-api/index.ts";
 import type { Store } from "../store.ts";
 import type { ChatContent } from "./chats.ts";
@@ -55,5 +55,5 @@ function copyOf({ type: from }: ChatAuthor, content: ChatContent): SharedMessage
     return { from, text: `${before}/${content.skillName}${after}`, attachmentsLeftOut };
   }
   const { message = "", capsules } = content as Partial<Extract<ChatContent, { type: "message" }>>;
-  return { from, text: withConnections(message, capsules), attachmentsLeftOut };
+  return { from, text: mentionsToText(message, capsules), attachmentsLeftOut };
 }

@@ -1,4 +1,4 @@
-import { howMany } from "../../app/common/how-many.ts";
+import { pluralize } from "../../app/common/pluralize.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { type Ability, type Happening, type OutsideEvent, type OutsideService, type Place, partsOf, text } from "./service.ts";
@@ -186,7 +186,7 @@ export function createDrive(store: Store, happened: (event: Happening) => void):
         return {
           url: `${HOST}/folders/${encodeURIComponent(name)}`,
           title: name,
-          note: howMany(rows.filter((row) => row.folder === name).length, "document"),
+          note: pluralize(rows.filter((row) => row.folder === name).length, "document"),
         };
       });
     },

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { RpcStub } from "capnweb";
-import { inWords } from "../../app/common/in-words.ts";
+import { formatList } from "../../app/common/format-list.ts";
 import type { GatekeeperApp, GatekeeperFrame } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
@@ -306,5 +306,5 @@ function whenOf(input: Input) {
 
 function whenInWords(days: readonly number[], time: string): string {
   const names = days.map((day) => DAYS[day]![0]!.toUpperCase() + DAYS[day]!.slice(1));
-  return `${names.length ? `Every ${inWords(names)}` : "Every day"} at ${time}`;
+  return `${names.length ? `Every ${formatList(names)}` : "Every day"} at ${time}`;
 }

@@ -3,7 +3,7 @@ import { get as getPlain, type IncomingMessage } from "node:http";
 import { get as getSecure } from "node:https";
 import { BlockList, isIP, type LookupFunction } from "node:net";
 import { decodeHTML } from "entities/decode";
-import { unpacked } from "../../app/common/unpacked.ts";
+import { unpacked } from "../../app/common/decompress.ts";
 import { Refusal } from "../refusal.ts";
 import type { OutsideService } from "./service.ts";
 

@@ -2,10 +2,10 @@ import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
 import type { RpcTarget } from "capnweb";
-import COMPOSING from "../../app/common/composing.js?raw";
-import ENTERED from "../../app/common/entered.js?raw";
-import { OLD_PAGE } from "../../app/common/old-page.ts";
-import { ONCE } from "../../app/common/once.ts";
+import { ONCE } from "../../app/common/idempotent-calls.ts";
+import COMPOSING from "../../app/common/ime-composition.js?raw";
+import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
+import ENTERED from "../../app/common/unsaved-input.js?raw";
 import { isFolderSite } from "../apps/brimlos.ts";
 import { readingMethods } from "../apps/formats.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
@@ -65,7 +65,7 @@ export async function answerSite(services: Services, site: Site | null, request:
     const given = {
       capnweb: CLIENT,
       "page-version": page.version,
-      "old-page": OLD_PAGE,
+      "old-page": STALE_PAGE_ERROR,
       "call-once": ONCE,
       "site-broken": `${BROKEN}. Try again later.`,
     };

@@ -3,7 +3,7 @@ import { request } from "node:http";
 import { newWebSocketRpcSession, type RpcStub, RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
-import { ONCE } from "../../app/common/once.ts";
+import { ONCE } from "../../app/common/idempotent-calls.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { connectDrive, serve, writeApp } from "../testing.ts";
 

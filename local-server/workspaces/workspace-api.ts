@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
-import { inWords } from "../../app/common/in-words.ts";
-import { withConnections } from "../../app/common/with-connections.ts";
+import { formatList } from "../../app/common/format-list.ts";
+import { mentionsToText } from "../../app/common/mention-text.ts";
 import type {
   AcceptedLoss,
   ActionsListener,
@@ -365,7 +365,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     if (typeof message !== "string" && !command) throw new Refusal("That command isn’t offered here.");
     if (!said.trim() && !attachments?.length && !command) throw new Refusal("The message is empty.");
 
-    const title = titleOf(withConnections(said, capsules), formats ?? []) || (command ? `/${command.name}` : "Attached files");
+    const title = titleOf(mentionsToText(said, capsules), formats ?? []) || (command ? `/${command.name}` : "Attached files");
     return store.together(() => {
       const chatId = chatOf(title);
       const taken = files.take(this.#id, chatId, attachments ?? []);
@@ -479,7 +479,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const place = [this.#id, chats.exists(this.#id, chatId), Number(sequence)] as const;
     const others = chats.othersSince(...place, this.#me.id);
     const sentences = [
-      others.length ? `The messages that ${inWords(others)} wrote since then go, too.` : null,
+      others.length ? `The messages that ${formatList(others)} wrote since then go, too.` : null,
       proposedChanges.lostWithout(...place, this.#me),
       ...(await entries.usedSince(...place)),
     ];

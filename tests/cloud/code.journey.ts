@@ -3,7 +3,7 @@ import { RpcTarget } from "capnweb";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
-import { fileId, keepFileId } from "../../app/common/shared-code.ts";
+import { fileId, keepFileId } from "../../app/common/code-document.ts";
 import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until, withoutServer } from "../launch.ts";

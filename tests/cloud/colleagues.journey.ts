@@ -1,7 +1,7 @@
 import { type RpcStub, RpcTarget } from "capnweb";
 import { beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
-import { fileId, keepFileId } from "../../app/common/shared-code.ts";
+import { fileId, keepFileId } from "../../app/common/code-document.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson, signIn } from "../accounts.ts";
 import { goTo, type Running, until } from "../launch.ts";

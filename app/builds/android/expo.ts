@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { crc32 } from "node:zlib";
+import { modifiedAt } from "../../common/file-stats.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { modifiedAt } from "../../common/on-disk.ts";
 import { readJson } from "../../common/read-json.ts";
 
 /** The settings of an Expo app; null when app.json is missing, is no plain JSON or keeps them elsewhere. */

@@ -2,8 +2,8 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
+import { modifiedAt } from "../../common/file-stats.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { modifiedAt } from "../../common/on-disk.ts";
 import { readJson } from "../../common/read-json.ts";
 import { readBuildState } from "../build-state.ts";
 import type { BuiltVersion } from "../signing/key-copies.ts";

@@ -1,6 +1,6 @@
 /** The files that a packaged app runs from, read in its finished package. */
 import { join, posix } from "node:path";
-import { plainFs } from "../../common/plain-fs.ts";
+import { originalFs } from "../../common/original-fs.ts";
 
 /** The text of a file by its path from the app's own package.json, also beside the app (`../`); null when the package lacks it. */
 export type PackedApp = (path: string) => string | null;
@@ -9,7 +9,7 @@ type Entry = { files?: Record<string, Entry>; offset?: string; size?: number; un
 
 /** The first app among what a packager left; null when there is none that can be looked into. */
 export function openPackedApp(output: string): PackedApp | null {
-  const paths = plainFs.readdirSync(output, { recursive: true, encoding: "utf8" });
+  const paths = originalFs.readdirSync(output, { recursive: true, encoding: "utf8" });
   const resources = paths.filter((path) => /(?:^|[\\/])resources$/i.test(path)).sort((one, other) => one.length - other.length);
   for (const folder of resources.map((path) => join(output, path))) {
     const archive = join(folder, "app.asar");
@@ -21,7 +21,7 @@ export function openPackedApp(output: string): PackedApp | null {
 
 /** Everything that a packager left, by its path from `output`, also what lies within an app's archive. */
 export function packedPaths(output: string): string[] {
-  const paths = plainFs.readdirSync(output, { recursive: true, encoding: "utf8" }).map((path) => path.replaceAll("\\", "/"));
+  const paths = originalFs.readdirSync(output, { recursive: true, encoding: "utf8" }).map((path) => path.replaceAll("\\", "/"));
   const archives = paths.filter((path) => path.endsWith(".asar") && isFile(join(output, path)));
   return [...paths, ...archives.flatMap((path) => pathsIn(readList(join(output, path)).list, path))];
 }
@@ -29,13 +29,13 @@ export function packedPaths(output: string): string[] {
 const pathsIn = ({ files = {} }: Entry, folder: string): string[] =>
   Object.entries(files).flatMap(([name, entry]) => [`${folder}/${name}`, ...pathsIn(entry, `${folder}/${name}`)]);
 
-const isFile = (path: string) => plainFs.statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+const isFile = (path: string) => originalFs.statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 
 const onDisk =
   (root: string): PackedApp =>
   (path) => {
     try {
-      return plainFs.readFileSync(join(root, path), "utf8");
+      return originalFs.readFileSync(join(root, path), "utf8");
     } catch {
       // It isn't there, or is a folder.
       return null;
@@ -64,12 +64,12 @@ function inArchive(archive: string): PackedApp {
 }
 
 function read(file: string, from: number, length: number): Buffer {
-  const open = plainFs.openSync(file, "r");
+  const open = originalFs.openSync(file, "r");
   try {
-    const bytes = Buffer.alloc(Math.min(length, plainFs.fstatSync(open).size));
-    plainFs.readSync(open, bytes, 0, bytes.length, from);
+    const bytes = Buffer.alloc(Math.min(length, originalFs.fstatSync(open).size));
+    originalFs.readSync(open, bytes, 0, bytes.length, from);
     return bytes;
   } finally {
-    plainFs.closeSync(open);
+    originalFs.closeSync(open);
   }
 }

@@ -1,6 +1,6 @@
 /** Who signed a built Android file, and what it says of itself. */
 import { join } from "node:path";
-import { namesIn } from "../../common/on-disk.ts";
+import { namesIn } from "../../common/file-stats.ts";
 import { type RunOptions, run, ToolFailure } from "./run.ts";
 
 type Inspecting = { env: NodeJS.ProcessEnv };

@@ -4,7 +4,7 @@
  */
 import type { Fact, ToolchainProgress } from "../../bridge/records.ts";
 import { SAID_NO_TO } from "../../bridge/tool-call-errors.ts";
-import { sayFailure } from "../../common/disk-full.ts";
+import { errorText } from "../../common/disk-full.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { currentSignal } from "../../tools/call-context.ts";
@@ -222,7 +222,7 @@ export function createToolchainTools(collaborators: Collaborators) {
         onLine: (line) => log(`[toolchains] ${line}`),
       });
     } catch (error) {
-      const problem = sayFailure(error);
+      const problem = errorText(error);
       return signal?.aborted
         ? failure(STOPPED)
         : { ...failure(`Installing failed: ${problem}`, `${named} could not be installed. ${problem}`), problem };

@@ -3,7 +3,7 @@ import { chmod, mkdir, readdir, rm, symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
-import { isDiskFull, sayFailure } from "../../common/disk-full.ts";
+import { errorText, isDiskFull } from "../../common/disk-full.ts";
 import { FOLDER_RETRIES, renameWhenFree } from "../../common/retry-busy.ts";
 import { startProgram } from "../../programs/program.ts";
 import type { Layout } from "./catalog.ts";
@@ -36,7 +36,7 @@ async function extract(archive: string, target: string, { format, signal }: Omit
   } catch (error) {
     signal?.throwIfAborted();
     console.warn(`[velmo] could not unpack ${archive}:`, (error as Error).message);
-    throw new Error(isDiskFull(error) ? sayFailure(error) : "What was downloaded could not be unpacked. Try again later.");
+    throw new Error(isDiskFull(error) ? errorText(error) : "What was downloaded could not be unpacked. Try again later.");
   }
 }
 

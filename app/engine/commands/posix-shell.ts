@@ -1,6 +1,6 @@
 /** The shell that runs the agent's commands. They are POSIX everywhere; Windows has no such shell, but Git for Windows brings one. */
 import { dirname, join } from "node:path";
-import { isFile } from "../../common/on-disk.ts";
+import { isFile } from "../../common/file-stats.ts";
 import { findProgram } from "../../programs/invocation.ts";
 
 type ShellStart = { bin: string; args: string[]; input?: string; shell?: boolean; isPosix: boolean; ps?: string };

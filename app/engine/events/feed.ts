@@ -1,7 +1,7 @@
 /** The engine's events as the shell hears them: read, typed, told to whoever follows, and made up for where some were missed. */
 import { EventEmitter } from "node:events";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
-import { announce } from "../../common/announce.ts";
+import { announce } from "../../common/emit-safely.ts";
 import { folderKey } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import type { EngineClient } from "../client.ts";

@@ -7,7 +7,7 @@
  */
 import { EventEmitter } from "node:events";
 import type { EngineEvent, EventProperties, TurnOutcome } from "../../bridge/engine-events.ts";
-import { announce } from "../../common/announce.ts";
+import { announce } from "../../common/emit-safely.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { TaskFolders } from "./task-folders.ts";
 

@@ -2,7 +2,7 @@
 import { readdirSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { matchesRule } from "../../common/command-pattern.ts";
-import { isFolder } from "../../common/on-disk.ts";
+import { isFolder } from "../../common/file-stats.ts";
 import { filesUsedBy, isWriting, namesSearched, type Used } from "./command-rules.ts";
 import { gitOnlyLooks } from "./git-rules.ts";
 import { exists, type Places } from "./places.ts";

@@ -1,6 +1,6 @@
 /** What a command may replace outside the task's folder, where nobody keeps copies. */
 import { resolve } from "node:path";
-import { itemAt } from "../../common/on-disk.ts";
+import { statOrNull } from "../../common/file-stats.ts";
 import { filesUsedBy, isWriting } from "./command-rules.ts";
 import type { Places } from "./places.ts";
 import { readShellLine } from "./shell-reader.ts";
@@ -23,7 +23,7 @@ export function endangeredOutside(line: string, cwd: string, places: Places, hom
   let from = cwd;
   function add(word: string, { evenFolder }: { evenFolder: boolean }) {
     const path = resolve(from, word);
-    const item = itemAt(path);
+    const item = statOrNull(path);
     if (!item || places.placeOf(path, cwd) !== "outside") return;
     // A program is there to be run.
     const isEndangered = item.isDirectory() ? evenFolder : item.isFile() && (evenFolder || (item.mode & 0o111) === 0);

@@ -1,10 +1,10 @@
 /** Pictures that come with a message, as files in the task's folder: an agent can't put into a page what it only sees. */
 import { mkdir, realpath } from "node:fs/promises";
 import { join, parse } from "node:path";
-import { addressWords } from "../../common/address-words.ts";
 import { replaceFile, writeFileAtomic } from "../../common/atomic-write.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { sha256 } from "../../common/sha256.ts";
+import { slugify } from "../../common/slug.ts";
 
 /** No website and no commit takes anything from here: many a picture only shows the agent something. */
 const HOME = [".velmo", "attached"];
@@ -47,7 +47,7 @@ async function ownFolder(folder: string): Promise<string> {
 /** The name tells the content too, so that the same picture is kept once and none takes another one's place. */
 async function keep(home: string, { mime, url, filename }: Picture): Promise<string> {
   const bytes = Buffer.from(url.slice(url.indexOf(",") + 1), "base64");
-  const words = addressWords(parse(String(filename ?? "")).name).slice(0, 60) || "picture";
+  const words = slugify(parse(String(filename ?? "")).name).slice(0, 60) || "picture";
   const name = `${words}-${sha256(bytes).slice(0, 8)}.${mime === "image/jpeg" ? "jpg" : mime.slice("image/".length)}`;
   await replaceFile(join(home, name), bytes, { mode: MODE });
   return name;

@@ -2,7 +2,7 @@
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
-import { realFolder } from "../../common/on-disk.ts";
+import { realFolder } from "../../common/file-stats.ts";
 import type { CommandRun } from "../../engine/commands/commands.ts";
 import { MCP_KEYS } from "../../engine/engine.ts";
 import type { EngineFeed } from "../../engine/events/feed.ts";

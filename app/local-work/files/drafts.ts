@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Draft, DraftEdit } from "../../bridge/records.ts";
-import { nameBeside } from "../../common/name-beside.ts";
+import { conflictCopyName } from "../../common/conflict-copy-name.ts";
 import type { createPasswordVault } from "../../common/password-vault.ts";
 import { place } from "./place.ts";
 import { readTextFile } from "./text-file.ts";
@@ -99,8 +99,8 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
       const isTaken = (name: string) => kept.some((other) => other.window === window && other.draft.path === name);
       if (isTaken(path)) {
         let attempt = 1;
-        let beside = nameBeside(path, attempt);
-        while (isTaken(beside) || (await isThere(folder, beside))) beside = nameBeside(path, ++attempt);
+        let beside = conflictCopyName(path, attempt);
+        while (isTaken(beside) || (await isThere(folder, beside))) beside = conflictCopyName(path, ++attempt);
         item.draft = { ...item.draft, path: beside, version: null, saved: "" };
         changed(folder);
       }

@@ -1,4 +1,4 @@
-import { realFolder } from "../../common/on-disk.ts";
+import { realFolder } from "../../common/file-stats.ts";
 import { eachName, type ProcessTable, processTable } from "../../programs/process-table.ts";
 import { endProcesses, endWindowsTree, type RunningProcess, systemOutput } from "../../programs/processes.ts";
 

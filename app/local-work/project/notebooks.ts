@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join, relative } from "node:path";
-import { howMany } from "../../common/how-many.ts";
 import { isRecord } from "../../common/is-record.ts";
+import { pluralize } from "../../common/pluralize.ts";
 
 type NotebookCheck = { ok: boolean; errors: string[]; cells: number };
 
@@ -97,7 +97,7 @@ export function describeNotebooks(dir: string): NotebookLine[] {
     try {
       const { ok, errors, cells } = checkFile(path);
       const line = ok
-        ? `${name}: valid nbformat 4 notebook, ${howMany(cells, "cell")}.`
+        ? `${name}: valid nbformat 4 notebook, ${pluralize(cells, "cell")}.`
         : `${name}: NOT a valid notebook -- ${errors.join(" ")}`;
       return { name, ok, line };
     } catch (error) {

@@ -1,8 +1,8 @@
 import { existsSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { PackageManager } from "../../bridge/runner-records.ts";
+import { modifiedAt } from "../../common/file-stats.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { modifiedAt } from "../../common/on-disk.ts";
 import { readJson } from "../../common/read-json.ts";
 
 export type Manifest = Record<string, unknown>;

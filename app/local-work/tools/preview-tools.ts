@@ -3,8 +3,8 @@
 import { isPageServed } from "../../bridge/is-page-served.ts";
 import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
-import { howMany } from "../../common/how-many.ts";
-import { within } from "../../common/within.ts";
+import { pluralize } from "../../common/pluralize.ts";
+import { within } from "../../common/with-timeout.ts";
 import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
 import { failureReport } from "../project/failures.ts";
@@ -156,7 +156,7 @@ function describePage({ verification }: RunnerSnapshot): string[] {
     ...warnings.slice(0, MOST_WARNINGS).map((warning) => `console warning: ${warning}`),
     ...doubts.map((doubt) => `for you to weigh, perhaps no fault of the app: ${doubt}`),
     ...unchecked.map((what) => `not checked: ${what}`),
-    ...(quality.length ? [`quality checks: ${howMany(quality.length, "problem")} to fix before you call this done`] : []),
+    ...(quality.length ? [`quality checks: ${pluralize(quality.length, "problem")} to fix before you call this done`] : []),
     ...quality.slice(0, MOST_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`),
     ...(ok && !quality.length ? ["quality checks: none found at desktop 1280px and phone 390px"] : []),
   ];

@@ -2,9 +2,9 @@
 
 import { basename, resolve } from "node:path";
 import { folderArgument } from "../../bridge/folder-argument.ts";
+import { realFolder } from "../../common/file-stats.ts";
 import { pinFolder } from "../../common/folder-pin.ts";
 import { folderKey } from "../../common/folders.ts";
-import { realFolder } from "../../common/on-disk.ts";
 import type { Turns } from "../../engine/events/turns.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import { checkFolder } from "../check-folder.ts";

@@ -7,7 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { AGENT_AVD_NAME, findAgentPhone, isAgentPhoneOpen } from "../../builds/android/agent-phone.ts";
 import { run } from "../../builds/signing/run.ts";
 import { envForPrograms } from "../../common/child-environment.ts";
-import { isFile } from "../../common/on-disk.ts";
+import { isFile } from "../../common/file-stats.ts";
 import { AGENT_SERIAL, type AgentSdk } from "./sdk.ts";
 
 const ADB_WITHIN = 10_000;

@@ -4,7 +4,7 @@ import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { AGENT_AVD_NAME } from "../../builds/android/agent-phone.ts";
 import { unpack } from "../../builds/toolchains/unpack.ts";
-import { isFile } from "../../common/on-disk.ts";
+import { isFile } from "../../common/file-stats.ts";
 import { androidTools, type Downloads, downloadTo } from "../downloads.ts";
 import { runStep } from "../steps.ts";
 import { javaEnvironment } from "./java.ts";

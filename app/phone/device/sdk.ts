@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { AGENT_AVD_NAME, agentAdb } from "../../builds/android/agent-phone.ts";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
-import { isFile, isFolder } from "../../common/on-disk.ts";
+import { isFile, isFolder } from "../../common/file-stats.ts";
 
 /** The last port at which adb looks for emulators by itself, so one that the person starts hardly ever takes it. */
 const PORT = "5584";

@@ -1,7 +1,7 @@
 /** The tool that gets the agent to a server which the person named in a task. */
 import { homedir } from "node:os";
 import { basename, isAbsolute, join } from "node:path";
-import { isFile } from "../../common/on-disk.ts";
+import { isFile } from "../../common/file-stats.ts";
 import { isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 import {
   freeName,

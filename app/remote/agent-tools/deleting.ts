@@ -1,7 +1,7 @@
 /** The tool that deletes on a server. Everything that goes is copied to this computer first. */
 import { randomUUID } from "node:crypto";
 import { dirname } from "node:path/posix";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import type { Change, DeletedFolder } from "../change-backups.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import { fail, type ToolAnswer, type ToolArgs } from "./answers.ts";
@@ -140,7 +140,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
     const gone = copies.filter(({ path }) => !stayed.has(path));
     for (const copy of gone) record(copy, { file: copy.path, deleted: true });
     if (stayed.has(file)) return failed(await whyLeft(at, kind, copies, stayed), gone);
-    const items = kind === "dir" ? ` (${howMany(countOf(entries), "item")})` : "";
+    const items = kind === "dir" ? ` (${pluralize(countOf(entries), "item")})` : "";
     return {
       text: `Deleted ${rel} on ${host.name}${items}. Everything was copied to the user’s computer first, so they can undo it from Servers.`,
     };

@@ -1,5 +1,5 @@
 /** The tool for Git on a server. On one that asks first it is the only way to push, and the way to commit without a secret. */
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { validBranchName } from "../../git/branches.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
@@ -112,7 +112,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     if (made.code !== 0) return told(call, "git commit failed", made);
     return told(
       call,
-      `Committed ${howMany(staged.files.length, "file")}`,
+      `Committed ${pluralize(staged.files.length, "file")}`,
       await git(session, cwd, ["log", "--oneline", "-n", "1", "--stat"]),
     );
   }

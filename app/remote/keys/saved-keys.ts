@@ -6,9 +6,9 @@
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, resolve } from "node:path";
+import { namesIn } from "../../common/file-stats.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
-import { namesIn } from "../../common/on-disk.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { type ConfigBlock, readSshConfig, resolveSshConfig } from "../ssh/ssh-config.ts";
 import { sshDir } from "../ssh/ssh-home.ts";

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join } from "node:path";
 import { matchesPattern } from "../../common/command-pattern.ts";
-import { namesIn } from "../../common/on-disk.ts";
+import { namesIn } from "../../common/file-stats.ts";
 import { sshDir } from "./ssh-home.ts";
 
 /** The words of a `Host` line, and what is set beneath it. */

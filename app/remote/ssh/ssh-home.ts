@@ -2,7 +2,7 @@
 import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { namesIn } from "../../common/on-disk.ts";
+import { namesIn } from "../../common/file-stats.ts";
 
 export type KeyFile = { path: string };
 

@@ -1,6 +1,6 @@
 /** Which keys a server is offered, in which order: as the person's own `ssh` would, and those that were saved for it. */
 import { resolve } from "node:path";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { type FileKey, readKeyFile } from "../keys/key-files.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { OfferedKey } from "./offered-key.ts";
@@ -65,5 +65,5 @@ export function describeAgent(agent: AgentDescription | null): string {
   const { count, comments } = agent;
   if (!count) return "SSH agent: running, but it holds no keys (add one with ssh-add)";
   const names = comments.length ? ` (${comments.join(", ")})` : "";
-  return `SSH agent: holds ${howMany(count, "key")}${names}, none accepted by the server`;
+  return `SSH agent: holds ${pluralize(count, "key")}${names}, none accepted by the server`;
 }

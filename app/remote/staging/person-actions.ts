@@ -1,7 +1,7 @@
 /** What the person does with a staging copy, by the buttons of the Preview. */
 import type { BaseWindow } from "electron";
 import type { DeployAction, LiveSite, LiveSiteAction, QuestionView, Result } from "../../bridge/records.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
@@ -40,7 +40,7 @@ function namesOf(paths: readonly string[]): string {
   }
   const groups = [...folders].flatMap(([folder, inside]) =>
     folder && inside.length > 1
-      ? [{ words: `${inLine(folder)} (${howMany(inside.length, "file")})`, files: inside.length }]
+      ? [{ words: `${inLine(folder)} (${pluralize(inside.length, "file")})`, files: inside.length }]
       : inside.map((path) => ({ words: inLine(path), files: 1 })),
   );
   const more = groups.slice(MOST_STAYING).reduce((sum, { files }) => sum + files, 0);
@@ -97,9 +97,9 @@ export function reviewOf(changes: StagedChanges, liveDir: string): string {
   const stay = left.length + kept.length;
   return [
     [
-      deleted.length && `${howMany(deleted.length, "file")} will be deleted.`,
-      stay && `${howMany(stay, "change")} ${stay === 1 ? "stays" : "stay"} behind (see below).`,
-      closed.length && `${howMany(closed.length, "new file")} may not work on the live site (see below).`,
+      deleted.length && `${pluralize(deleted.length, "file")} will be deleted.`,
+      stay && `${pluralize(stay, "change")} ${stay === 1 ? "stays" : "stay"} behind (see below).`,
+      closed.length && `${pluralize(closed.length, "new file")} may not work on the live site (see below).`,
     ]
       .filter(Boolean)
       .join("\n"),
@@ -177,7 +177,7 @@ export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Re
   const waiting = files.length + deleted.length + left.length + kept.length;
   return [
     waiting > 0 &&
-      `${howMany(waiting, "changed file")} in the staging copy ${waiting === 1 ? "is" : "are"} not live. The copy stays on the server, and staging goes on with it when you start it again.`,
+      `${pluralize(waiting, "changed file")} in the staging copy ${waiting === 1 ? "is" : "are"} not live. The copy stays on the server, and staging goes on with it when you start it again.`,
     changes?.ok === false && `Whether everything in the staging copy is live could not be found out. ${changes.error}`,
     lastDeploy &&
       `“Undo deploy” ends with it. The live versions it would put back stay in ${lastDeploy.backup}.tar on the server.`,
@@ -277,7 +277,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const warnings = [working, back, byPages, stay, ...closedOf(changes)].filter((warning) => typeof warning === "string");
     const view = deployView(changes, { place, lines: read.ok ? read.lines : new Map(), warnings });
     const detail = [working, back, byPages, reviewOf(changes, place.liveDir)].filter(Boolean).join("\n\n");
-    const ways = [{ answer: `Deploy ${howMany(total, "file")}`, leftOut: tried }];
+    const ways = [{ answer: `Deploy ${pluralize(total, "file")}`, leftOut: tried }];
     if (others) {
       const answer = others === 1 ? "Deploy the other file" : `Deploy the other ${others} files`;
       ways.push({ answer, leftOut: [...again, ...tried] });
@@ -301,7 +301,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const notLive = staying.left.length > 0 && `Not everything is live. ${whatStays(staying)}`;
     const rest = [waits, later, notLive].filter((text) => typeof text === "string" && text !== "");
     return note(
-      `${howMany(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
+      `${pluralize(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
       [saved, ...rest].join("\n\n"),
       "info",
       {

@@ -1,5 +1,5 @@
 import type { AdminSettings, AmbientMode, ResourceVendor } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { LogoTile } from "../connections/logo-tile.tsx";
 import { Pill, SegmentedControl, Switch } from "../ui/index.ts";
 import { type Admin, useChoices } from "./use-admin.ts";
@@ -112,7 +112,7 @@ function Connector({ admin, vendor, choices }: Props) {
       </Line>
       {!on && resources.length > 0 && (
         <p className="px-5 pb-3 pl-[60px] text-small text-ink-soft">
-          {howMany(resources.length, "resource")} hidden while disabled.
+          {pluralize(resources.length, "resource")} hidden while disabled.
         </p>
       )}
       {on && (

@@ -4,7 +4,7 @@ import {
   ANNOUNCEMENT_MAX_LENGTH,
   BANNER_TONES,
   SITE_NAME_MAX_LENGTH,
-} from "../../common/deployment-texts.ts";
+} from "../../common/deployment-limits.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { DEFAULT_SITE_NAME } from "../foundation/limits.ts";
 import { prepareSiteLogo } from "../foundation/look/prepare-site-logo.ts";

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { AdminUser, BillingSettings, PlanChange, PlanId, UserList } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { DEFAULT_PAGE_SIZE } from "../foundation/list.ts";
@@ -152,7 +152,7 @@ function Accounts({ users, onChange, children }: AccountsProps) {
     return () => observer.disconnect();
   }, []);
 
-  const all = howMany(users.length, "account");
+  const all = pluralize(users.length, "account");
   const range = `Showing ${page.first}–${page.last} of`;
   const summary = narrowed
     ? page.total

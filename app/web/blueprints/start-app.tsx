@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import type { Blueprint } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { accountLabel } from "../connections/connected-accounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -88,7 +88,7 @@ export function StartApp({
           {creating
             ? "Creating..."
             : missing.length
-              ? `Configure ${howMany(missing.length, "remaining connection", "remaining connections")}`
+              ? `Configure ${pluralize(missing.length, "remaining connection", "remaining connections")}`
               : "Create App"}
         </Button>
         {beside}

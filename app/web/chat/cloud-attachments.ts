@@ -1,6 +1,6 @@
 /** Files for a chat in the cloud: each is uploaded to the chat's workspace while the person writes. */
 import type { AttachmentReference } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS_PER_MESSAGE, MAX_ATTACHMENTS_TOTAL_BYTES } from "../foundation/limits.ts";
@@ -96,7 +96,7 @@ export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = 
       if (!accepted.length) return refuse(`Nothing to attach from "${folderName}"`, sentence ?? "The folder is empty.");
       if (sentence) {
         notify({
-          title: `Attaching ${howMany(accepted.length, "file")} from "${folderName}"`,
+          title: `Attaching ${pluralize(accepted.length, "file")} from "${folderName}"`,
           description: sentence,
           variant: "info",
         });

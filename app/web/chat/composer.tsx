@@ -1,6 +1,6 @@
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { loadedLater } from "../foundation/loaded-later.tsx";
 import { isSendKeyEvent } from "../foundation/look/preferences.ts";
 import { guardPrivateKey } from "../foundation/secrets/private-keys.ts";
@@ -173,7 +173,7 @@ export function ChatComposer(props: ComposerProps) {
       going.sent();
       if (failed.length) {
         addToast({
-          title: `Sent without ${howMany(failed.length, "file")} that failed to upload`,
+          title: `Sent without ${pluralize(failed.length, "file")} that failed to upload`,
           description: failed.map(({ name, reason }) => `${name || "File"}: ${reason}`).join("; "),
           variant: "info",
         });

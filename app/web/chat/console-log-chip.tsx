@@ -1,4 +1,4 @@
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { Button, IconButton, Tooltip, X } from "../ui/index.ts";
 
 const SEVERITIES = {
@@ -27,7 +27,7 @@ export function ConsoleLogChip({
       <Tooltip label={<pre className="max-h-60 overflow-hidden whitespace-pre-wrap">{preview}</pre>}>
         <Button variant="quiet" size="small" onClick={onSend}>
           <span className={`size-1.5 rounded-full ${color}`} />
-          Send {howMany(count, `captured ${word}`)} to chat
+          Send {pluralize(count, `captured ${word}`)} to chat
         </Button>
       </Tooltip>
       <IconButton label="Discard captured logs" size="small" onClick={onDiscard}>

@@ -2,8 +2,9 @@
  * Keeps the messages that people write until they are sent, whatever ends their page. Each change is kept at once. Windows that
  * show the same place have a draft each; the one that was there last is what the next window finds.
  */
+
+import { canPersistDraft } from "../../common/can-persist-draft.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { mayBeKept } from "../../common/may-be-kept.ts";
 import { localStore, tabStore } from "../foundation/storage.ts";
 import { LOGO_SPACER } from "./tokens.ts";
 
@@ -37,7 +38,7 @@ export function readDraft(place: string): Draft | null {
  * something was kept and nothing is now.
  */
 export function keepDraft(place: string, texts: readonly string[], files: readonly string[] = [], more = {}): boolean {
-  const kept = texts.filter((text) => text.trim() && mayBeKept(text)).join("\n\n");
+  const kept = texts.filter((text) => text.trim() && canPersistDraft(text)).join("\n\n");
   // Tokens come back as words, which need no room for a logo.
   const text = kept.replaceAll(LOGO_SPACER, "");
   const draft = text || files.length ? JSON.stringify({ text, files, ...more }) : null;

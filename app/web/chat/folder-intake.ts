@@ -1,5 +1,5 @@
 /** Which files of a chosen folder go with a message, and the sentence about those that don't. */
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import type { Intake } from "./attachment-tray.ts";
 import { attachmentMimeType, isSkippedPath } from "./attachment-types.ts";
 
@@ -74,6 +74,6 @@ export function describeSkippedFiles(skipped: FolderSkipCounts, limits: LimitWor
       ["ignored", "in hidden, dependency or system folders, or holding credentials"],
       ["empty", "empty"],
     ] as const
-  ).flatMap(([reason, words]) => (skipped[reason] ? `${howMany(skipped[reason], "file")} ${words}` : []));
+  ).flatMap(([reason, words]) => (skipped[reason] ? `${pluralize(skipped[reason], "file")} ${words}` : []));
   return phrases.length ? `Skipped ${phrases.join(", ")}.` : null;
 }

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import {
   Button,
   ChevronDown,
@@ -41,7 +41,7 @@ export function FolderUploadProgress({
     ? `${words.working} ${ready} of ${total} done${failures}`
     : failed
       ? `${ready} of ${total} ${words.done}${failures}`
-      : `${howMany(total, "file")} ready`;
+      : `${pluralize(total, "file")} ready`;
   const percent = Math.round((ready / total) * 100);
   // Once all is there, nothing has to draw the eye.
   const tone = failed ? "var(--warn)" : ready === total && "var(--line-strong)";

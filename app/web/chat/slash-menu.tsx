@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useId, useLayoutEffect, useMemo, useState } from "react";
 import type { SlashCommand } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { Kbd } from "../ui/index.ts";
 import { FloatingMenu } from "./floating-menu.tsx";
@@ -95,7 +95,7 @@ export function useSlashCommandMenu({
       ? `Slash commands unavailable: ${loaded.error}`
       : !commands
         ? "Loading slash commands"
-        : `${howMany(choices.length, "slash command")} found`;
+        : `${pluralize(choices.length, "slash command")} found`;
 
   const popup = open && (
     <FloatingMenu

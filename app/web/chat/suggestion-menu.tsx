@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useId, useMemo, useRef, useState } from "react";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { containsPrivateKey } from "../../common/private-keys.ts";
 import { Kbd, Sparkles } from "../ui/index.ts";
 import { FloatingMenu } from "./floating-menu.tsx";
@@ -148,6 +148,6 @@ export function usePromptSuggestions(options: Options) {
     dismiss,
     listboxId,
     activeDescendant: open ? `${listboxId}-option-${index}` : undefined,
-    status: open ? `${howMany(count, "prompt suggestion")} available` : "",
+    status: open ? `${pluralize(count, "prompt suggestion")} available` : "",
   };
 }

@@ -1,5 +1,5 @@
 /** Files for a task on this computer: nothing is uploaded, each becomes a part of the message itself, or goes into the folder of a new task. */
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { containsPrivateKey } from "../../common/private-keys.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
 import type { Attachment, Destination, NewAttachment } from "./attachment-tray.ts";
@@ -88,7 +88,7 @@ export function taskDestination({ say, prepare = prepareAttachment, isNew = fals
       const held = tray.files().filter(({ state }) => state !== "error");
       const { folderName, accepted, note } = intakeFolder(files, held.map(counted), keysInTray(tray));
       if (!accepted.length) return say(`Nothing to attach from "${folderName}". ${note ?? "The folder is empty."}`);
-      say(note && `Attached ${howMany(accepted.length, "file")} from "${folderName}". ${note}`);
+      say(note && `Attached ${pluralize(accepted.length, "file")} from "${folderName}". ${note}`);
       addToTray(tray, { folderName, accepted });
     },
 

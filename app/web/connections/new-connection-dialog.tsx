@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { Gatekeeper } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, friendlyErrorMessage } from "../foundation/errors.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
@@ -199,7 +199,7 @@ function AccountsNeeded({ getWorkspace }: Pick<Props, "getWorkspace">) {
   if (!others) return null;
   return (
     <p className="text-small text-ink-soft">
-      {howMany(others, "other person", "other people")} in this workspace will need an account of their own that can open it, as
+      {pluralize(others, "other person", "other people")} in this workspace will need an account of their own that can open it, as
       soon as an accepted app uses it.
     </p>
   );

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from "react";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { accountLabel, type ConnectedAccount } from "../connections/connected-accounts.ts";
 import { LogoTile } from "../connections/logo-tile.tsx";
 import { Button, Dialog, Plug, ShieldCheck, Switch } from "../ui/index.ts";
@@ -176,7 +176,7 @@ function ManageButtons({ controls, accountId, name, toAdd, onReset }: ManageProp
     const opening = widening.length > 0;
     return (
       <>
-        <Message>{howMany(toAdd.length, "resource")} to add</Message>
+        <Message>{pluralize(toAdd.length, "resource")} to add</Message>
         <Button disabled={opening} onClick={onReset}>
           Cancel
         </Button>

@@ -1,4 +1,4 @@
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { accountLabel, type ConnectedAccount } from "../connections/connected-accounts.ts";
 import { LogoTile, ResourceTile } from "../connections/logo-tile.tsx";
 import { ArrowLeft, Button, ChevronRight, ShieldCheck } from "../ui/index.ts";
@@ -37,7 +37,7 @@ export function ConnectorDetail({
           {tagline && <p className="text-ink-soft">{tagline}</p>}
           <p className="mt-1 flex items-center gap-2 text-small text-ink-soft">
             {count > 0 && <span className={`size-2 rounded-full ${works ? "bg-good" : "bg-bad"}`} />}
-            {count ? `Connected (${howMany(count, "account")})` : "Not connected"}
+            {count ? `Connected (${pluralize(count, "account")})` : "Not connected"}
           </p>
         </div>
         {offered && (

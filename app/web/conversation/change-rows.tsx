@@ -1,7 +1,7 @@
 /** What stands in a chat about the code that it proposes. */
 import { useRef, useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
-import { inWords } from "../../common/in-words.ts";
+import { formatList } from "../../common/format-list.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Table2, Tooltip, Undo2 } from "../ui/index.ts";
 import { createdApps, deletesApps, entriesTold } from "./changes.ts";
@@ -34,7 +34,7 @@ export function PendingChanges({ overseer, chatId, apps, changes, working, onDec
     : changes.busy
       ? "Wait for pending changes to finish discarding."
       : "Keep this draft and make it the app's current version.";
-  const about = apps.length ? `Changes to ${inWords(apps)}` : "Pending changes";
+  const about = apps.length ? `Changes to ${formatList(apps)}` : "Pending changes";
   return (
     <div className="flex flex-wrap items-center gap-x-2 gap-y-1 border-b border-line px-4 py-2">
       <div className="flex min-w-0 flex-[1_1_115px] items-center gap-2">

@@ -1,6 +1,6 @@
 /** What a person is asked before something goes that a chat holds. Each question stands open while it has a subject. */
 import type { ChatMessage, ChatMetadata } from "../../../server-api/index.ts";
-import { inWords } from "../../common/in-words.ts";
+import { formatList } from "../../common/format-list.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -105,7 +105,7 @@ export function UndoAccepted({ workspaceId, overseer, messages, sequence, onUndo
     messages.filter((entry) => entry.sequence <= mergeThrough),
     0,
   );
-  const visitors = sites.length > 0 && `visitors of ${inWords(sites.map((address) => new URL(address).hostname))}`;
+  const visitors = sites.length > 0 && `visitors of ${formatList(sites.map((address) => new URL(address).hostname))}`;
   const meanwhile = [
     made && `nobody else has ${made}`,
     visitors && `${visitors} see what was there before${made ? ", if anything" : ""}`,

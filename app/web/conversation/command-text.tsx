@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
 import type { MessageFormat, SlashCommand, SlashCommandRequest } from "../../../server-api/index.ts";
-import { aroundCommand } from "../../common/command-text.ts";
+import { aroundCommand } from "../../common/slash-command-text.ts";
 import { FormatChip } from "../chat/markdown/chips.tsx";
 import { type GetWorkspace, loadSlashCommands, slashSelectionKey } from "../chat/slash-commands.ts";
 import { Tooltip } from "../ui/index.ts";

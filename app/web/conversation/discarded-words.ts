@@ -1,4 +1,4 @@
-import { inWords } from "../../common/in-words.ts";
+import { formatList } from "../../common/format-list.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
@@ -7,7 +7,7 @@ import type { Discarded } from "./chat-store.ts";
 /** Whose words were discarded, other than those of the one who did it; null for nobody's. */
 export function writersOf({ wrote = [], author }: Discarded, me: string | undefined): string | null {
   const others = wrote.filter(({ id }) => id !== author.id);
-  return others.length ? inWords(others.map(({ id, name }) => (id === me ? "you" : name))) : null;
+  return others.length ? formatList(others.map(({ id, name }) => (id === me ? "you" : name))) : null;
 }
 
 /** Makes discarded words the chat's draft again. */

@@ -1,6 +1,6 @@
 import type { AttachmentReference, MessageCapsule, MessageFormat, SlashCommandRequest } from "../../../server-api/index.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { withConnections } from "../../common/with-connections.ts";
+import { mentionsToText } from "../../common/mention-text.ts";
 import { localStore } from "../foundation/storage.ts";
 
 /** A message that waits for the connection. It is kept on this computer until it is sent. */
@@ -32,4 +32,4 @@ export const whileNobodySends = (keptAs: string, work: () => Promise<void> | voi
 type Words = { message: string | SlashCommandRequest; capsules?: MessageCapsule[] | null };
 /** What the person wrote, as they read it. */
 export const wordsOf = ({ message, capsules }: Words) =>
-  typeof message === "string" ? withConnections(message, capsules) : message.args;
+  typeof message === "string" ? mentionsToText(message, capsules) : message.args;

@@ -1,6 +1,6 @@
 /** How the agent's steps are told: in a few words for many of them, and never as the names of its tools. */
 import type { AgentToolCall, ChatMessage, OutputKind } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import {
   CircleHelp,
@@ -56,7 +56,7 @@ const WORDINGS: Record<string, Wording> = {
     target: ({ filename, attached }) => text(filename) ?? text(attached),
     failed: ["Couldn't read", "file"],
     icon: FileText,
-    many: (n) => `Read ${howMany(n, "file")}`,
+    many: (n) => `Read ${pluralize(n, "file")}`,
     doing: ["Reading file", "Reading", (n) => `Reading ${n} files`],
   },
   writeFile: {
@@ -64,7 +64,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("filename"),
     failed: ["Couldn't write", "file"],
     icon: FileText,
-    many: (n) => `Wrote ${howMany(n, "file")}`,
+    many: (n) => `Wrote ${pluralize(n, "file")}`,
     doing: ["Writing file", "Writing", (n) => `Writing ${n} files`],
   },
   deleteFile: {
@@ -72,7 +72,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("filename"),
     failed: ["Couldn't delete", "file"],
     icon: FileText,
-    many: (n) => `Deleted ${howMany(n, "file")}`,
+    many: (n) => `Deleted ${pluralize(n, "file")}`,
     doing: ["Deleting file", "Deleting", (n) => `Deleting ${n} files`],
   },
   editFile: {
@@ -80,7 +80,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("filename"),
     failed: ["Couldn't edit", "file"],
     icon: Pencil,
-    many: (n) => `Made ${howMany(n, "edit")}`,
+    many: (n) => `Made ${pluralize(n, "edit")}`,
     doing: ["Editing file", "Editing", (n) => `Making ${n} edits`],
   },
   describeBinding: {
@@ -88,7 +88,7 @@ const WORDINGS: Record<string, Wording> = {
     target: ({ name }) => text(name) && `${name} binding`,
     failed: ["Couldn't inspect", "binding"],
     icon: Search,
-    many: (n) => `Inspected ${howMany(n, "binding")}`,
+    many: (n) => `Inspected ${pluralize(n, "binding")}`,
     doing: ["Inspecting binding", "Inspecting", (n) => `Inspecting ${n} bindings`],
   },
   useConnection: {
@@ -96,7 +96,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("connection"),
     failed: ["Couldn't use", "connection"],
     icon: Link,
-    many: (n) => `Used ${howMany(n, "connection")}`,
+    many: (n) => `Used ${pluralize(n, "connection")}`,
     doing: ["Using connection", "Using", (n) => `Using ${n} connections`],
   },
   setBindingHook: {
@@ -104,7 +104,7 @@ const WORDINGS: Record<string, Wording> = {
     target: ({ bindingName, entrypoint }) => [text(bindingName), text(entrypoint)].filter(Boolean).join(" → ") || undefined,
     failed: ["Couldn't connect", "step"],
     icon: Link,
-    many: (n) => `Connected ${howMany(n, "binding")}`,
+    many: (n) => `Connected ${pluralize(n, "binding")}`,
     doing: ["Connecting binding", "Connecting", (n) => `Connecting ${n} bindings`],
   },
   setBrimloBinding: {
@@ -112,7 +112,7 @@ const WORDINGS: Record<string, Wording> = {
     target: boundTo,
     failed: ["Couldn't connect", "step"],
     icon: Link,
-    many: (n) => `Wired up ${howMany(n, "binding")}`,
+    many: (n) => `Wired up ${pluralize(n, "binding")}`,
     doing: ["Wiring up binding", "Wiring up", (n) => `Wiring up ${n} bindings`],
   },
   saveCapsuleAsBinding: {
@@ -120,7 +120,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("bindingName"),
     failed: ["Couldn't connect", "step"],
     icon: Link,
-    many: (n) => `Saved ${howMany(n, "resource")}`,
+    many: (n) => `Saved ${pluralize(n, "resource")}`,
     doing: ["Saving resource", "Saving", (n) => `Saving ${n} resources`],
   },
   createBrimlo: {
@@ -128,7 +128,7 @@ const WORDINGS: Record<string, Wording> = {
     target: field("title"),
     failed: ["Couldn't create", "app"],
     icon: Plus,
-    many: (n) => `Created ${howMany(n, "app")}`,
+    many: (n) => `Created ${pluralize(n, "app")}`,
     doing: ["Creating app", "Creating app", (n) => `Creating ${n} apps`],
   },
   executeCode: {
@@ -150,7 +150,7 @@ const WORDINGS: Record<string, Wording> = {
     target: host,
     failed: ["Couldn't fetch", "page"],
     icon: Globe,
-    many: (n) => `Fetched ${howMany(n, "page")}`,
+    many: (n) => `Fetched ${pluralize(n, "page")}`,
     doing: ["Fetching web page", "Fetching", (n) => `Fetching ${n} pages`],
   },
   webSearch: {
@@ -165,7 +165,7 @@ const WORDINGS: Record<string, Wording> = {
     done: "Observed user changes",
     failed: INCOMPLETE,
     icon: Search,
-    many: (n) => `Observed ${howMany(n, "change set")}`,
+    many: (n) => `Observed ${pluralize(n, "change set")}`,
     doing: ["Observing user changes", "Observing user changes", (n) => `Observing ${n} change sets`],
   },
   listBlueprints: {
@@ -179,13 +179,13 @@ const WORDINGS: Record<string, Wording> = {
     done: "Saved a memory",
     target: field("text"),
     failed: INCOMPLETE,
-    many: (n) => `Saved ${howMany(n, "memory", "memories")}`,
+    many: (n) => `Saved ${pluralize(n, "memory", "memories")}`,
     doing: [LATER, "Saving a memory", (n) => `Saving ${n} memories`],
   },
   forgetMemory: {
     done: "Forgot a memory",
     failed: INCOMPLETE,
-    many: (n) => `Forgot ${howMany(n, "memory", "memories")}`,
+    many: (n) => `Forgot ${pluralize(n, "memory", "memories")}`,
     doing: [LATER, "Forgetting a memory", (n) => `Forgetting ${n} memories`],
   },
   suggestNext: {
@@ -213,28 +213,28 @@ const WORDINGS: Record<string, Wording> = {
     done: "Generated an image",
     target: field("prompt"),
     failed: INCOMPLETE,
-    many: (n) => `Generated ${howMany(n, "image")}`,
+    many: (n) => `Generated ${pluralize(n, "image")}`,
     doing: [LATER, "Generating an image", (n) => `Generating ${n} images`],
   },
   drawDiagram: {
     done: "Drew a diagram",
     target: field("title"),
     failed: INCOMPLETE,
-    many: (n) => `Drew ${howMany(n, "diagram")}`,
+    many: (n) => `Drew ${pluralize(n, "diagram")}`,
     doing: [LATER, "Drawing a diagram", (n) => `Drawing ${n} diagrams`],
   },
   findImage: {
     done: "Found a photo",
     target: field("query"),
     failed: INCOMPLETE,
-    many: (n) => `Found ${howMany(n, "photo")}`,
+    many: (n) => `Found ${pluralize(n, "photo")}`,
     doing: [LATER, "Finding a photo", (n) => `Finding ${n} photos`],
   },
   getUiPattern: {
     done: "Read a UI pattern",
     target: field("section"),
     failed: INCOMPLETE,
-    many: (n) => `Read ${howMany(n, "UI pattern")}`,
+    many: (n) => `Read ${pluralize(n, "UI pattern")}`,
     doing: [LATER, "Reading a UI pattern", (n) => `Reading ${n} UI patterns`],
   },
   verifyApp: {
@@ -271,7 +271,7 @@ export function toolIcon(tool: string | undefined, output?: OutputKind): Icon {
 function failurePhrase(tool: string, number: number): string {
   const [verb, unit, units] = wordingOf(tool).failed;
   if (tool === "executeCode") return times(number, verb);
-  return unit ? `${verb} ${howMany(number, unit, units)}` : verb;
+  return unit ? `${verb} ${pluralize(number, unit, units)}` : verb;
 }
 function toolPhrase(tool: string, calls: readonly AgentToolCall[]): string {
   const mine = calls.filter((call) => toolOf(call) === tool);

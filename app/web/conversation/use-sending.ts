@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
-import { mayBeKept } from "../../common/may-be-kept.ts";
+import { canPersistDraft } from "../../common/can-persist-draft.ts";
 import { loadAgentMode, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
@@ -165,7 +165,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       throw new Error(title);
     };
     /** What waits is kept on this computer, where no secret may lie. */
-    const canWait = mayBeKept(wordsOf({ message }));
+    const canWait = canPersistDraft(wordsOf({ message }));
     // Of all windows together only one message waits.
     const isFree = () => loadQueued(keptAs) === null;
     const wait = (id: number) => {

@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import type { Brimlo, BrimloConnection, OutputKind } from "../../../server-api/index.ts";
-import { within } from "../../common/within.ts";
+import { within } from "../../common/with-timeout.ts";
 import { FileWriteError } from "../foundation/file-transfers.ts";
 import {
   Building2,

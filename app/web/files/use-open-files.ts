@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
-import { nameBeside } from "../../common/name-beside.ts";
+import { conflictCopyName } from "../../common/conflict-copy-name.ts";
 import { baseName } from "../engine/paths.ts";
 import type { Reveal } from "./code-editor.tsx";
 import { type FileKind, fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
@@ -117,7 +117,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     const file = find(path);
     if (!file || !files?.write) return;
     for (let attempt = 1; ; attempt++) {
-      const beside = nameBeside(path, attempt);
+      const beside = conflictCopyName(path, attempt);
       const answer = await files.write(folder, beside, file.draft, null, file.bom).catch((error: unknown) => ({
         ok: false as const,
         error: failureText(error, "The file could not be saved."),

@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import type { Dependent } from "../../../server-api/index.ts";
-import { inWords } from "../../common/in-words.ts";
+import { formatList } from "../../common/format-list.ts";
 import { Button, Checkbox, focusIfLost, IconButton, X } from "../ui/index.ts";
 import type { Removal } from "./use-removal.ts";
 
@@ -69,7 +69,7 @@ function AppsThatStop({ removal: { apps, dependents, keepSet } }: { removal: Rem
   const leaving = dependents.filter(({ profile }) => !keepSet.has(profile.id));
   const stopping = new Set([...apps, ...leaving.flatMap((person) => person.apps ?? [])]);
   if (!stopping.size) return null;
-  const names = inWords([...stopping].map((title) => `“${title}”`));
+  const names = formatList([...stopping].map((title) => `“${title}”`));
   return (
     <p className="mt-2 ml-11 text-small text-bad">
       {names} {stopping.size > 1 ? "stop" : "stops"} working until somebody else connects what{" "}

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { BrimloMetadata, CurrentUser, Profile, WorkspaceRole } from "../../../server-api/index.ts";
-import { inWords } from "../../common/in-words.ts";
+import { formatList } from "../../common/format-list.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -166,7 +166,8 @@ function OpenApps({ overseer }: Pick<Props, "overseer">) {
   if (!apps?.length) return null;
   return (
     <p className="text-small text-ink-soft">
-      With “{roleLabel("use")}” access, people see {inWords(apps.map(({ title }) => `“${title}”`))}, and can enter things there.
+      With “{roleLabel("use")}” access, people see {formatList(apps.map(({ title }) => `“${title}”`))}, and can enter things
+      there.
     </p>
   );
 }

@@ -1,6 +1,6 @@
 import { RpcStub } from "capnweb";
 import type { Brimlo, SiteState, Workpiece } from "../../../server-api/index.ts";
-import { inWords } from "../../common/in-words.ts";
+import { formatList } from "../../common/format-list.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { ItemsListener } from "../foundation/items-listener.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -62,8 +62,8 @@ export function GoesAlong({ workspaceId }: { workspaceId: string }) {
   const { sites, domains, templates, people, unsaved } = value;
   return (
     <>
-      {people.length > 0 && ` ${inWords(people)} can’t open it any more, either.`}
-      {unsaved.length > 0 && ` What ${inWords(unsaved)} wrote there and hasn’t saved goes with it.`}
+      {people.length > 0 && ` ${formatList(people)} can’t open it any more, either.`}
+      {unsaved.length > 0 && ` What ${formatList(unsaved)} wrote there and hasn’t saved goes with it.`}
       {sites.length > 0 && ` Nobody can open ${sites.join(", ")} any more.`}
       {domains.length > 0 && ` It also lets go of ${domains.join(", ")}.`}
       {templates.length > 0 &&

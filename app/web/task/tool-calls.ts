@@ -2,8 +2,8 @@
 
 import type { PlanItem } from "../../bridge/records.ts";
 import { wasRefused, wasStopped } from "../../bridge/tool-call-errors.ts";
-import { howMany } from "../../common/how-many.ts";
 import { isRecord } from "../../common/is-record.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { isTestCommand } from "../../common/test-command.ts";
 import { type EngineMessage, isToolPart, isUnderWay, isVisibleText, type ToolPart } from "../engine/engine-records.ts";
 import { baseName } from "../engine/paths.ts";
@@ -158,10 +158,10 @@ export function summarizeToolGroup(parts: readonly ToolPart[]): string {
     else if (category !== "plan") count[category]++;
   }
   const several = (number: number, one: string, many: string) => (number > 1 ? many : number ? one : "");
-  const edits = nameless.edit ? howMany(edited.size + nameless.edit, "file") : listNames([...edited]);
+  const edits = nameless.edit ? pluralize(edited.size + nameless.edit, "file") : listNames([...edited]);
   // Mostly the next try goes well.
   const tried = listNames([...missed].filter((name) => !created.has(name) && !edited.has(name)));
-  const reads = nameless.read || read.size > 2 ? howMany(read.size + nameless.read, "file") : listNames([...read]);
+  const reads = nameless.read || read.size > 2 ? pluralize(read.size + nameless.read, "file") : listNames([...read]);
   const sentence = [
     created.size && `created ${listNames([...created])}`,
     edits && `edited ${edits}`,

@@ -1,7 +1,7 @@
 import { RpcStub } from "capnweb";
 import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { HookToggle } from "../connections/hooks.tsx";
 import { ActionQuestion } from "../conversation/action-decisions.tsx";
 import { decisionWord, ResourceLine } from "../conversation/action-rows.tsx";
@@ -119,7 +119,7 @@ export function ActivityPanel({ overseer, activity: { records, failed, retry }, 
           )}
           {waiting.length > 0 && (
             <p className="flex justify-between pb-3 text-small text-ink-soft">
-              <span>{howMany(waiting.length, "request")} waiting</span>
+              <span>{pluralize(waiting.length, "request")} waiting</span>
               {waiting.length > 1 && <span>Oldest first</span>}
             </p>
           )}
@@ -163,7 +163,7 @@ function History({ overseer, records }: { overseer: WorkspaceStub; records: read
     <>
       <div className="flex items-center justify-between gap-3">
         <SegmentedControl label="Show" value={filter} options={HISTORY_FILTERS} onChange={setFilter} />
-        <span className="text-small whitespace-nowrap text-ink-soft">{howMany(shown.length, "event")}</span>
+        <span className="text-small whitespace-nowrap text-ink-soft">{pluralize(shown.length, "event")}</span>
       </div>
       {!shown.length && (
         <EmptyState

@@ -1,7 +1,7 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { PresenceEntry } from "../../../server-api/index.ts";
-import { howMany } from "../../common/how-many.ts";
+import { pluralize } from "../../common/pluralize.ts";
 import { useAvatarUrl } from "../foundation/avatars.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -132,7 +132,7 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
   const others = useOthers(overseer);
   const row = useSlides();
   if (!others.length) return null;
-  const people = howMany(others.length, "person", "people");
+  const people = pluralize(others.length, "person", "people");
   return (
     <Popover
       align="end"

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { looksLikePasswordMessage } from "../../../common/stated-passwords.ts";
+import { looksLikePasswordMessage } from "../../../common/detect-passwords.ts";
 import { confirmPasswordInMessage } from "./password-in-message.ts";
 
 test.each([

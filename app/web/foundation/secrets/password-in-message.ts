@@ -1,4 +1,4 @@
-import { looksLikePasswordMessage } from "../../../common/stated-passwords.ts";
+import { looksLikePasswordMessage } from "../../../common/detect-passwords.ts";
 
 /** A last look at a message before it goes to the agent: people paste server logins, password and all. */
 

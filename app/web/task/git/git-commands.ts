@@ -1,8 +1,8 @@
 /** What the Git menu does: it asks what is missing, has the shell act in the window's folder, and tells how that ended. */
 import { useEffect } from "react";
 import type { GitAnswer, GithubPageName, GitRepository, WorkspaceAction, WorkspaceSnapshot } from "../../../bridge/records.ts";
-import { howMany } from "../../../common/how-many.ts";
-import { mainRemote } from "../../../common/main-remote.ts";
+import { defaultRemote } from "../../../common/default-remote.ts";
+import { pluralize } from "../../../common/pluralize.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { addToast } from "../../ui/index.ts";
 import { isGithubRemote } from "../github/needs-github.ts";
@@ -28,7 +28,7 @@ const reasonOf = ({ category, detail }: GitAnswer) =>
 /** As the folder stands now: somebody may have changed its remote in a terminal. */
 async function isOnGithub({ act }: GitPlace): Promise<boolean> {
   const status = await act({ type: "git:refresh" }).catch(() => null);
-  return status?.ok === true && status.repo && isGithubRemote(mainRemote(status.remotes)?.url ?? "");
+  return status?.ok === true && status.repo && isGithubRemote(defaultRemote(status.remotes)?.url ?? "");
 }
 
 /** Does one thing, named by `label` for when there is nothing else to say. Answers whether it was done. */
@@ -82,7 +82,7 @@ export async function askAndCommit(place: GitPlace) {
     placeholder: "Describe the change",
     confirmLabel: "Commit",
     icon: "rename",
-    ...(files.length && { about: { title: `Commits ${howMany(files.length, "file")}`, lines: files.map(lineOf) } }),
+    ...(files.length && { about: { title: `Commits ${pluralize(files.length, "file")}`, lines: files.map(lineOf) } }),
   });
   if (!message) return;
   unused.set(place.sessionId, message);

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import type { GithubPageName, GitRepository, GitStatus, PendingOperation } from "../../../bridge/records.ts";
-import { howMany } from "../../../common/how-many.ts";
-import { mainRemote } from "../../../common/main-remote.ts";
+import { defaultRemote } from "../../../common/default-remote.ts";
+import { pluralize } from "../../../common/pluralize.ts";
 import { baseName, samePath } from "../../engine/paths.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { getBrowserBridge, useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
@@ -56,7 +56,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
   const git = isWindows ? (state?.git ?? null) : null;
   const busy = isWindows ? (state?.gitBusy ?? null) : null;
   const repository = git?.ok && git.repo ? git : null;
-  const remote = repository ? mainRemote(repository.remotes)?.url : undefined;
+  const remote = repository ? defaultRemote(repository.remotes)?.url : undefined;
   const onGithub = remote !== undefined && isGithubRemote(remote);
   const changes = repository?.changes ?? 0;
   const openPage = workbench && getBrowserBridge() ? workbench.openPage : null;
@@ -91,7 +91,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
           variant="quiet"
           className="px-2"
           disabled={!isWindows}
-          aria-label={changes ? `${label}, ${howMany(changes, "change")}` : label}
+          aria-label={changes ? `${label}, ${pluralize(changes, "change")}` : label}
           title={label}
         >
           {busy ? <Spinner /> : <GitBranch />}
@@ -173,7 +173,7 @@ function GitHead({
   const { changes, ahead, behind, underWay } = git;
   const standing = [
     ...(underWay ? [`${underWay} not finished`] : []),
-    changes ? howMany(changes, "change") : "nothing to commit",
+    changes ? pluralize(changes, "change") : "nothing to commit",
     ...(ahead ? [`${ahead} to push`] : []),
     ...(behind ? [`${behind} to pull`] : []),
   ];

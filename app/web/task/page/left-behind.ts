@@ -3,8 +3,8 @@
  * an answer to the agent's question, how far they had read, and what stood beside the chat.
  */
 
+import { canPersistDraft } from "../../../common/can-persist-draft.ts";
 import { isRecord } from "../../../common/is-record.ts";
-import { mayBeKept } from "../../../common/may-be-kept.ts";
 import { draftPlace, keepDraft, readDraft } from "../../chat/drafts.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
 import { createMessageBox, type MessageBox } from "../../chat/message-box.ts";
@@ -81,7 +81,7 @@ export function halfAnswerTo({ id, sessionID }: QuestionRequest): HalfAnswer | n
 export function leaveHalfAnswer({ id, sessionID }: QuestionRequest, half: HalfAnswer | null) {
   const answer = half ? { ...half, to: id } : undefined;
   answers.set(sessionID, answer);
-  leave(sessionID, { answer: answer?.typed.every(mayBeKept) ? answer : undefined });
+  leave(sessionID, { answer: answer?.typed.every(canPersistDraft) ? answer : undefined });
 }
 
 export function readingPlaceOf(id: string): ReadingPlace | null {

@@ -1,5 +1,5 @@
 import { createContext, memo, useContext } from "react";
-import { GO_ON, GO_ON_AFTER_OUTAGE } from "../../../common/going-on.ts";
+import { RESUME_AFTER_OUTAGE_PROMPT, RESUME_PROMPT } from "../../../common/resume-prompts.ts";
 import { MarkdownMessage } from "../../chat/markdown/markdown-text.tsx";
 import { Plug, TriangleAlert, Unplug } from "../../ui/index.ts";
 import { BuildRunCard } from "../builds/build-card.tsx";
@@ -80,9 +80,10 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
   const { status, busy, isAsked, folder } = view;
   switch (block.kind) {
     case "user":
-      if (block.text === GO_ON_AFTER_OUTAGE)
+      if (block.text === RESUME_AFTER_OUTAGE_PROMPT)
         return <NoticeRow icon={<Plug className="size-3.5" />}>The connection is back, and Velmo goes on.</NoticeRow>;
-      if (block.text === GO_ON) return <NoticeRow icon={<Plug className="size-3.5" />}>You told Velmo to go on.</NoticeRow>;
+      if (block.text === RESUME_PROMPT)
+        return <NoticeRow icon={<Plug className="size-3.5" />}>You told Velmo to go on.</NoticeRow>;
       return (
         <>
           <SentMessage block={block} onTakeBack={view.takeBack} onSendNow={view.sendNow} />

@@ -3,7 +3,7 @@ import { RpcStub, RpcTarget } from "capnweb";
 import * as Y from "yjs";
 import type { Brimlo, BrimloConnection, CodeUpdate, SiteState } from "../../../../server-api/index.ts";
 import type { ActionAnswer, ActionName, PublishedSite, WorkspaceAction } from "../../../bridge/records.ts";
-import { addressWords } from "../../../common/address-words.ts";
+import { slugify } from "../../../common/slug.ts";
 import { getLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
@@ -242,6 +242,6 @@ export function siteName(dir: string, title: string): string {
 
 /** The first part of a site's address, made from its name. */
 export function siteSlug(name: string): string {
-  const slug = addressWords(name).slice(0, 40).replace(/-$/, "");
+  const slug = slugify(name).slice(0, 40).replace(/-$/, "");
   return slug.length > 1 ? slug : "my-site";
 }

@@ -1,7 +1,7 @@
 import { newMessagePortRpcSession, type RpcStub, type RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Brimlo } from "../../../../server-api/index.ts";
-import { OLD_PAGE } from "../../../common/old-page.ts";
+import { STALE_PAGE_ERROR } from "../../../common/stale-page-error.ts";
 import { AppHost } from "./app-host.ts";
 import { AppLink } from "./app-link.ts";
 
@@ -55,7 +55,7 @@ test("nothing is lost with a page whose app keeps what was written, unless the a
     getUiBundle: async () => ({ jsCode: "" }),
     connectToBrimlo: async () => ({
       save() {
-        if (isRefused) throw new Error(OLD_PAGE);
+        if (isRefused) throw new Error(STALE_PAGE_ERROR);
       },
       onRpcBroken() {},
       [Symbol.dispose]() {},
@@ -68,7 +68,7 @@ test("nothing is lost with a page whose app keeps what was written, unless the a
   host.told = { savesAll: true };
   expect(host.wouldLose).toBe(false);
   isRefused = true;
-  await expect(save("Rolls and tea")).rejects.toThrow(OLD_PAGE);
+  await expect(save("Rolls and tea")).rejects.toThrow(STALE_PAGE_ERROR);
   expect(host.wouldLose).toBe(true);
 });
 
@@ -99,7 +99,7 @@ test("an app whose page was left for another one says so, unless it only loads a
 test("an app that asks its server more often than the line answers gets its new version", async () => {
   let jsCode = "old";
   const version = () => {
-    if (jsCode === "new") throw new Error(OLD_PAGE);
+    if (jsCode === "new") throw new Error(STALE_PAGE_ERROR);
   };
   const { host, page } = await run({
     async getUiBundle() {

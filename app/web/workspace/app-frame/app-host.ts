@@ -2,7 +2,7 @@ import { newMessagePortRpcSession, type RpcStub } from "capnweb";
 import type { Brimlo, ConsoleLogEntry, UiBundle } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { createListeners } from "../../../common/listeners.ts";
-import { OLD_PAGE } from "../../../common/old-page.ts";
+import { STALE_PAGE_ERROR } from "../../../common/stale-page-error.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
 import { AppLink, type Call } from "./app-link.ts";
@@ -272,7 +272,7 @@ export class AppHost {
     this.#link.onFailure = (_name, error) => {
       // An app may ask more often than the line answers: each look would end the one before.
       const isKnown = this.#isLooking || (this.#view.kind === "running" && this.#view.isOld === "code");
-      if (!isKnown && error instanceof Error && error.message === OLD_PAGE) this.reload();
+      if (!isKnown && error instanceof Error && error.message === STALE_PAGE_ERROR) this.reload();
     };
     this.#link.onGiven = () => this.#frame?.contentWindow?.postMessage("given", "*");
     this.#session = newMessagePortRpcSession(port, this.#link.door) as Disposable;

@@ -1,6 +1,6 @@
 import { type RpcStub, RpcTarget } from "capnweb";
 import type { BrimloConnection } from "../../../../server-api/index.ts";
-import { ONCE } from "../../../common/once.ts";
+import { ONCE } from "../../../common/idempotent-calls.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 
 type AppObject = RpcStub<BrimloConnection>;

@@ -1,8 +1,8 @@
 /** The page of one app: a strict policy, what runs before the app, and the app itself in the same module as its way to the server. */
 
 import capnweb from "capnweb?raw";
-import composing from "../../../common/composing.js?raw";
-import entered from "../../../common/entered.js?raw";
+import composing from "../../../common/ime-composition.js?raw";
+import entered from "../../../common/unsaved-input.js?raw";
 import { toBase64 } from "../../foundation/base64.ts";
 import bootGuard from "./boot-guard.js?raw";
 import bootstrap from "./bootstrap.js?raw";

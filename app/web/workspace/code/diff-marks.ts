@@ -12,7 +12,7 @@ import {
   WidgetType,
 } from "@codemirror/view";
 import { highlightCode } from "@lezer/highlight";
-import { howMany } from "../../../common/how-many.ts";
+import { pluralize } from "../../../common/pluralize.ts";
 import { colours } from "../../files/editor-look.ts";
 import { type ColumnSpan, type DiffModel, type DiffRun, forEachChangedSpan, type Side } from "./diff-model.ts";
 
@@ -269,7 +269,7 @@ class DeletedBlock extends Zone {
     zone.append(
       ...this.#shown((at) => {
         if (at === null) {
-          const label = `Show ${howMany(this.#hidden, "hidden deleted line")}`;
+          const label = `Show ${pluralize(this.#hidden, "hidden deleted line")}`;
           const button = element("button", "brimlos-deleted-omitted-row", label);
           button.setAttribute("type", "button");
           button.addEventListener("click", this.#expand);

@@ -1,4 +1,4 @@
-import { fileId } from "../../../common/shared-code.ts";
+import { fileId } from "../../../common/code-document.ts";
 import { addToast } from "../../ui/index.ts";
 import { type Files, hasRoom } from "./files.ts";
 import type { SharedCode } from "./shared-code.ts";

@@ -1,5 +1,5 @@
 import * as Y from "yjs";
-import { MOST_CODE, MOST_CODE_IN_WORDS } from "../../../common/shared-code.ts";
+import { MAX_CODE_LENGTH, MOST_CODE_IN_WORDS } from "../../../common/code-document.ts";
 import { oncePerFrame } from "../../foundation/next-frame.ts";
 import { addToast } from "../../ui/index.ts";
 
@@ -16,7 +16,7 @@ export function hasRoom(document: Y.Doc, more: number): boolean {
   if (more <= 0) return true;
   const texts = [...document.share.keys()].flatMap((root) => [...filesIn(document, root).values()]);
   const size = texts.reduce((sum, text) => sum + (text instanceof Y.Text ? text.length : 0), more);
-  if (size <= MOST_CODE) return true;
+  if (size <= MAX_CODE_LENGTH) return true;
   const would = (size / 1_000_000).toLocaleString("en-US", { maximumFractionDigits: 1 });
   addToast({
     title: "That doesn’t fit into the code",

@@ -1,8 +1,8 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import * as Y from "yjs";
 import type { CodeUpdate } from "../../../../server-api/index.ts";
+import { fileId, keepFileId } from "../../../common/code-document.ts";
 import { createListeners } from "../../../common/listeners.ts";
-import { fileId, keepFileId } from "../../../common/shared-code.ts";
 import { type ChatCode, NO_CHAT_CODE } from "../../conversation/chat-code.ts";
 import { oncePerFrame } from "../../foundation/next-frame.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";

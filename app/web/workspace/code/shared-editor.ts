@@ -3,7 +3,7 @@ import { Compartment, EditorSelection, EditorState, type Extension, type StateEf
 import { EditorView, keymap } from "@codemirror/view";
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from "y-codemirror.next";
 import * as Y from "yjs";
-import { fileId } from "../../../common/shared-code.ts";
+import { fileId } from "../../../common/code-document.ts";
 import { editorKeys } from "../../files/editor-look.ts";
 import { languageForFileName } from "../../files/languages.ts";
 import { codeEditor, foldingByIndent, READ_ONLY } from "./editor-parts.ts";

@@ -1,8 +1,8 @@
 import type { DomainPurchase, SiteDomain, SiteState } from "../../../../server-api/index.ts";
-import { addressWords } from "../../../common/address-words.ts";
+import { slugify } from "../../../common/slug.ts";
 
 /** An address made from an app's title. It may be empty or too short. */
-export const suggestSiteSlug = (title: string) => addressWords(title).slice(0, 63);
+export const suggestSiteSlug = (title: string) => slugify(title).slice(0, 63);
 
 /** The record that makes a domain lead to the sites. A bare domain can't have a CNAME record. */
 export function dnsRecordFor(hostname: string, { cname, ip }: NonNullable<SiteState["domainTarget"]>) {

@@ -1,6 +1,6 @@
 /** The agent's steps in words. */
 import type { CommandEntry, FileEntry, OutputPiece, ToolEntry, TurnSummary } from "../../../../bridge/records.ts";
-import { howMany } from "../../../../common/how-many.ts";
+import { pluralize } from "../../../../common/pluralize.ts";
 import { formatElapsed } from "../../clock.ts";
 import { toolPhrase } from "../../tool-calls.ts";
 import { plainTerminalText } from "./terminal-text.ts";
@@ -23,9 +23,9 @@ export const entryTime = (at: number) => clock.format(at);
 
 export function turnSummaryText({ commands, filesRead, filesChanged, otherTools }: TurnSummary): string {
   const parts = [
-    commands && howMany(commands, "command"),
+    commands && pluralize(commands, "command"),
     filesRead && `${filesRead} read`,
-    filesChanged && `${howMany(filesChanged, "file")} changed`,
+    filesChanged && `${pluralize(filesChanged, "file")} changed`,
     otherTools && `${otherTools} other`,
   ];
   return parts.filter(Boolean).join(", ") || "nothing run";

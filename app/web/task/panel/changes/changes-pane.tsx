@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
-import { howMany } from "../../../../common/how-many.ts";
+import { pluralize } from "../../../../common/pluralize.ts";
 import { Button, GitBranch, IconButton, LongList, Notice, RefreshCw, SquareTerminal } from "../../../ui/index.ts";
 import { changedFileKey, type EditedFile } from "../../edited-files.ts";
 import type { Asked } from "../panel-tabs.ts";
@@ -167,7 +167,7 @@ export function ChangesPane(props: ChangesPaneProps) {
                 )
               }
             >
-              {howMany(lost.length, "other file")} changed that can't be put back: {namesOf(lost.map((path) => ({ path })))}
+              {pluralize(lost.length, "other file")} changed that can't be put back: {namesOf(lost.map((path) => ({ path })))}
             </Notice>
           )}
           {listed?.from === "shell" && listed.unsaved && (
@@ -204,7 +204,7 @@ export function ChangesPane(props: ChangesPaneProps) {
               </Button>
             }
           >
-            {howMany(later.length, "file")} changed later, while a program of this task still ran. An undo leaves{" "}
+            {pluralize(later.length, "file")} changed later, while a program of this task still ran. An undo leaves{" "}
             {later.length === 1 ? "it" : "them"}.
           </Line>
         )}
@@ -234,7 +234,7 @@ function summaryOf(
   { reviewed, workedOnServer }: { reviewed: boolean; workedOnServer: boolean },
 ): string {
   if (!rows) return "Reading changes…";
-  if (rows.length > 0) return `${howMany(rows.length, "file")} changed by this task`;
+  if (rows.length > 0) return `${pluralize(rows.length, "file")} changed by this task`;
   if (reviewed) return "Nothing left to review.";
   return workedOnServer ? "No changes in this folder." : "No changes yet.";
 }

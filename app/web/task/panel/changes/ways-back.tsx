@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode, type RefObject, useState } from "react";
 import type { ChangeDecision } from "../../../../bridge/records.ts";
-import { howMany } from "../../../../common/how-many.ts";
+import { pluralize } from "../../../../common/pluralize.ts";
 import { Button, ChevronRight, GitBranch, LongList, User } from "../../../ui/index.ts";
 import type { ChangeRow } from "./change-rows.ts";
 import { firstPress } from "./first-press.ts";
@@ -100,7 +100,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
           >
             <ChevronRight className={`size-3.5! text-ink-faint transition-transform ${isOpen ? "rotate-90" : ""}`} />
             <span role={isNewest ? "status" : undefined}>
-              {howMany(files.length, "file")} {WORDS[kind]}
+              {pluralize(files.length, "file")} {WORDS[kind]}
             </span>
           </button>
         )}
@@ -161,7 +161,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
           </LongList>
           {shown.length < files.length && (
             <Button variant="quiet" size="small" className="ml-7" onClick={() => showWhole(true)}>
-              Show {howMany(files.length - shown.length, "more file")}
+              Show {pluralize(files.length - shown.length, "more file")}
             </Button>
           )}
         </div>

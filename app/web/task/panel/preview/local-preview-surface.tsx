@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { PreviewDevice } from "../../../../bridge/records.ts";
-import { within } from "../../../../common/within.ts";
+import { within } from "../../../../common/with-timeout.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/laid-over.ts";
 

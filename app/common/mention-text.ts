@@ -1,7 +1,7 @@
 type Mention<Description> = { position: number; length: number; description: Description };
 
 /** A message as people read it: with names where "[0]", "[1]", … stand for the mentioned connections. */
-export function withConnections<Description extends { title: string }>(
+export function mentionsToText<Description extends { title: string }>(
   message: string,
   capsules: readonly Mention<Description>[] | null = [],
   nameOf = ({ title }: Description) => title,

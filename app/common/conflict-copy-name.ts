@@ -1,5 +1,5 @@
 /** Where edits go whose own file can't take them: beside it, under a name of their own. */
-export function nameBeside(path: string, attempt: number): string {
+export function conflictCopyName(path: string, attempt: number): string {
   const name = path.split(/[\\/]/).at(-1)!;
   const dot = name.lastIndexOf(".");
   const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];

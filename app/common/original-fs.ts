@@ -2,4 +2,4 @@ import fs from "node:fs";
 import { createRequire } from "node:module";
 
 /** The disk as it is: Electron's own `fs` shows the archive of a packaged app as a folder. */
-export const plainFs: typeof fs = process.versions.electron ? createRequire(import.meta.url)("original-fs") : fs;
+export const originalFs: typeof fs = process.versions.electron ? createRequire(import.meta.url)("original-fs") : fs;

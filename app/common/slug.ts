@@ -1,5 +1,5 @@
 /** A text as part of an address: plain small letters and digits, with hyphens between the words. */
-export const addressWords = (text: string): string =>
+export const slugify = (text: string): string =>
   text
     .normalize("NFKD")
     .replace(/\p{M}/gu, "")

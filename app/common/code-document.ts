@@ -2,10 +2,10 @@
 import * as Y from "yjs";
 
 /** How many characters its files hold at most, all together. */
-export const MOST_CODE = 16_000_000;
+export const MAX_CODE_LENGTH = 16_000_000;
 export const MOST_CODE_IN_WORDS = "The files of a workspace hold at most 16 million characters together.";
 /** What one edit takes at most on its way, in bytes. */
-export const MOST_EDIT_BYTES = 64 * 1024 * 1024;
+export const MAX_EDIT_BYTES = 64 * 1024 * 1024;
 
 const ID = "file";
 /** What a file keeps through all its names. One that has ended says it only where the document keeps what was deleted. */

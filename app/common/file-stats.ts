@@ -1,17 +1,17 @@
 import { readdirSync, realpathSync, statSync } from "node:fs";
 
 /** What a path leads to, links followed; null where nothing can be found. */
-export function itemAt(path: string) {
+export function statOrNull(path: string) {
   try {
     return statSync(path);
   } catch {
     return null;
   }
 }
-export const isFolder = (path: string): boolean => itemAt(path)?.isDirectory() ?? false;
-export const isFile = (path: string): boolean => itemAt(path)?.isFile() ?? false;
+export const isFolder = (path: string): boolean => statOrNull(path)?.isDirectory() ?? false;
+export const isFile = (path: string): boolean => statOrNull(path)?.isFile() ?? false;
 /** When it was changed, in milliseconds since 1970; 0 where nothing is. */
-export const modifiedAt = (path: string): number => itemAt(path)?.mtimeMs ?? 0;
+export const modifiedAt = (path: string): number => statOrNull(path)?.mtimeMs ?? 0;
 
 /** Where a folder really lies, with no link on the way; as it is named where nothing is. */
 export function realFolder(dir: string): string {

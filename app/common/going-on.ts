@@ -1,4 +1,0 @@
-/** What a task hears that goes on after its request broke off. */
-export const GO_ON = "Continue the previous request from where you stopped; do not redo finished steps.";
-/** The same when it goes on by itself: the task's page doesn't take these words for the person's. */
-export const GO_ON_AFTER_OUTAGE = `The network connection dropped and is back now. ${GO_ON}`;

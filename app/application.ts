@@ -9,7 +9,7 @@ import { setUpSigning } from "./builds/signing/set-up.ts";
 import { setUpToolchains } from "./builds/toolchains/set-up.ts";
 import { followProxySettings } from "./common/proxy-settings.ts";
 import { setUpActivity } from "./engine/activity/set-up.ts";
-import { createCallers } from "./engine/events/callers.ts";
+import { createToolCallOrigins } from "./engine/events/tool-call-origin.ts";
 import { setUpEngine } from "./engine/set-up.ts";
 import { setUpEngineBridge } from "./engine/studio/set-up.ts";
 import type { Flavor } from "./flavor.ts";
@@ -106,7 +106,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     hasServers: () => services.servers.store.list().length > 0,
   });
   const activity = setUpActivity({ windows, engine });
-  const questions = setUpQuestions({ windows, taskOf: createCallers(engine.feed), titleOf: engine.titleOf });
+  const questions = setUpQuestions({ windows, taskOf: createToolCallOrigins(engine.feed), titleOf: engine.titleOf });
   const toolchains = setUpToolchains({ windows, engine, questions, appUrl, folder, capture: analytics.capture });
   const terminals = setUpTerminals((dir) => services.workspace.isAllowedDirectory(dir));
   const browser = setUpBrowser(

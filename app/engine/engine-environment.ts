@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { delimiter, join } from "node:path";
 import { runMark } from "../programs/end-with-us.ts";
-import { PUBLIC_MODELS_FILE } from "./agent-home.ts";
+import { PUBLIC_MODELS_FILE } from "./config-folder.ts";
 
 /** The person's SSH agent signs in to their servers: neither the engine nor what it runs may use it. */
 const HIDDEN_FROM_ENGINE = ["SSH_AUTH_SOCK", "SSH_AGENT_PID"];

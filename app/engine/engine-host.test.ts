@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createCommands } from "./commands/commands.ts";
 import { createEngineHost } from "./engine-host.ts";
 import { engineFolder, OPENCODE_EXE } from "./find-engine.ts";
-import { createEngineNote } from "./leftover-engines.ts";
+import { createEngineNote } from "./stale-engines.ts";
 
 let folder: string;
 beforeEach(() => {

@@ -4,15 +4,15 @@ import type { BaseWindow } from "electron";
 import { freeBytesAt, isDiskFull } from "../common/disk-full.ts";
 import { announce } from "../common/emit-safely.ts";
 import { freePort } from "../programs/ports.ts";
-import { prepareAgentHome } from "./agent-home.ts";
 import { startCommandServer } from "./commands/command-server.ts";
 import type { Commands } from "./commands/commands.ts";
+import { prepareAgentHome } from "./config-folder.ts";
 import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSet } from "./engine.ts";
 import { engineConfiguration, toolServer } from "./engine-configuration.ts";
 import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
 import { engineStore, isStoreDamaged, setStoreAside } from "./engine-store.ts";
-import { type EngineNote, stopEnginesOn } from "./leftover-engines.ts";
 import { codeModelEntry, FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
+import { type EngineNote, stopEnginesOn } from "./stale-engines.ts";
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
 
 const START_LIMIT = 120_000;

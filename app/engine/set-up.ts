@@ -9,11 +9,11 @@ import { isUiOrigin } from "../window/policy.ts";
 import { createTokenReader } from "./account-token.ts";
 import { sessionRoute } from "./client.ts";
 import { engineFolder } from "./find-engine.ts";
-import type { KeepFirst } from "./judge/requests.ts";
-import { createEngineNote } from "./leftover-engines.ts";
+import type { KeepFirst } from "./permissions/permission-requests.ts";
 import { createInstructions } from "./prompts/instructions.ts";
 import { createMessageScope } from "./prompts/message-scope.ts";
 import { watchCodeRuns } from "./run-reports.ts";
+import { createEngineNote } from "./stale-engines.ts";
 import { createSupervisedEngine } from "./supervised-engine.ts";
 
 type Collaborators = {

@@ -4,12 +4,12 @@ import { createEngineClient, type EngineAccess } from "./client.ts";
 import { createCommands } from "./commands/commands.ts";
 import { createEngineHost, type HostSettings } from "./engine-host.ts";
 import { longOutputFolders } from "./engine-store.ts";
+import { watchClockSkew } from "./events/clock-skew.ts";
 import { createEngineFeed } from "./events/feed.ts";
-import { watchClock } from "./events/watch-clock.ts";
-import { createJudge, type JudgeSettings } from "./judge/judge.ts";
-import { createRequests, type KeepFirst } from "./judge/requests.ts";
-import { createSeenFiles } from "./judge/seen-files.ts";
-import { createStops } from "./stops.ts";
+import { createRequests, type KeepFirst } from "./permissions/permission-requests.ts";
+import { createReadTracker } from "./permissions/read-before-write.ts";
+import { createToolPolicy, type JudgeSettings } from "./permissions/tool-policy.ts";
+import { createTaskCancellation } from "./task-cancellation.ts";
 
 type Settings = HostSettings &
   Pick<EngineAccess, "scopeMessage"> &
@@ -39,12 +39,12 @@ export function createSupervisedEngine(given: Settings) {
     onGap: (dir) => requests.catchUp(dir),
   });
   let token = "";
-  const judge = createJudge({
+  const judge = createToolPolicy({
     readable: () => longOutputFolders(dataFolder, token),
     isPosix: commands.isPosix,
     previewRunAutoAllowed,
   });
-  const seenFiles = createSeenFiles(join(dataFolder, "seen-files.json"));
+  const seenFiles = createReadTracker(join(dataFolder, "seen-files.json"));
   const requests = createRequests({
     client,
     judge,
@@ -55,8 +55,8 @@ export function createSupervisedEngine(given: Settings) {
     seenFiles,
     tell: feed.tell,
   });
-  const stops = createStops({ client, turns: feed.turns, requests, commands });
-  watchClock({ feed, stop: stops.stop });
+  const stops = createTaskCancellation({ client, turns: feed.turns, requests, commands });
+  watchClockSkew({ feed, stop: stops.stop });
   host.events.on("started", (engine) => {
     token = engine.token;
     feed.start();

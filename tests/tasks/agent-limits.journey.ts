@@ -4,8 +4,8 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
-import { createEngineNote } from "../../app/engine/leftover-engines.ts";
-import { createLiveTexts } from "../../app/engine/studio/live-texts.ts";
+import { createEngineNote } from "../../app/engine/stale-engines.ts";
+import { createPartialAnswers } from "../../app/engine/studio/partial-answers.ts";
 import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
 import { newHome, until } from "../launch.ts";
 import { type ModelServer, startModelServer, type ToolCall } from "../model-server.ts";
@@ -210,7 +210,7 @@ test("an agent whose chat gets too long sums up all that it did, and goes on", a
 test("what the agent was saying when the engine died is there in the next one", async () => {
   const folder = join(home, "crashed");
   mkdirSync(folder);
-  const live = createLiveTexts(velmo.client, { load: () => null, save: () => true });
+  const live = createPartialAnswers(velmo.client, { load: () => null, save: () => true });
   velmo.feed.on("event", live.follow);
   const task = await openTask(folder);
   model.say({ text: ["The ship ", "sails"], until: new Promise(() => {}) });

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { RunningEngine } from "../../app/engine/engine.ts";
-import { createEngineNote } from "../../app/engine/leftover-engines.ts";
+import { createEngineNote } from "../../app/engine/stale-engines.ts";
 import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
 import { listProcesses } from "../../app/programs/processes.ts";
 import { callStopped, currentSignal } from "../../app/tools/call-context.ts";

@@ -4,7 +4,7 @@ import { dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
 import { app, BrowserWindow, dialog, type WebContents } from "electron";
 import { beforeAll, expect, test, vi } from "vitest";
-import { createEngineNote } from "../../app/engine/leftover-engines.ts";
+import { createEngineNote } from "../../app/engine/stale-engines.ts";
 import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
 import { askInWindow } from "../../app/phone/approval-window.ts";
 import { agentSdk } from "../../app/phone/device/sdk.ts";

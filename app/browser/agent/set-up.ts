@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { app } from "electron";
 import { JsonFile } from "../../common/json-file.ts";
-import { createCallers } from "../../engine/events/callers.ts";
+import { createToolCallOrigins } from "../../engine/events/tool-call-origin.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
 import { githubPagesFor } from "../../github/repository-pages.ts";
 import type { Questions } from "../../questions/set-up.ts";
@@ -71,7 +71,7 @@ export function setUpBrowserAgent({
       const directory = named ?? (task === null ? undefined : engine.feed.turns.folders.folderOf(task));
       return githubPagesFor(await resolveToolDir({ directory }));
     },
-    taskOf: createCallers(engine.feed),
+    taskOf: createToolCallOrigins(engine.feed),
   });
   engine.events.on("stopped", consent.endRun);
   engine.feed.turns.on("written", agent.personWrote);

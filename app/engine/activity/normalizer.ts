@@ -8,7 +8,7 @@ import { formatSessionStorageError } from "../../common/session-storage-error.ts
 import { isAbortError, type TurnEvents } from "../events/turns.ts";
 import { createFeed } from "./feed.ts";
 import { bounded, fieldsOf, firstText, listOf } from "./fields.ts";
-import { createServerWork } from "./server-work.ts";
+import { createServerWork } from "./server-activity.ts";
 import { createToolCalls } from "./tool-calls.ts";
 import { createTurnEntries } from "./turns.ts";
 

@@ -4,8 +4,8 @@ import type { CommandEntry } from "../../bridge/records.ts";
 import { toolCallErrorText, wasRefused, wasStopped } from "../../bridge/tool-call-errors.ts";
 import type { Feed } from "./feed.ts";
 import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
-import { newOutput } from "./new-output.ts";
-import { stepOf } from "./steps.ts";
+import { outputDelta } from "./output-delta.ts";
+import { stepOf } from "./tool-call-entry.ts";
 import type { TurnEntries } from "./turns.ts";
 
 const IGNORED_TOOLS = new Set(["todowrite", "todoread"]);
@@ -50,7 +50,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
   function tellOutput(id: string, call: Call, output: unknown) {
     if (typeof output !== "string") return;
     const text = output.replace(ENGINE_NOTE, "\n$1");
-    const added = newOutput(call.output, text);
+    const added = outputDelta(call.output, text);
     call.output = text;
     if (added) feed.chunk({ id, seq: ++call.seq, stream: "combined", ...added });
   }

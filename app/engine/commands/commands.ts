@@ -11,7 +11,7 @@ import { stripAnsi } from "../../common/redact.ts";
 import { createProgramBook, GRACE_MS } from "../../programs/book.ts";
 import { killTree } from "../../programs/kill-tree.ts";
 import { startProcess } from "../../programs/program.ts";
-import { GIT_LIMITS } from "../judge/git-rules.ts";
+import { GIT_LIMITS } from "../permissions/git-rules.ts";
 import { shellFor } from "./posix-shell.ts";
 
 export type CommandCall = { session: string; call: string; command: string };

@@ -3,10 +3,10 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { boundOutput } from "../../common/bound-output.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { createPlaces } from "../judge/places.ts";
+import { createPlaces } from "../permissions/path-access.ts";
 import type { Instructions } from "./instructions.ts";
 import { scopePrompt } from "./prompt-scope.ts";
-import { UsedGroups } from "./used-groups.ts";
+import { UsedGroups } from "./used-tool-groups.ts";
 
 type Collaborators = {
   /** Where the tool groups of each task are kept. */

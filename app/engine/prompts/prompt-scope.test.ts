@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { splitInstructions } from "./instructions.ts";
 import { chooseGroups, scopePrompt } from "./prompt-scope.ts";
-import { UsedGroups } from "./used-groups.ts";
+import { UsedGroups } from "./used-tool-groups.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "velmo-groups-"));
 afterAll(() => rmSync(folder, { recursive: true }));

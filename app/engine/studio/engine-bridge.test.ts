@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { createEngineBridge } from "./engine-bridge.ts";
 import { promptBodyProblem } from "./message-checks.ts";
-import { createStoredMessages } from "./stored-messages.ts";
+import { createStoredMessages } from "./message-confirmation.ts";
 
 const home = realpathSync(mkdtempSync(join(homedir(), ".velmo-bridge-")));
 const shop = join(home, "shop");

@@ -6,13 +6,13 @@ import type { LocalAnswer } from "../../bridge/records.ts";
 import { pinFolder } from "../../common/folder-pin.ts";
 import { isRecord } from "../../common/is-record.ts";
 import type { Engine } from "../engine.ts";
-import type { Requests } from "../judge/requests.ts";
-import type { Stops } from "../stops.ts";
-import { withPictureFiles } from "./attached-pictures.ts";
-import type { GivenNames } from "./given-names.ts";
+import type { Requests } from "../permissions/permission-requests.ts";
+import type { Stops } from "../task-cancellation.ts";
+import { withPictureFiles } from "./attached-images.ts";
+import type { GivenNames } from "./custom-task-titles.ts";
 import { promptBodyProblem } from "./message-checks.ts";
+import type { StoredMessages } from "./message-confirmation.ts";
 import { type EngineRequest, engineRequest } from "./routes.ts";
-import type { StoredMessages } from "./stored-messages.ts";
 
 const CALL_TIMEOUT = 30_000;
 

@@ -5,10 +5,10 @@ import { type EngineEvent, STUDIO_EVENTS, type StudioEvent } from "../../bridge/
 import { JsonFile } from "../../common/json-file.ts";
 import type { Windows } from "../../window/main-window.ts";
 import type { LocalEngine } from "../set-up.ts";
+import { createCustomTitles } from "./custom-task-titles.ts";
 import { createEngineBridge, type EngineBridge, type FolderRules } from "./engine-bridge.ts";
-import { createGivenNames } from "./given-names.ts";
-import { createLiveTexts, understandLiveTexts } from "./live-texts.ts";
-import { createStoredMessages } from "./stored-messages.ts";
+import { createStoredMessages } from "./message-confirmation.ts";
+import { createPartialAnswers, understandLiveTexts } from "./partial-answers.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "notifyStudios">;
@@ -19,7 +19,7 @@ type Collaborators = {
 
 /** Makes the one engine bridge of the application. Called before anything can start the engine. */
 export function setUpEngineBridge({ windows, engine, folders }: Collaborators): EngineBridge {
-  const liveTexts = createLiveTexts(
+  const liveTexts = createPartialAnswers(
     engine.client,
     new JsonFile(join(app.getPath("userData"), "half-answers.json"), {
       what: "half answers",
@@ -27,7 +27,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators): 
       disposable: true,
     }),
   );
-  const names = createGivenNames(engine.client);
+  const names = createCustomTitles(engine.client);
   const storageProblem = createStoredMessages(engine.feed);
   const tellStudios = (event: StudioEvent) => windows.notifyStudios("local:event", event);
 

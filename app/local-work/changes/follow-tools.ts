@@ -6,7 +6,7 @@ import { realFolder } from "../../common/file-stats.ts";
 import type { CommandRun } from "../../engine/commands/commands.ts";
 import { MCP_KEYS } from "../../engine/engine.ts";
 import type { EngineFeed } from "../../engine/events/feed.ts";
-import { followPath } from "../../engine/judge/places.ts";
+import { followPath } from "../../engine/permissions/path-access.ts";
 import { pathIn } from "./before-writing.ts";
 import type { ChangeTracker } from "./turn-changes.ts";
 

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import type { FileChange, RejectedChange, TaskChangesList } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
-import type { Intent } from "../../engine/judge/requests.ts";
+import type { Intent } from "../../engine/permissions/permission-requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { presentOf, takeUp } from "./at-rest.ts";
 import { createAttribution, programOf, type Watch } from "./attribution.ts";

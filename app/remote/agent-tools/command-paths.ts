@@ -2,8 +2,8 @@
 import { basename } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
-import { namesSearched } from "../../engine/judge/command-rules.ts";
-import { showsSecrets } from "../../engine/judge/git-rules.ts";
+import { namesSearched } from "../../engine/permissions/command-rules.ts";
+import { showsSecrets } from "../../engine/permissions/git-rules.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import { relativeTo } from "./remote-files.ts";
 import { git } from "./remote-git.ts";

@@ -4,9 +4,9 @@
  */
 import { join } from "node:path/posix";
 import { matchesRule } from "../../common/command-pattern.ts";
-import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/judge/command-rules.ts";
-import { lookedAtByGit } from "../../engine/judge/git-rules.ts";
-import { readShellLine, type ShellCommand } from "../../engine/judge/shell-reader.ts";
+import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/permissions/command-rules.ts";
+import { lookedAtByGit } from "../../engine/permissions/git-rules.ts";
+import { readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import { ASKED, DENIED } from "./command-lists.ts";
 import { plainPath } from "./remote-files.ts";

@@ -4,7 +4,7 @@ import { app, safeStorage } from "electron";
 import { createSealing } from "../../common/sealing.ts";
 import { createSealingKeys } from "../../common/sealing-keys.ts";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
-import { createCallers } from "../../engine/events/callers.ts";
+import { createToolCallOrigins } from "../../engine/events/tool-call-origin.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
 import { serverActivity } from "../activity.ts";
 import { BackupStore } from "../change-backups.ts";
@@ -33,7 +33,7 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
     onEvict: (count) => audit.write({ kind: "backup-evicted", count }),
   });
   const openUrl = servers.openPullRequestPage;
-  const known = { store, audit, context, backups, taskOf: createCallers(engine.feed) };
+  const known = { store, audit, context, backups, taskOf: createToolCallOrigins(engine.feed) };
   const tools = createRemoteTools({ ...known, connections, tunnels, staging, preview, ask, activity, sshConfig, openUrl });
   engine.feed.turns.on("ended", ({ task }) => tools.turnEnded(task));
   engine.lendTools({

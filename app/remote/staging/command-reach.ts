@@ -1,7 +1,7 @@
 /** What a command reads and changes on a server. What can't be told from its text may do anything. */
-import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/judge/command-rules.ts";
-import { lookedAtByGit } from "../../engine/judge/git-rules.ts";
-import { plainWord, readScript, readShellLine, type ShellCommand } from "../../engine/judge/shell-reader.ts";
+import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/permissions/command-rules.ts";
+import { lookedAtByGit } from "../../engine/permissions/git-rules.ts";
+import { plainWord, readScript, readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
 import { SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
 import { isPlainUse, onlyPrints, PRINTS, withoutExec } from "./printing-scripts.ts";

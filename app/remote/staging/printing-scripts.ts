@@ -2,7 +2,7 @@
  * Whether a shell script only prints, whatever it loops over or fills in. Where a word may hold what the text doesn't say, the
  * answer is no.
  */
-import { FILLED, type Script, type Word } from "../../engine/judge/shell-reader.ts";
+import { FILLED, type Script, type Word } from "../../engine/permissions/shell-parser.ts";
 
 /** They only print, whatever options they are given. */
 export const PRINTS = new Set(

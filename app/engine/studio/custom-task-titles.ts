@@ -2,7 +2,7 @@ import type { EngineEvent } from "../../bridge/engine-events.ts";
 import { type EngineClient, sessionRoute } from "../client.ts";
 
 /** The engine makes up a title for each new task, and would put it in the place of the name that the person gave meanwhile. */
-export function createGivenNames(client: Pick<EngineClient, "call">) {
+export function createCustomTitles(client: Pick<EngineClient, "call">) {
   const names = new Map<string, string>();
   return {
     /** To be told before the engine is: its own title may be on its way. */
@@ -18,4 +18,4 @@ export function createGivenNames(client: Pick<EngineClient, "call">) {
     },
   };
 }
-export type GivenNames = ReturnType<typeof createGivenNames>;
+export type GivenNames = ReturnType<typeof createCustomTitles>;

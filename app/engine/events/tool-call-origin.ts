@@ -8,7 +8,7 @@ import type { EngineFeed } from "./feed.ts";
 const WAIT_MS = 400;
 const STEP_MS = 40;
 
-export function createCallers(feed: Pick<EngineFeed, "on" | "turns">) {
+export function createToolCallOrigins(feed: Pick<EngineFeed, "on" | "turns">) {
   const running = new Map<string, { tool: string; input: ToolArguments; task: string }>();
   feed.on("event", ({ type, properties }) => {
     if (type !== "message.part.updated" || properties.part.type !== "tool") return;

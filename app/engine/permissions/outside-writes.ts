@@ -2,8 +2,8 @@
 import { resolve } from "node:path";
 import { statOrNull } from "../../common/file-stats.ts";
 import { filesUsedBy, isWriting } from "./command-rules.ts";
-import type { Places } from "./places.ts";
-import { readShellLine } from "./shell-reader.ts";
+import type { Places } from "./path-access.ts";
+import { readShellLine } from "./shell-parser.ts";
 
 const HOME = /(?<=^|[\s=:"<>])(?:~|\$HOME|\$\{HOME\})(?=[/\s";&|)]|$)/g;
 /** They take whole folders away, or put something else in their place. */

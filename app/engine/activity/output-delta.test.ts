@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { LEFT_OUT, newOutput } from "./new-output.ts";
+import { LEFT_OUT, outputDelta } from "./output-delta.ts";
 
 /** The engine's report of a running command: its latest 30,000 characters. */
 const reported = (printed: string) => (printed.length > 30_000 ? `...\n\n${printed.slice(-30_000)}` : printed);
@@ -15,7 +15,7 @@ test.each([
   for (let at = 0; at < pieces.length; at += step) {
     printed += pieces.slice(at, at + step).join("");
     const now = reported(printed);
-    const added = newOutput(seen, now);
+    const added = outputDelta(seen, now);
     shown += added?.text ?? "";
     seen = now;
   }
@@ -24,7 +24,7 @@ test.each([
 
 test("what was shown stays, also when the engine keeps less of it", () => {
   const [long, longer] = [9_000, 90_000].map((count) => reported(numbered(count).join(""))) as [string, string];
-  expect(newOutput("one\ntwo\nthree\n", "three\n")).toBeNull();
-  expect(newOutput("one\n", "")).toBeNull();
-  expect(newOutput(long, longer)).toEqual({ text: LEFT_OUT + longer.slice("...\n\n".length) });
+  expect(outputDelta("one\ntwo\nthree\n", "three\n")).toBeNull();
+  expect(outputDelta("one\n", "")).toBeNull();
+  expect(outputDelta(long, longer)).toEqual({ text: LEFT_OUT + longer.slice("...\n\n".length) });
 });

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { freePort } from "../programs/ports.ts";
-import { createEngineNote, isStaleServeCommand } from "./leftover-engines.ts";
+import { createEngineNote, isStaleServeCommand } from "./stale-engines.ts";
 
 test.each([
   ["opencode serve --hostname=127.0.0.1 --port=4096", 4096, true],

@@ -11,13 +11,13 @@ type Stamp = string | null;
 type Tool = "read" | "write" | "edit";
 type Call = { session: string; id: string; permission: string; folder: string; input: Record<string, unknown> };
 
-export type SeenFiles = ReturnType<typeof createSeenFiles>;
+export type ReadTracker = ReturnType<typeof createReadTracker>;
 
 const MOST_KNOWN = 1_000;
 const SAVE_MS = 300;
 
 /** `path` keeps it for the next start of Velmo: a task may go on then. */
-export function createSeenFiles(path: string) {
+export function createReadTracker(path: string) {
   const file = new JsonFile<[string, Stamp][]>(path, {
     what: "what agents have seen of files",
     understand: (stored) => [...new Map(stored as [string, Stamp][])],

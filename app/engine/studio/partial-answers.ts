@@ -5,7 +5,7 @@ import { type EngineClient, sessionRoute } from "../client.ts";
 
 type Part = EventProperties<"message.part.updated">["part"];
 type Open = { part: Part; text: string; folder: string | null };
-export type LiveTexts = Record<string, Open>;
+export type PartialAnswers = Record<string, Open>;
 
 /** Losing the last words of an answer to a crash is bearable; writing a file for each word isn't. */
 const SAVE_DELAY = 1_000;
@@ -14,7 +14,7 @@ const SAVE_DELAY = 1_000;
  * What the agent is writing at the moment. The engine keeps a text only when it is complete, so somebody who opens a task
  * in the middle of an answer would miss how it began, and an engine that ends by itself would take the half answer with it. `file` keeps it past the application's end.
  */
-export function createLiveTexts(client: Pick<EngineClient, "call">, file: Pick<JsonFile<LiveTexts>, "load" | "save">) {
+export function createPartialAnswers(client: Pick<EngineClient, "call">, file: Pick<JsonFile<PartialAnswers>, "load" | "save">) {
   const open = new Map<string, Open>(Object.entries(file.load() ?? {}));
   let timer: NodeJS.Timeout | undefined;
   function save() {
@@ -68,11 +68,11 @@ export function createLiveTexts(client: Pick<EngineClient, "call">, file: Pick<J
 }
 
 /** The half answers of an earlier run, as far as they can be read. */
-export const understandLiveTexts = (stored: unknown): LiveTexts | null =>
+export const understandLiveTexts = (stored: unknown): PartialAnswers | null =>
   isRecord(stored)
     ? (Object.fromEntries(
         Object.entries(stored).filter(([, live]) => isRecord(live) && isRecord(live.part) && typeof live.text === "string"),
-      ) as LiveTexts)
+      ) as PartialAnswers)
     : null;
 
 function ended(part: Part, text: string, end: number): Part | null {

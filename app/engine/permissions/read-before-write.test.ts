@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { createSeenFiles } from "./seen-files.ts";
+import { createReadTracker } from "./read-before-write.ts";
 
 test("a whole new text takes the place of nothing that its agent has not read as it is now, also after a restart", async () => {
   const folder = mkdtempSync(join(tmpdir(), "velmo-seen-"));
@@ -16,7 +16,7 @@ test("a whole new text takes the place of nothing that its agent has not read as
   });
   const write = (filePath: string) => call("w", filePath, { content: "mine" });
   writeFileSync(join(folder, "a.txt"), "first");
-  const before = createSeenFiles(kept);
+  const before = createReadTracker(kept);
   expect(before.problemWith(write("new.txt"))).toBeNull();
   // A command may have shown it, but nobody knows as of when.
   expect(before.problemWith(write("a.txt"))).toContain("Read it from its beginning first");
@@ -28,7 +28,7 @@ test("a whole new text takes the place of nothing that its agent has not read as
   await vi.waitFor(() => expect(existsSync(kept)).toBe(true));
 
   // What somebody saves before the end of a write is heard of, or while it is judged, its agent has not seen.
-  const other = createSeenFiles(join(folder, "other.json"));
+  const other = createReadTracker(join(folder, "other.json"));
   const saved = (path: string) => writeFileSync(join(folder, path), "the person's");
   expect(other.problemWith(write("c.txt"))).toBeNull();
   saved("c.txt");
@@ -36,7 +36,7 @@ test("a whole new text takes the place of nothing that its agent has not read as
   other.ended("w", true);
   expect(other.problemWith(write("c.txt"))).toContain("Read it from its beginning first");
 
-  const after = createSeenFiles(kept);
+  const after = createReadTracker(kept);
   for (const path of ["a.txt", "b.txt"]) {
     expect(after.problemWith(write(path))).toBeNull();
     writeFileSync(join(folder, path), "the person's, and longer");

@@ -4,8 +4,8 @@ import { existsSync, readFileSync, realpathSync } from "node:fs";
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
 import { isSecretFile } from "../../common/looks-secret.ts";
-import type { Places } from "./places.ts";
-import { commandsIn } from "./shell-reader.ts";
+import type { Places } from "./path-access.ts";
+import { commandsIn } from "./shell-parser.ts";
 
 const COMMON =
   "--oneline --graph --all --stat --shortstat --numstat --name-only --name-status --no-color --decorate --cached --staged";

@@ -4,7 +4,7 @@ import { isRecord } from "../common/is-record.ts";
 import { type EngineClient, sessionRoute } from "./client.ts";
 import type { Commands } from "./commands/commands.ts";
 import type { Turns } from "./events/turns.ts";
-import type { Requests } from "./judge/requests.ts";
+import type { Requests } from "./permissions/permission-requests.ts";
 
 /** A folder of the engine is ready when each of these has answered. Hanging up on one, or a stop before, breaks the folder. */
 const FOLDER_PARTS = ["/config/providers", "/mcp", "/experimental/tool/ids", "/skill", "/command", "/agent"];
@@ -20,7 +20,7 @@ type Collaborators = {
 };
 type Statuses = Record<string, { type?: string } | undefined>;
 
-export function createStops({ client, turns, requests, commands }: Collaborators) {
+export function createTaskCancellation({ client, turns, requests, commands }: Collaborators) {
   const underWay = new Map<string, Promise<void>>();
   /** Tasks that were seen at work after their last look. */
   const resisting = new Set<string>();
@@ -114,4 +114,4 @@ export function createStops({ client, turns, requests, commands }: Collaborators
   };
 }
 
-export type Stops = ReturnType<typeof createStops>;
+export type Stops = ReturnType<typeof createTaskCancellation>;

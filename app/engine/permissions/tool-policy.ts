@@ -15,11 +15,11 @@ import { isFolder } from "../../common/file-stats.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { MCP_KEYS } from "../engine.ts";
-import { judgeFilesOf, searchRefusal } from "./command-files.ts";
+import { checkFileAccess, searchRefusal } from "./command-file-access.ts";
 import { namesSearched } from "./command-rules.ts";
 import { takesFromServer } from "./git-rules.ts";
-import { endangeredOutside } from "./outside-files.ts";
-import { createPlaces, exists, type Places, withDrives } from "./places.ts";
+import { endangeredOutside } from "./outside-writes.ts";
+import { createPlaces, exists, type Places, withDrives } from "./path-access.ts";
 
 export type Verdict =
   | {
@@ -81,7 +81,7 @@ export type JudgeSettings = {
   previewRunAutoAllowed?: (folder: string, anew: boolean) => boolean;
 };
 
-export function createJudge({
+export function createToolPolicy({
   home = homedir(),
   readable = () => [],
   isPosix = () => true,
@@ -129,7 +129,7 @@ export function createJudge({
   async function command({ input, metadata, folder }: Call, places: Places): Promise<Verdict> {
     const line = (textOf(metadata.command) || textOf(input.command)).trim();
     const cwd = resolve(folder, textOf(metadata.cwd) || ".");
-    const found = isPosix() ? await judgeFilesOf(withDrives(line), cwd, places) : null;
+    const found = isPosix() ? await checkFileAccess(withDrives(line), cwd, places) : null;
     if (found) return found;
     const starts = scriptsOf(line, cwd);
     const text = starts.join("\n");
@@ -257,7 +257,7 @@ export function createJudge({
   return judge;
 }
 
-export type Judge = ReturnType<typeof createJudge>;
+export type Judge = ReturnType<typeof createToolPolicy>;
 
 /** Whether the engine can write a file anew without harm: it takes every text for UTF-8. What isn't there can't suffer. */
 async function isUtf8File(file: string): Promise<boolean> {

@@ -5,8 +5,8 @@ import { matchesRule } from "../../common/command-pattern.ts";
 import { isFolder } from "../../common/file-stats.ts";
 import { filesUsedBy, isWriting, namesSearched, type Used } from "./command-rules.ts";
 import { gitOnlyLooks } from "./git-rules.ts";
-import { exists, type Places } from "./places.ts";
-import { readShellLine, type ShellCommand, type Word } from "./shell-reader.ts";
+import { exists, type Places } from "./path-access.ts";
+import { readShellLine, type ShellCommand, type Word } from "./shell-parser.ts";
 
 type Refused = { is: "refused"; reason: string };
 /** What the line has done so far. */
@@ -25,7 +25,7 @@ export const searchRefusal = (secret: string) =>
   `This search would also show ${secret}. Leave it out: name the folder or the kind of file to search, such as include "*.ts".`;
 
 /** Null when it may do more than can be told from it. */
-export async function judgeFilesOf(
+export async function checkFileAccess(
   line: string,
   cwd: string,
   places: Places,

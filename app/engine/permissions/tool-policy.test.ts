@@ -3,13 +3,13 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { createJudge } from "./judge.ts";
-import { followPath, withDrives } from "./places.ts";
+import { followPath, withDrives } from "./path-access.ts";
+import { createToolPolicy } from "./tool-policy.ts";
 
 const top = realpathSync(mkdtempSync(join(tmpdir(), "velmo-judge-")));
 const home = join(top, "home");
 const folder = join(home, "project");
-const judge = createJudge({ home });
+const judge = createToolPolicy({ home });
 const MARK = "TOPSECRET";
 
 const git = (...args: string[]) => execFileSync("git", args, { cwd: folder, stdio: "ignore" });
@@ -47,7 +47,7 @@ afterAll(() => rmSync(top, { recursive: true, force: true }));
 const bash = (command: string) => judge({ permission: "bash", folder, input: {}, metadata: { command } });
 
 test("where the shell is none that is known here, also a command that only looks is asked about", async () => {
-  const asked = createJudge({ home, isPosix: () => false });
+  const asked = createToolPolicy({ home, isPosix: () => false });
   expect(await asked({ permission: "bash", folder, input: {}, metadata: { command: "ls" } })).toMatchObject({ is: "asked" });
   expect(await bash("ls")).toMatchObject({ is: "allowed" });
 });
@@ -217,7 +217,7 @@ describe("the engine's own tools", () => {
 });
 
 test("the project of the task's own folder runs unasked once that is allowed, and no other one", async () => {
-  const judge = createJudge({ home, previewRunAutoAllowed: (dir, anew) => !anew && (dir === folder || dir === home) });
+  const judge = createToolPolicy({ home, previewRunAutoAllowed: (dir, anew) => !anew && (dir === folder || dir === home) });
   const run = async (input: object, more = {}) =>
     (await judge({ permission: "velmo_preview_run", folder, input: { ...input }, metadata: {}, ...more })).is;
   expect([await run({}), await run({ directory: `${folder}/` })]).toEqual(["allowed", "allowed"]);

@@ -16,7 +16,7 @@ type Collaborators = {
  * ask the model to answer it without end. Only then does a task hold a message from a time that is yet to come: the engine reads
  * the same clock as Velmo, so no step is too long, and no news too late, for a healthy task.
  */
-export function watchClock({ feed, stop, now = Date.now }: Collaborators) {
+export function watchClockSkew({ feed, stop, now = Date.now }: Collaborators) {
   const latest = new Map<string, number>();
   feed.on("event", ({ type, directory, properties }) => {
     if (type !== "message.updated") return;

@@ -7,7 +7,7 @@ const LEAST_SHARED = 32;
 export const LEFT_OUT = "\n[… part of the output is left out here …]\n";
 
 /** What a command printed since its output read `before`; null when there is nothing new. What was shown stays true. */
-export function newOutput(before: string, now: string): { text: string } | null {
+export function outputDelta(before: string, now: string): { text: string } | null {
   if (now.startsWith(before)) return now === before ? null : { text: now.slice(before.length) };
   const latest = now.startsWith(CUT) ? now.slice(CUT.length) : now;
   if (before.includes(latest)) return null;

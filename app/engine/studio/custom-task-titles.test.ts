@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
-import { createGivenNames } from "./given-names.ts";
+import { createCustomTitles } from "./custom-task-titles.ts";
 
 test("the engine's title for a task gives way to the name that the person gave it", () => {
   const asked: unknown[] = [];
-  const names = createGivenNames({
+  const names = createCustomTitles({
     async call(...request) {
       asked.push(request);
       return null;

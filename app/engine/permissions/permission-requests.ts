@@ -10,9 +10,9 @@ import type { EngineClient } from "../client.ts";
 import type { CommandCall, Commands } from "../commands/commands.ts";
 import { parseEvent } from "../events/parse-event.ts";
 import type { Turns } from "../events/turns.ts";
-import { type Call, exactly, type Judge, type Verdict } from "./judge.ts";
-import { withDrives } from "./places.ts";
-import type { SeenFiles } from "./seen-files.ts";
+import { withDrives } from "./path-access.ts";
+import type { ReadTracker } from "./read-before-write.ts";
+import { type Call, exactly, type Judge, type Verdict } from "./tool-policy.ts";
 
 /** What was passed to a tool comes with an event of its own, a moment before or after the question. */
 const INPUT_PATIENCE = 3_000;
@@ -48,7 +48,7 @@ type Collaborators = {
   keepFirst: KeepFirst;
   /** Hears in which folder the person lets a project run once. */
   agreeToRun: (folder: string) => void;
-  seenFiles: SeenFiles;
+  seenFiles: ReadTracker;
   /** Tells the studio, and whoever else watches. */
   tell: (event: EngineEvent) => void;
 };

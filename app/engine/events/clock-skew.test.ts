@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { expect, test, vi } from "vitest";
-import { watchClock } from "./watch-clock.ts";
+import { watchClockSkew } from "./clock-skew.ts";
 
 const HOUR = 3_600_000;
 const asked = { at: HOUR, role: "user", time: { created: HOUR } };
@@ -22,7 +22,7 @@ test.each([
   const events = new EventEmitter();
   const [stop, tell] = [vi.fn(async () => {}), vi.fn()];
   let clock = 0;
-  watchClock({ feed: { on: events.on.bind(events) as never, tell }, stop, now: () => clock });
+  watchClockSkew({ feed: { on: events.on.bind(events) as never, tell }, stop, now: () => clock });
   for (const { at, ...info } of [asked, answer, ...news]) {
     clock = at;
     events.emit("event", { type: "message.updated", directory: "/shop", properties: { sessionID: "ses_1", info } });

@@ -9,7 +9,7 @@ import { detectBuildTargets } from "../builds/targets.ts";
 import { replaceFile } from "../common/atomic-write.ts";
 import { isPlainAbsoluteFolder, sameFolder } from "../common/folders.ts";
 import { refuse } from "../common/refuse.ts";
-import { savedFiles } from "../exports/saved-files.ts";
+import { savedFiles } from "../exports/revealable-files.ts";
 import { describeWriteError } from "../exports/write-export.ts";
 import type { Bridge, StudioMessage } from "./bridge.ts";
 import { createDocumentWatch } from "./document-watch.ts";

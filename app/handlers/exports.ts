@@ -4,7 +4,7 @@ import { app, type BaseWindow, type DownloadItem, dialog, type Session, shell, t
 import type { PayloadOf } from "../bridge/channels.ts";
 import type { SavedFile } from "../bridge/records.ts";
 import { placeFor, readExtension, sanitizeFileName, uniquePath, withExtension } from "../exports/file-names.ts";
-import { savedFiles } from "../exports/saved-files.ts";
+import { savedFiles } from "../exports/revealable-files.ts";
 import { removeLeftoverPartials, SaveError, toBuffer, writeFileAtomically } from "../exports/write-export.ts";
 import type { Bridge } from "./bridge.ts";
 

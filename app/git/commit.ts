@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { GitAnswer, GitRepository, SecretFile } from "../bridge/workspace-records.ts";
 import { looksSecret } from "../common/looks-secret.ts";
 import { failure, refusal } from "./failures.ts";
-import { ensureGitignore, ensureIgnoredSecrets, LINKED } from "./ignored-files.ts";
+import { ensureGitignore, ensureIgnoredSecrets, LINKED } from "./gitignore.ts";
 import { runGit } from "./run-git.ts";
 import { gitStatus, ownRepository } from "./status.ts";
 

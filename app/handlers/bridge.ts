@@ -5,7 +5,7 @@ import type { Windows } from "../window/main-window.ts";
 import { offlinePage } from "../window/offline.ts";
 import { openWindows } from "../window/open-windows.ts";
 import { isStudioSender } from "../window/policy.ts";
-import { appSenderCheck, isOfflinePageSender } from "./callers.ts";
+import { appSenderCheck, isOfflinePageSender } from "./sender-check.ts";
 
 /** A message as it arrived: the sending page, and the frame of it that spoke. */
 export type Message = { sender: WebContents; senderFrame: WebFrameMain | null };

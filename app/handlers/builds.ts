@@ -12,7 +12,7 @@ import { refuse } from "../common/refuse.ts";
 import { savedFiles } from "../exports/revealable-files.ts";
 import { describeWriteError } from "../exports/write-export.ts";
 import type { Bridge, StudioMessage } from "./bridge.ts";
-import { createDocumentWatch } from "./document-watch.ts";
+import { createDocumentWatch } from "./page-lifetime.ts";
 import type { ShellServices } from "./services.ts";
 
 const noFolder = refuse("That folder is not open in Velmo.");

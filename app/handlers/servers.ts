@@ -1,5 +1,5 @@
 import type { Bridge } from "./bridge.ts";
-import { createDocumentWatch } from "./document-watch.ts";
+import { createDocumentWatch } from "./page-lifetime.ts";
 import type { ShellServices } from "./services.ts";
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { appSenderCheck, type Frame, isOfflinePageSender, senderRejection } from "./callers.ts";
+import { appSenderCheck, type Frame, isOfflinePageSender, senderRejection } from "./sender-check.ts";
 
 /** A frame inside the others, the innermost address first. */
 const framed = (...urls: string[]): Frame | null => {

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { MAX_PATHS } from "../bridge/page-input.ts";
-import type { ChangeTracker } from "../local-work/changes/turn-changes.ts";
+import type { ChangeTracker } from "../local-work/changes/change-tracker.ts";
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";

@@ -14,8 +14,8 @@ import { fixRequest } from "./project/failures.ts";
 import type { Runners } from "./project/runners.ts";
 import type { Resume } from "./resume.ts";
 import type { createSitePublisher } from "./site-publish.ts";
-import type { ProjectReader } from "./snapshot.ts";
 import type { Tasks } from "./tasks.ts";
+import type { ProjectReader } from "./window-snapshot.ts";
 import type { WindowState, WorkspaceWindows } from "./windows.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";
 

@@ -11,7 +11,7 @@ import type { RunnerSnapshot } from "../bridge/runner-records.ts";
 import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
 import { createEngineClient } from "../engine/client.ts";
 import { createEngineFeed } from "../engine/events/feed.ts";
-import { ChangeTracker } from "./changes/turn-changes.ts";
+import { ChangeTracker } from "./changes/change-tracker.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 

@@ -16,23 +16,23 @@ import type { Engine } from "../engine/engine.ts";
 import type { EngineFeed } from "../engine/events/feed.ts";
 import { createActions, dispatch } from "./actions.ts";
 import { seedApprovedFolders } from "./approval-seed.ts";
-import { followTools, type ToolWatch } from "./changes/follow-tools.ts";
-import type { ChangeTracker } from "./changes/turn-changes.ts";
+import type { ChangeTracker } from "./changes/change-tracker.ts";
+import { type ToolWatch, trackToolCalls } from "./changes/track-tool-calls.ts";
 import { createChats } from "./chats.ts";
 import { createFolders, type Dialogs } from "./folders.ts";
 import { createGit } from "./git.ts";
 import { createNetworkWatch } from "./network-watch.ts";
 import { commandsToRun, detectProject, isRunAllowed, runFingerprint, scriptsToRun } from "./project/detect.ts";
-import { killLeftovers } from "./project/leftovers.ts";
-import { createLiveServers } from "./project/live-servers.ts";
 import { createRunners } from "./project/runners.ts";
+import { createServerPidFile } from "./project/server-pid-file.ts";
+import { killLeftovers } from "./project/stale-servers.ts";
 import { createResume } from "./resume.ts";
 import { createSitePublisher } from "./site-publish.ts";
-import { createSnapshots } from "./snapshot.ts";
 import { type ChangeWatch, createTasks } from "./tasks.ts";
-import { createPreviewTools, needsNoStart, PREVIEW_TOOLS } from "./tools/preview-tools.ts";
+import { createPreviewTools, needsNoStart, PREVIEW_TOOLS } from "./tools/agent-tools.ts";
 import { createToolFolder } from "./tools/tool-folder.ts";
 import { createTurnEnd } from "./turn-end.ts";
+import { createSnapshots } from "./window-snapshot.ts";
 import { createWorkspaceWindows, type WorkspaceWindows } from "./windows.ts";
 import { WorkspaceStore } from "./workspace-state.ts";
 
@@ -79,7 +79,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   const { dataFolder, defaultFolder, changes, engine, feed } = options;
   const { turns } = feed;
   const store = new WorkspaceStore(join(dataFolder, "workspace.json"));
-  const liveServers = createLiveServers(join(dataFolder, "dev-servers.json"));
+  const liveServers = createServerPidFile(join(dataFolder, "dev-servers.json"));
   const resume = createResume({ engine });
   const shown = new EventEmitter<{ turn: [turn: { task: string; folder: string }] }>();
   const lastEditAt = new Map<string, number>();
@@ -118,7 +118,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     broadcast: () => windows.broadcast(),
   });
 
-  followTools({ feed, changes });
+  trackToolCalls({ feed, changes });
 
   const snapshotOf = createSnapshots({
     store,

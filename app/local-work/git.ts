@@ -15,7 +15,7 @@ import { createGithubRepo, githubCli, githubRepoName } from "../github/create-re
 import { GITHUB } from "../github/links.ts";
 import { githubPagesFor } from "../github/repository-pages.ts";
 import { type Actions, CHOOSE_FOLDER } from "./actions.ts";
-import type { ChangeTracker } from "./changes/turn-changes.ts";
+import type { ChangeTracker } from "./changes/change-tracker.ts";
 import type { Dialogs } from "./folders.ts";
 import type { WorkspaceWindows } from "./windows.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";

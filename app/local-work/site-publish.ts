@@ -11,8 +11,8 @@ import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 import { isServer, runScriptArgs } from "./project/dev-command.ts";
 import { detectPackageManager, readManifest, scriptsOf } from "./project/packages.ts";
 import type { Runners } from "./project/runners.ts";
-import { findUnlinked } from "./site-links.ts";
 import { findSending, titleOf } from "./site-pages.ts";
+import { findUnlinked } from "./unlinked-files.ts";
 
 const MB = 1024 * 1024;
 /** The server holds the same ones. */

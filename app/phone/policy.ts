@@ -4,7 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { asQuoted, riskOf } from "../browser/agent/risk.ts";
-import { readPicture } from "../local-work/check/picture.ts";
+import { readPicture } from "../local-work/check/screenshot-diff.ts";
 import { riskOfCommand } from "./commands.ts";
 import {
   answersOn,

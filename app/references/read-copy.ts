@@ -1,7 +1,7 @@
 /** Reads files and folders of a copy, and nothing outside of it. */
 import { readdir, readFile, stat } from "node:fs/promises";
 import { posix } from "node:path";
-import { isFolderItself, leadsIntoGit, namesGit, place } from "../local-work/files/place.ts";
+import { isFolderItself, leadsIntoGit, namesGit, place } from "../local-work/files/resolve-path.ts";
 
 const MAX_READ_LINES = 2_000;
 const DEFAULT_READ_LINES = 400;

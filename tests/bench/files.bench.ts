@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { snapshotFolder } from "../../app/local-work/changes/snapshot.ts";
+import { snapshotFolder } from "../../app/local-work/changes/folder-snapshot.ts";
 import { searchFiles } from "../../app/local-work/files/local-files.ts";
 import { compare } from "../compare.ts";
 

@@ -2,7 +2,7 @@
 import { app } from "electron";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { capture } from "../../app/browser/capture/capture.ts";
-import { readPicture } from "../../app/local-work/check/picture.ts";
+import { readPicture } from "../../app/local-work/check/screenshot-diff.ts";
 import { closeBrowsers } from "../../host/browsers.ts";
 import { newHome } from "../launch.ts";
 import { startPageServer } from "../page-server.ts";

@@ -1,13 +1,25 @@
 /** What happened in a folder in which tasks work, and whose work it was. */
 import { sameFolder } from "../../common/folders.ts";
-import { broughtBetween, leaveBrought } from "./brought-by-git.ts";
+import {
+  GIT_STEP,
+  likeliest,
+  loneSaves,
+  maybeSaved,
+  speaksOf,
+  strays,
+  type TimedChange,
+  type Writing,
+  wordsOf,
+  writersOf,
+} from "./attribution-rules.ts";
 import { type Content, contentsIn, movedPath, sameContent } from "./change.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
-import { keepReplaced, withoutLoss } from "./decisions.ts";
+import { applyFolderEvents, type Claimed, type Happening } from "./folder-events.ts";
+import { contentOf, type FolderSnapshot, identityOf, isKnown } from "./folder-snapshot.ts";
 import { type Branch, branchOf } from "./git-branch.ts";
-import { addHappenings, type Claimed, type Happening } from "./happenings.ts";
+import { gitChangesBetween, leaveBrought } from "./git-changes.ts";
 import type { Journal } from "./journal.ts";
-import { contentOf, type FolderSnapshot, identityOf, isKnown } from "./snapshot.ts";
+import { keepReplaced, withoutLoss } from "./review-decisions.ts";
 import {
   foldersAbove,
   followFiles,
@@ -20,18 +32,6 @@ import {
   withPartners,
 } from "./task-changes.ts";
 import type { createTaskRecords } from "./task-records.ts";
-import {
-  GIT_STEP,
-  likeliest,
-  loneSaves,
-  maybeSaved,
-  speaksOf,
-  strays,
-  type TimedChange,
-  type Writing,
-  wordsOf,
-  writersOf,
-} from "./whose.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
 const LATE_NEWS_MS = 2_000;
@@ -194,7 +194,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     else if (!now.unknown.has("")) {
       const found = compareSnapshots(seen, now, knownFolders(records.changesIn(dir)));
       const { moved, steps } = found;
-      const { own, brought } = await broughtBetween(dir, found.differences, seen, now);
+      const { own, brought } = await gitChangesBetween(dir, found.differences, seen, now);
       // A folder goes with its files.
       const broughtFolders = foldersAbove(brought);
       const folders = found.folders.filter(({ path }) => !broughtFolders.has(path));
@@ -278,7 +278,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     };
     const isMeanwhile = (path: string) => isChangedAgain(watch, path);
     const wasLeft = await leaveBrought(changes, true);
-    if (own.length > 0) await withoutLoss(changes, () => addHappenings(changes, own, seen!), { isThere, isMeanwhile });
+    if (own.length > 0) await withoutLoss(changes, () => applyFolderEvents(changes, own, seen!), { isThere, isMeanwhile });
     const isLeft = (await leaveBrought(changes)) || wasLeft;
     const isGone = (path: string) => !changes.entries.has(path) && !seen!.items.has(path);
     if (!tasks.has(task) && claimed.some(({ whileRunning }) => whileRunning)) await records.trashSaved(task, changes, isGone);

@@ -1,7 +1,7 @@
 /** What happened in a folder between two snapshots: what was changed, added and removed, and what only got another name. */
 import { comparePaths } from "../files/walk.ts";
 import { type Content, isTakenAfter, movedPath, sameContent } from "./change.ts";
-import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown, modeOf } from "./snapshot.ts";
+import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown, modeOf } from "./folder-snapshot.ts";
 
 /** The disk's clock ticks a little behind the computer's. */
 const CLOCK_LAG_MS = 30;

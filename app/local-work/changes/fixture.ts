@@ -16,7 +16,7 @@ import { basename, dirname, join } from "node:path";
 import { beforeEach } from "vitest";
 import { createSealing } from "../../common/sealing.ts";
 import { createSealingKeys } from "../../common/sealing-keys.ts";
-import { ChangeTracker, type TrackerOptions } from "./turn-changes.ts";
+import { ChangeTracker, type TrackerOptions } from "./change-tracker.ts";
 
 export let base: string;
 export let dir: string;

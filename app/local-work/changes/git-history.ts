@@ -7,7 +7,7 @@ import { looksSecret } from "../../common/looks-secret.ts";
 import { readGit } from "../../git/run-git.ts";
 import { type Content, isCopied, isMark, linkTarget, sizeIn } from "./change.ts";
 import { stateFolderOf, tablesIn } from "./git-branch.ts";
-import { joinTexts } from "./join-texts.ts";
+import { mergeTexts } from "./merge-texts.ts";
 
 /**
  * How Git stands in each repository, by its folder; "" for the one at or above the whole folder. That is its commit; while a merge is
@@ -257,7 +257,7 @@ async function joinKept(history: History, path: string, all: (Kept | undefined)[
   if (isSame(first, ours)) return theirs;
   if (isSame(first, theirs) || isSame(ours, theirs)) return ours;
   const texts = await Promise.all(all.map((kept) => (kept ? plainTextOf(history, path, kept) : null)));
-  const text = texts.includes(null) ? null : joinTexts(...(texts as [string, string, string]));
+  const text = texts.includes(null) ? null : mergeTexts(...(texts as [string, string, string]));
   return text === null ? null : { mode: theirs!.mode, id: idOf(text, theirs!.id), text };
 }
 

@@ -6,8 +6,8 @@ import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { sameFolder } from "../../common/folders.ts";
-import { emptySnapshot, type FolderSnapshot, type Item } from "./snapshot.ts";
-import type { Writing } from "./whose.ts";
+import type { Writing } from "./attribution-rules.ts";
+import { emptySnapshot, type FolderSnapshot, type Item } from "./folder-snapshot.ts";
 
 const ALIVE_MS = 500;
 const BLOCK_BYTES = 1024 * 1024;

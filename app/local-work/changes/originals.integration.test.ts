@@ -30,7 +30,7 @@ import {
   trashed,
   turn,
 } from "./fixture.ts";
-import { snapshotFolder } from "./snapshot.ts";
+import { snapshotFolder } from "./folder-snapshot.ts";
 
 beforeEach(() => {
   put("a.txt", "one\ntwo\n");

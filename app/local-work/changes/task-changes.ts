@@ -13,9 +13,9 @@ import {
   sameContent,
 } from "./change.ts";
 import type { Difference, FolderChange, Step } from "./compare.ts";
-import type { HasCopy } from "./copies.ts";
-import type { Accepted, Dropped } from "./decisions.ts";
-import { type FolderSnapshot, identityOf } from "./snapshot.ts";
+import type { HasCopy } from "./file-backups.ts";
+import { type FolderSnapshot, identityOf } from "./folder-snapshot.ts";
+import type { Accepted, Dropped } from "./review-decisions.ts";
 
 export type ChangesByPath = Map<string, Change>;
 
@@ -31,7 +31,7 @@ export const targetsIn = (changes: ChangesByPath) =>
 export type TaskChanges = {
   dir: string;
   truncated: boolean;
-  /** The path recorded first in front. Some may rest, which nobody sees: `at-rest.ts` knows. */
+  /** The path recorded first in front. Some may rest, which nobody sees: `inactive-changes.ts` knows. */
   entries: ChangesByPath;
   /** Folders that the task made, removed, or gave other permissions; also while that is put back. */
   folders: Map<string, FolderChange>;

@@ -3,19 +3,19 @@ import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { folderKey, sameFolder } from "../../common/folders.ts";
-import { noteUndone, presentOf } from "./at-rest.ts";
-import { createBackups } from "./backups.ts";
-import { type Copies, createCopies, type Sealing } from "./copies.ts";
-import { keepOriginals, keepSaved } from "./keep-originals.ts";
-import { noteFoldersBack } from "./old-folder-names.ts";
-import { removeUnfinished, type Trash } from "./put-back.ts";
+import { createChangeStore } from "./change-store.ts";
+import { type Copies, createFileBackups, type Sealing } from "./file-backups.ts";
+import { noteUndone, presentOf } from "./inactive-changes.ts";
+import { removeUnfinished, type Trash } from "./restore-changes.ts";
+import { noteFoldersBack } from "./restore-folder-names.ts";
 import type { TaskChanges } from "./task-changes.ts";
+import { keepSaved, trashOriginals } from "./trash-originals.ts";
 
 type Collaborators = { stateDir: string; trash: Trash; sealing: Sealing; isEnding: () => boolean };
 
 /** What each task changed in each folder: in memory, in its backup, and in copies of what no text can hold. */
 export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collaborators) {
-  const backups = createBackups(stateDir);
+  const backups = createChangeStore(stateDir);
   // By folder too: a task's texts are never listed for, or written into, another folder.
   const records = new Map<string, { task: string; changes: TaskChanges }>();
   const keyOf = (task: string, dir: string) => `${task}\n${folderKey(dir)}`;
@@ -24,7 +24,7 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
     const name = createHash("sha256").update(keyOf(task, dir)).digest("hex").slice(0, 24);
     return join(stateDir, "copies", name);
   }
-  const copiesOf = (task: string, dir: string): Copies => createCopies(copyFolderOf(task, dir), sealing);
+  const copiesOf = (task: string, dir: string): Copies => createFileBackups(copyFolderOf(task, dir), sealing);
   const inFolder = (dir: string) => [...records.values()].filter(({ changes }) => sameFolder(changes.dir, dir));
 
   return {
@@ -86,7 +86,7 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
       const others = (await backups.all(task)).filter(({ dir }) => !known.some((changes) => sameFolder(changes.dir, dir)));
       for (const changes of [...known, ...others]) {
         const copies = copiesOf(task, changes.dir);
-        await keepOriginals(await presentOf(changes, copies, backups.undoneIn), { copies, trash, room: stateDir });
+        await trashOriginals(await presentOf(changes, copies, backups.undoneIn), { copies, trash, room: stateDir });
         await copies.removeAll();
         await backups.read(task, changes.dir);
         await backups.remove(task, changes.dir);

@@ -1,11 +1,11 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type Session, session } from "electron";
 import { openUnseenWindow, refuseDownloads } from "../../window/unseen-window.ts";
-import { type Picture, readPicture } from "./picture.ts";
+import { isData } from "./failed-requests.ts";
 import type { FailedRequest } from "./quality.ts";
 import { createRequestGuard, isPage, type RequestGuard } from "./request-guard.ts";
-import { isData } from "./requests-judged.ts";
-import { openSocketGate, socketsThrough } from "./socket-gate.ts";
+import { type Picture, readPicture } from "./screenshot-diff.ts";
+import { socketsThrough, startWebSocketProxy } from "./websocket-proxy.ts";
 
 /** How large the page is at first. */
 const SIZE = { width: 1280, height: 800 };
@@ -50,7 +50,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   const browsing = session.fromPartition(partition);
   await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
   const guard = createRequestGuard(isOwn, isPlain);
-  const gate = await openSocketGate(guard.ask);
+  const gate = await startWebSocketProxy(guard.ask);
   const outwards = await session.defaultSession.resolveProxy("https://example.com");
   await browsing.setProxy(socketsThrough(gate.port, outwards));
   let downloads = 0;

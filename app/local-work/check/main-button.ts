@@ -1,13 +1,13 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Interaction } from "../../bridge/runner-records.ts";
 import { riskOf } from "../../browser/agent/risk.ts";
-import type { Look } from "./appearance.ts";
+import type { Look } from "./blank-page-check.ts";
 import type { HiddenPage } from "./hidden-page.ts";
 import { type InteractionReport, interpretInteraction, type Prepared } from "./interaction.ts";
+import { missingValue } from "./missing-values.ts";
 import INTERACT from "./page/interact.js?raw";
-import LOOK from "./page/look.js?raw";
-import { changedParts, type Picture } from "./picture.ts";
-import { missingValue } from "./written-words.ts";
+import LOOK from "./page/visible-content.js?raw";
+import { changedParts, type Picture } from "./screenshot-diff.ts";
 
 /** As `interact.js` calls it. */
 const NEW_WINDOW = "a new window";

@@ -1,4 +1,4 @@
-import { asksOnly, keepsConnection, namesChange } from "./reading.ts";
+import { isReadOnlyQuery, keepsConnection, namesChange } from "./read-only-requests.ts";
 
 /**
  * What a page under check may send: from its first request on, only what reads. Everything else could change data and is
@@ -44,7 +44,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = fa
     if (keepsConnection(url, method, body)) return !isTheirs;
     const isOpened = isPage(request) && !new URL(url).search;
     const gets = ["GET", "HEAD", "OPTIONS"].includes(method) && resourceType !== "ping";
-    const reads = (gets && (isOpened || DRAWS.test(resourceType) || !namesChange(url))) || asksOnly(body);
+    const reads = (gets && (isOpened || DRAWS.test(resourceType) || !namesChange(url))) || isReadOnlyQuery(body);
     if (!isUsed) {
       if (reads) known.add(readingOf(request));
       return reads;

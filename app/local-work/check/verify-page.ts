@@ -4,18 +4,18 @@ import { availableParallelism, loadavg } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
 import { ask } from "../../programs/ports.ts";
-import { appearance, type Look } from "./appearance.ts";
-import { judgedError } from "./console-judged.ts";
+import { appearance, type Look } from "./blank-page-check.ts";
+import { classifyConsoleError } from "./console-errors.ts";
+import { isData, type Missing, missingData, missingFiles, missingFromOutside } from "./failed-requests.ts";
 import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
 import { interactionErrorLines } from "./interaction.ts";
 import { type Heard, pressMainButton } from "./main-button.ts";
-import LOOK from "./page/look.js?raw";
+import { createWrittenWords } from "./missing-values.ts";
 import MEASURE from "./page/measure.js?raw";
 import STYLING from "./page/styling.js?raw";
+import LOOK from "./page/visible-content.js?raw";
 import { type FailedRequest, type Measures, qualityFindings, VIEWPORTS } from "./quality.ts";
-import { isData, type Missing, missingData, missingFiles, missingFromOutside } from "./requests-judged.ts";
 import { utilityStylingProblem } from "./styling.ts";
-import { createWrittenWords } from "./written-words.ts";
 
 const MOST_FAILED_REQUESTS = 40;
 /** With an error on the console, nothing more is likely to come. */
@@ -94,7 +94,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
           goesWithout: Boolean(page?.goesWithout()),
           lacksScript: Boolean(page?.lacksScript()),
         };
-        const judged = judgedError(message, source, missing);
+        const judged = classifyConsoleError(message, source, missing);
         if (!judged) return;
         // Some frameworks repeat an error with another trace each time.
         const [headline = ""] = judged.text.split("\n");

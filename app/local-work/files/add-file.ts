@@ -2,8 +2,8 @@ import { readFile } from "node:fs/promises";
 import { parse } from "node:path";
 import type { Result } from "../../bridge/records.ts";
 import { replaceFile } from "../../common/atomic-write.ts";
-import { badFileName } from "./manage.ts";
-import { failure, placeItem, refuse } from "./place.ts";
+import { badFileName } from "./file-operations.ts";
+import { failure, placeItem, refuse } from "./resolve-path.ts";
 
 /** Puts a copy of a person's file into a folder, and gives its path there: another name where that one is taken. */
 export async function addFile(dir: string, name: unknown, base64: unknown): Promise<Result<{ path: string }>> {

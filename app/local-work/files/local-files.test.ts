@@ -13,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { badFileName } from "./file-operations.ts";
 import {
   addFile,
   deletePath,
@@ -23,7 +24,6 @@ import {
   searchFiles,
   writeTextFile,
 } from "./local-files.ts";
-import { badFileName } from "./manage.ts";
 import { MAX_FILE_BYTES } from "./text-file.ts";
 
 let outside: string;

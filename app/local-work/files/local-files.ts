@@ -3,7 +3,7 @@
  * one record and never throws. No path leads out of the folder, and nothing inside `.git` is changed.
  */
 export { addFile } from "./add-file.ts";
-export { deletePath, locatePath, renamePath } from "./manage.ts";
+export { deletePath, locatePath, renamePath } from "./file-operations.ts";
 export { readPreviewFile } from "./preview.ts";
 export { searchFiles } from "./search.ts";
 export { readTextFile, writeTextFile } from "./text-file.ts";

@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import { buffer } from "node:stream/consumers";
 import type { Result } from "../../bridge/records.ts";
 import { mediaTypeOf } from "../../common/media-type.ts";
-import { codeOf, place, refuse } from "./place.ts";
+import { codeOf, place, refuse } from "./resolve-path.ts";
 
 export const MAX_PREVIEW_BYTES = 20 * 1024 * 1024;
 /** More rows than a page shows of a table. */

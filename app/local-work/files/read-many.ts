@@ -2,7 +2,7 @@ import type { Stats } from "node:fs";
 import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
 import { LOOKED_AT_FOR_NUL } from "../../common/decode-text.ts";
-import READING from "./reading.js?raw";
+import READING from "./read-many-worker.js?raw";
 
 type Facts = Pick<Stats, "size" | "mtimeMs" | "ctimeMs" | "birthtimeMs" | "ino" | "mode">;
 /** A file to read, unless it still has this size and these times. */

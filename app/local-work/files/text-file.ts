@@ -16,7 +16,7 @@ import {
   type Refusal,
   refuse,
   segmentsOf,
-} from "./place.ts";
+} from "./resolve-path.ts";
 
 /** The largest file the editor opens, and the largest it saves. */
 export const MAX_FILE_BYTES = 2 * 1024 * 1024;

@@ -8,7 +8,7 @@ import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { ALLOWED_PERMISSIONS } from "../../window/permissions.ts";
 import { createElementPicker } from "./element-picker.ts";
-import { createLinksOut } from "./links-out.ts";
+import { createLinksOut } from "./external-links.ts";
 import { createLocalPreview } from "./local-preview.ts";
 
 /** The page of a project that runs on this computer, laid over its window, and the picking of an element in it. */

@@ -3,8 +3,8 @@ import { stripAnsi } from "../../common/redact.ts";
 import { hasKnownOwner, portsOf, takenPorts } from "../../programs/listening.ts";
 import { ask, type HttpReply } from "../../programs/ports.ts";
 import { type Program, startProgram } from "../../programs/program.ts";
+import { ownPages } from "./identify-project-page.ts";
 import { findLocalUrl } from "./local-url.ts";
-import { ownPages } from "./own-page.ts";
 
 const LOOK_EVERY_MS = 500;
 const ASK_LIMIT_MS = 2_000;

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { expect, test } from "vitest";
 import type { RunFailure } from "../../bridge/runner-records.ts";
 import { redact } from "../../common/redact.ts";
-import { namedCause } from "./cause.ts";
+import { namedCause } from "./error-cause.ts";
 import { brokenInstall, classifyFailure, failureReport, fixRequest } from "./failures.ts";
 import { findLocalUrl } from "./local-url.ts";
 import { errorPage } from "./page-failure.ts";

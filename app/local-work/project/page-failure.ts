@@ -2,7 +2,7 @@
 import type { PageCheck, RunFailure } from "../../bridge/runner-records.ts";
 import { redact } from "../../common/redact.ts";
 import type { HttpReply } from "../../programs/ports.ts";
-import { briefly, errorLine, namedCause } from "./cause.ts";
+import { briefly, errorLine, namedCause } from "./error-cause.ts";
 import { classifyFailure } from "./failures.ts";
 
 type Failure = Pick<RunFailure, "category" | "summary"> & Partial<RunFailure>;

@@ -1,7 +1,7 @@
 /** The record of a failure: the end of what was said, its cause in one sentence for people, and what the agent needs to know. */
 import type { PageCheck, RunFailure, RunStage } from "../../bridge/runner-records.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
-import { folderCause, namedCause } from "./cause.ts";
+import { folderCause, namedCause } from "./error-cause.ts";
 import { classifyFailure } from "./failures.ts";
 import { pageFailure } from "./page-failure.ts";
 

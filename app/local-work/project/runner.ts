@@ -21,12 +21,12 @@ import { findProgram } from "../../programs/invocation.ts";
 import { ask, type HttpReply, isFree, lastingPort, takesConnections } from "../../programs/ports.ts";
 import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
-import { aroundError, errorLine } from "./cause.ts";
+import { checkPage, type Verify } from "./check-page.ts";
 import { detectProject, openedPath } from "./detect.ts";
 import { withPort } from "./dev-command.ts";
 import { type DevServer, startDevServer } from "./dev-server.ts";
+import { aroundError, errorLine } from "./error-cause.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
-import { judgePage, type Verify } from "./judge-page.ts";
 import { detectPackageManager, hasPackages, installEnv, needsInstall, noteInstalled } from "./packages.ts";
 import { errorPage } from "./page-failure.ts";
 import { checkFailure, runFailure } from "./run-failure.ts";
@@ -537,7 +537,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       return this.fail("verify", ...errorPage(url, answer, this.#wordsSince(answer.asked, asked, this.#judgedAt, 0)));
     const { verify, verifyTimeoutMs: limitMs } = this.#options;
     const result = verify
-      ? await judgePage(url, { dir: this.dir, verify, limitMs, run: this.#server?.run, signal })
+      ? await checkPage(url, { dir: this.dir, verify, limitMs, run: this.#server?.run, signal })
       : { ok: true, errors: [], blank: false, skipped: true as const };
     // Under a watcher, an edit may have ended the server meanwhile.
     const isGone = !isSecond && this.#server !== null && !(await ask(url, SLOWEST_ANSWER_MS, signal)).status;

@@ -4,9 +4,9 @@ import { folderKey } from "../../common/folders.ts";
 import type { WorkspaceWindows } from "../windows.ts";
 import type { WorkspaceStore } from "../workspace-state.ts";
 import { isRunAllowed, runFingerprint } from "./detect.ts";
-import type { LiveServers } from "./live-servers.ts";
 import { noteInstalled } from "./packages.ts";
 import type { ProjectRunner, RunnerOptions } from "./runner.ts";
+import type { ServerPidFile } from "./server-pid-file.ts";
 
 const RELOAD_DELAY = 400;
 
@@ -14,7 +14,7 @@ type Collaborators = {
   createRunner: (dir: string, options: Pick<RunnerOptions, "home" | "pageAt" | "isKept">) => ProjectRunner;
   store: WorkspaceStore;
   windows: Pick<WorkspaceWindows, "broadcast" | "sendToFolder" | "showPreview">;
-  liveServers: Pick<LiveServers, "add" | "remove">;
+  liveServers: Pick<ServerPidFile, "add" | "remove">;
 };
 
 export function createRunners({ createRunner, store, windows, liveServers }: Collaborators) {

@@ -6,7 +6,7 @@ import { pipeline } from "node:stream/promises";
 import { isSecretFile } from "../../common/looks-secret.ts";
 import { isThisComputerHost } from "../../common/loopback.ts";
 import { mediaTypeOf, mediaTypeOfText } from "../../common/media-type.ts";
-import { contains } from "../files/place.ts";
+import { contains } from "../files/resolve-path.ts";
 
 type Found =
   { status: 200 | 404; file: string } | { status: 404; file?: undefined } | { status: 301; to: string } | { status: 403 };

@@ -1,0 +1,101 @@
+import { expect, test } from "vitest";
+import { isNamed, isToChange, likeliest, loneSaves, strays, type TimedChange, type Writing } from "./attribution-rules.ts";
+
+/** A command of nine seconds. */
+const command = (more: Partial<Writing> = {}): Writing => ({
+  task: "ses_1",
+  dir: "/shop",
+  start: 1_000,
+  end: 10_000,
+  paths: null,
+  command: "npm run build",
+  ...more,
+});
+const change = (path: string, at: number, kind: TimedChange["how"] = "changed", isText = true): TimedChange => ({
+  path,
+  at,
+  since: at,
+  how: kind,
+  isText,
+});
+const series = (count: number, each: number, from: number, path: (n: number) => string, kind?: TimedChange["how"]) =>
+  Array.from({ length: count }, (_, n) => change(path(n), from + n * each, kind));
+const photos = series(12, 20, 4_000, (n) => `IMG_${n}.jpg`, "made").map((photo) => ({ ...photo, isText: false }));
+const MINE = change("notes.txt", 4_050);
+
+test.each<[string, TimedChange[], string[], string?]>([
+  ["saves one file in the middle", [MINE], ["notes.txt"]],
+  ["saves while a formatter works on others", [...series(80, 60, 2_000, (n) => `src/${n}.js`), MINE], ["notes.txt"]],
+  ["saves while pages are printed slowly", [...series(12, 600, 1_500, (n) => `print/${n}.html`, "made"), MINE], ["notes.txt"]],
+  ["saves while a log grows", [...series(75, 100, 1_100, () => "server.log"), MINE], ["notes.txt"]],
+  ["goes on with what the command had begun", [change("README.md", 1_100), change("README.md", 5_000)], ["README.md"]],
+  ["mends what it had named", [change("a.js", 3_000), change("a.js", 5_000)], ["a.js"], "sleep 2; sed -i s/a/b/ a.js; sleep 5"],
+  ["copies photos", photos, photos.map(({ path }) => path)],
+])("who %s while a command works keeps that, and the command's work is the task's", (_, changes, saved, text) => {
+  expect([...loneSaves(changes, command(text ? { command: text } : {}))]).toEqual(saved);
+});
+
+test.each<[string, TimedChange[], string?]>([
+  ["its first and last steps", [change("a.txt", 1_600), change("b.css", 9_400), change("old.txt", 9_990, "removed")]],
+  ["what comes with them", [change("app.js", 9_400), change("app.css", 9_280), change("app.map", 9_200)]],
+  ["Git's steps", [change("a.txt", 5_000), change("b.txt", 5_050, "removed"), change(".git", 5_100)]],
+  ["many files at once", series(12, 20, 5_000, (n) => `src/${n}.ts`)],
+  ["a database that it fills", [3_000, 4_000, 5_000].map((at) => change("shop.db", at, "changed", false))],
+  [
+    "what it names",
+    [change("a.js", 5_000), change("log.txt", 6_000)],
+    "sleep 4; prettier --write a.js; sleep 1; date > log.txt; sleep 4",
+  ],
+])("all of %s is a command's own work", (_, changes, text) => {
+  expect([...loneSaves(changes, command(text ? { command: text } : {}))]).toEqual([]);
+});
+
+test("who saves in the moment in which a script writes what it names keeps that", () => {
+  const filled = [3_000, 4_000, 5_000].map((at) => change("shop.db", at, "changed", false));
+  expect([...loneSaves([...filled, MINE], command(), 'open("shop.db")')]).toEqual(["notes.txt"]);
+});
+
+test("a command that names a long text holds nothing up", () => {
+  const pages = series(2_000, 4, 2_000, (n) => `site/${n}.html`, "made");
+  const began = performance.now();
+  expect(loneSaves(pages, command(), "print 'say \\\"tea\\\"';\n".repeat(20_000)).size).toBe(0);
+  expect(performance.now() - began).toBeLessThan(3_000);
+});
+
+test.each([
+  ["a folder beside the one that it works in", "src/pages/mine.js", ["src/pages/mine.js"]],
+  ["a folder on its way", "src/parts/icons/star.js", []],
+])("what changes in %s while a formatter works", (_, path, found) => {
+  const formatted = series(20, 110, 3_000, (n) => `src/parts/${n}.js`);
+  expect([...strays([...formatted, change(path, 4_150)], command())]).toEqual(found);
+});
+
+test("while commands of two tasks are at work, each did what is like its other work", () => {
+  const [first, second] = [command(), command({ task: "ses_2", start: 4_000, end: 20_000 })];
+  const alone = new Map([[first, series(5, 100, 2_000, (n) => `src/${n}.ts`)]]);
+  const whose = (path: string, at: number) =>
+    likeliest(change(path, at), [first, second], (writing) => alone.get(writing) ?? []).map(({ task }) => task);
+  expect(whose("src/cart.ts", 4_100)).toEqual(["ses_1"]);
+  expect(whose("menu.csv", 4_100)).toEqual(["ses_2"]);
+  // Nothing tells.
+  expect(whose("menu.csv", 7_000)).toEqual(["ses_1", "ses_2"]);
+});
+
+test.each([
+  ["src/app.js", "cd src && npm test", false],
+  ["src/app.js", "sed -i s/a/b/ src/app.js", true],
+  [".env", "mv .env settings.txt", true],
+  ["IMG 1.jpg", "rm IMG\\ 1.jpg", true],
+  ["a.txt", "cat data.txt", false],
+])("%s in %j", (path, text, named) => expect(isNamed(path, text)).toBe(named));
+
+test.each([
+  ["src/app.js", "npx prettier --write src/app.js && npm test", true],
+  ["prices.txt", "printf tea > prices.txt", true],
+  ["out/test.log", "npm test | tee -a out/test.log && ls", true],
+  ["README.md", "cat README.md > copy.md", false],
+  ["menu.csv", "cp old.csv menu.csv", true],
+  ["menu.csv", "npm run build && cp menu.csv dist/", false],
+  ["menu.csv", "python3 gen.py -i menu.csv", false],
+  ["cart.test.js", "node --test cart.test.js", false],
+])("%s is changed by %j", (path, text, isChanged) => expect(isToChange(path, text)).toBe(isChanged));

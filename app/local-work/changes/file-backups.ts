@@ -1,0 +1,225 @@
+/**
+ * Copies of the files that a task may be about to replace and whose text is not kept: pictures, archives, long texts, and secrets,
+ * which are sealed.
+ */
+import { createHash } from "node:crypto";
+import { constants, createReadStream, existsSync } from "node:fs";
+import { copyFile, link, mkdir, open, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { LOOKED_AT_FOR_NUL } from "../../common/decode-text.ts";
+import { freeBytesAt } from "../../common/disk-full.ts";
+import { looksSecret } from "../../common/looks-secret.ts";
+import { renameWhenFree } from "../../common/retry-busy.ts";
+import { asGoodAs, type Change, type Content, contentsIn, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
+import { contentsAt, type State } from "./folder-snapshot.ts";
+import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes.ts";
+
+/** More takes too long for a tool that waits for it. */
+const MOST_COPIED_BYTES = 1024 * 1024 * 1024;
+/** Sealing holds a file in memory, more than once. */
+const MOST_SEALED_BYTES = MOST_COPIED_BYTES / 4;
+/** So far a text is searched for secrets: what a table of data holds shows long before. */
+const SEARCHED_BYTES = 16 * 1024 * 1024;
+/** So much of the disk stays free for everything else. */
+const LEFT_FREE_BYTES = 1024 * 1024 * 1024;
+const COPIES_AT_ONCE = 16;
+/** Each piece waits for its turn, and a large file has thousands of the usual size. */
+const PIECE_BYTES = 1024 * 1024;
+const UNFINISHED = ".part";
+const SUM = ".sum";
+const SEALED = ".sealed";
+
+/** A file that a call may replace, and of which no text is kept. `isNamed`: the call speaks of it. */
+export type Endangered = { path: string; file: string; content: Mark; isNamed: boolean };
+
+const piecesOf = (file: string) => createReadStream(file, { highWaterMark: PIECE_BYTES });
+const hash = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 32);
+
+/** So that only this user can read it. */
+export type Sealing = { seal: (bytes: Buffer) => Promise<Buffer>; unseal: (sealed: Buffer) => Buffer };
+/** What a copied file held, with its times. */
+type Copy = { open: () => Promise<Readable>; atime: Date; mtimeMs: number };
+
+/** `folder` is for one task alone. */
+export function createFileBackups(folder: string, sealing: Sealing) {
+  const nameOf = (content: Content | null) => (isCopied(content) ? hash(content.mark) : "");
+  const names = async () => new Set((await readdir(folder).catch(() => [])).map((name) => name.replace(SEALED, "")));
+
+  async function find(content: Content | null): Promise<string | null> {
+    if (!isCopied(content)) return null;
+    const copy = join(folder, nameOf(content));
+    return [copy, copy + SEALED].find((file) => existsSync(file)) ?? null;
+  }
+
+  async function read(content: Content | null): Promise<Copy | null> {
+    const copy = await find(content);
+    if (!copy) return null;
+    const { atime, mtimeMs } = await stat(copy);
+    const isSealed = copy.endsWith(SEALED);
+    const open = async () => (isSealed ? Readable.from([sealing.unseal(await readFile(copy))]) : piecesOf(copy));
+    return { open, atime, mtimeMs };
+  }
+
+  /** Makes sure that there is a copy of what a file holds. */
+  async function keep(content: Content, file: string): Promise<boolean> {
+    const copy = join(folder, nameOf(content));
+    if (await find(content)) return true;
+    try {
+      const { atime, mtimeMs, size } = await stat(file);
+      if (size > MOST_COPIED_BYTES) return false;
+      const isSecret = await mayBeSecret(file, size);
+      if (isSecret && size > MOST_SEALED_BYTES) return false;
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      if (isSecret) await writeFile(copy + UNFINISHED, await sealing.seal(await readFile(file)), { mode: 0o600 });
+      else await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);
+      // The copy has the file's own time: that tells later which state of the file it holds.
+      await utimes(copy + UNFINISHED, atime, mtimeMs / 1_000);
+      await renameWhenFree(copy + UNFINISHED, isSecret ? copy + SEALED : copy);
+      return true;
+    } catch (error) {
+      console.warn("[velmo] no copy of a file that may be replaced:", (error as Error).message);
+      await rm(copy + UNFINISHED, { force: true }).catch(() => {});
+      return false;
+    }
+  }
+
+  /** What tells the content of a picture from any other, also when nothing else is left of it. Null for what may be secret. */
+  async function sumOf(content: Mark, file?: string): Promise<string | null> {
+    const noted = join(folder, nameOf(content) + SUM);
+    const known = await readFile(noted, "utf8").catch(() => null);
+    if (known) return known;
+    const source = (await find(content)) ?? file;
+    if (!source || source.endsWith(SEALED) || (await mayBeSecret(source, sizeIn(content)).catch(() => true))) return null;
+    const sum = createHash("sha256");
+    await pipeline(piecesOf(source), sum);
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(noted, sum.digest("hex"));
+    return readFile(noted, "utf8");
+  }
+
+  /** Git brings a picture again as another file on the disk: it is known by what it holds. Gives which of these it is, if any. */
+  async function recognise(found: Content | null, known: readonly (Content | null)[], file?: string): Promise<Content | null> {
+    if (!isCopied(found)) return found;
+    const alike = known.filter(isCopied).filter((content) => sizeIn(content) === sizeIn(found));
+    if (alike.length === 0 || alike.some((content) => asGoodAs(content, found))) return found;
+    const sum = await sumOf(found, file).catch(() => null);
+    for (const content of alike) if (sum !== null && (await sumOf(content).catch(() => null)) === sum) return content;
+    return found;
+  }
+
+  return {
+    read,
+    keep,
+    recognise,
+
+    /** A copy was put in place: it is now one of the file there, too. Gives what that holds. */
+    async follow(content: Content, dir: string, path: string): Promise<Content | null> {
+      const [copy, [there]] = await Promise.all([find(content), contentsAt(dir, [path])]);
+      const kind = copy?.endsWith(SEALED) ? SEALED : "";
+      if (copy && isCopied(there!.content)) await link(copy, join(folder, nameOf(there!.content) + kind)).catch(() => {});
+      return there!.content;
+    },
+
+    /** What is at the paths of these changes now. */
+    async statesOf(
+      dir: string,
+      changes: readonly (readonly [path: string, Pick<Change, "before" | "after" | "others">])[],
+    ): Promise<State[]> {
+      const states = await contentsAt(
+        dir,
+        changes.map(([path]) => path),
+      );
+      for (const [at, [path, change]] of changes.entries()) {
+        const state = states[at]!;
+        state.content = await recognise(state.content, contentsIn(change), join(dir, path));
+      }
+      return states;
+    },
+
+    /** Notes what the pictures hold that a task left, while they are there. */
+    async note(dir: string, changes: ChangesByPath) {
+      const pictures = [...changes].filter(([, { after }]) => isCopied(after));
+      const found = await contentsAt(
+        dir,
+        pictures.map(([path]) => path),
+      );
+      let room = MOST_COPIED_BYTES;
+      for (const [at, [path, { after }]] of pictures.entries()) {
+        if (!isCopied(after) || !sameContent(found[at]!.content, after) || sizeIn(after) > room) continue;
+        room -= sizeIn(after);
+        await sumOf(after, join(dir, path)).catch(() => null);
+      }
+    },
+
+    /** Gives the paths of those that have no copy after it, for want of room: what is named goes first, then the small ones. */
+    async keepAll(files: readonly Endangered[]): Promise<string[]> {
+      if (files.length === 0) return [];
+      const present = await names();
+      const size = ({ content }: Endangered) => sizeIn(content);
+      const ordered = [...files].sort((a, b) => Number(b.isNamed) - Number(a.isNamed) || size(a) - size(b));
+      let free = await freeBytes(folder);
+      let room = MOST_COPIED_BYTES;
+      const lost = new Set<Endangered>();
+      const wanted: Endangered[] = [];
+      for (const file of ordered) {
+        const isThere = present.has(nameOf(file.content));
+        if (!isThere && (size(file) > room || size(file) > free)) {
+          lost.add(file);
+          continue;
+        }
+        room -= size(file);
+        if (isThere) continue;
+        free -= size(file);
+        wanted.push(file);
+        // Two names of one file need one copy.
+        present.add(nameOf(file.content));
+      }
+      for (let at = 0; at < wanted.length; at += COPIES_AT_ONCE) {
+        const batch = wanted.slice(at, at + COPIES_AT_ONCE);
+        const kept = await Promise.all(batch.map(({ content, file }) => keep(content, file)));
+        for (const [index, file] of batch.entries()) if (!kept[index]) lost.add(file);
+      }
+      return ordered.filter((file) => lost.has(file)).map(({ path }) => path);
+    },
+
+    /** Tells of many contents whether there is a copy now. */
+    async all(): Promise<HasCopy> {
+      const present = await names();
+      return (content) => present.has(nameOf(content));
+    },
+
+    removeAll: () => rm(folder, { recursive: true, force: true }),
+
+    /** Drops what no change needs any more. */
+    async tidy(changes: TaskChanges) {
+      const present = await readdir(folder).catch(() => []);
+      if (present.length === 0) return;
+      const needed = new Set(contentsOf(changes).filter(isCopied).map(nameOf));
+      const left = present.filter((name) => !needed.has(name.split(".")[0]!));
+      // There may be thousands, and whoever asks for the task's changes waits.
+      await Promise.all(left.map((name) => rm(join(folder, name), { force: true })));
+    },
+  };
+}
+
+export type Copies = ReturnType<typeof createFileBackups>;
+export type HasCopy = (content: Content | null) => boolean;
+
+const freeBytes = async (folder: string): Promise<number> => (await freeBytesAt(dirname(dirname(folder)))) - LEFT_FREE_BYTES;
+
+async function mayBeSecret(file: string, size: number): Promise<boolean> {
+  if (looksSecret(file)) return true;
+  const handle = await open(file);
+  const startOf = async (length: number) => {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(Math.min(length, size)), { position: 0 });
+    return buffer.subarray(0, bytesRead);
+  };
+  try {
+    if ((await startOf(LOOKED_AT_FOR_NUL)).includes(0)) return false;
+    return looksSecret("", (await startOf(SEARCHED_BYTES)).toString("latin1")) !== null;
+  } finally {
+    await handle.close();
+  }
+}

@@ -1,0 +1,62 @@
+/** What happened in a folder, and how a task's changes follow from it. */
+
+import { isFolderMark, sameContent } from "./change.ts";
+import type { Difference, FolderChange, Step } from "./compare.ts";
+import { contentOf, type FolderSnapshot, isKnown } from "./folder-snapshot.ts";
+import { goOnFrom } from "./inactive-changes.ts";
+import {
+  addDifferences,
+  addFolderChange,
+  addMovedFolder,
+  foldersAbove,
+  forgetMove,
+  isMade,
+  type TaskChanges,
+} from "./task-changes.ts";
+
+/** Something that happened in a folder. `kind` tells what became of a folder from a change of a file. */
+export type Happening = Difference &
+  FolderChange & { kind: "file" | "folder" | "moved"; isNewFolder?: boolean; unseenAt: number; seenBy: number };
+
+/** What a task did, or may have done. */
+export type Claimed = Happening & {
+  shared: boolean;
+  /** The other task that may have done it. */
+  by?: string;
+  whileRunning?: boolean;
+};
+
+export function applyFolderEvents(changes: TaskChanges, happenings: readonly Claimed[], seen: FolderSnapshot) {
+  const lostFolders = movesWithoutFolder(changes, happenings, seen);
+  for (const { to } of lostFolders) changes.entries.delete(to);
+  const written = happenings.filter(({ kind }) => kind === "file");
+  goOnFrom(changes, written, seen);
+  for (const { kind, path, shared, ...change } of happenings) {
+    if (kind === "folder" && !(shared && !isMade(change))) addFolderChange(changes, path, change);
+  }
+  for (const { kind, path, from, after, shared } of happenings) {
+    if (kind === "moved") addMovedFolder(changes, { path, from: from!, after: after!, shared });
+  }
+  addDifferences(changes, written);
+  for (const move of lostFolders) {
+    const next = seen.items.get(move.to);
+    const known = changes.folders.get(move.to);
+    const newMode = next?.kind === "folder" && !isMade(known) ? next.mode & 0o777 : undefined;
+    if (newMode !== undefined) changes.folders.set(move.to, { mode: known?.mode ?? newMode });
+    forgetMove(changes, move);
+    if (newMode !== undefined) changes.folders.set(move.to, { newMode });
+  }
+}
+
+/** Folders that the task had renamed, and now removed or emptied, inner ones first. */
+function movesWithoutFolder({ entries, folders }: TaskChanges, happenings: readonly Happening[], seen: FolderSnapshot): Step[] {
+  const moves = [...entries].flatMap(([to, { from, after }]) => {
+    const item = seen.items.get(to);
+    const isThere = !isFolderMark(after) || !isKnown(seen, to) || (item && sameContent(contentOf(item), after));
+    return isThere || from === undefined ? [] : [{ from, to }];
+  });
+  const touched = moves.length === 0 ? new Set() : foldersAbove(happenings.flatMap(({ path, from = path }) => [path, from]));
+  // Another folder that was there before may have the first name by now.
+  const isFree = ({ from }: Step) => !seen.items.has(from) || isMade(folders.get(from));
+  return moves.filter((move) => touched.has(move.to) && isFree(move)).sort((a, b) => b.to.length - a.to.length);
+}

@@ -1,0 +1,203 @@
+/**
+ * What Git brought into a folder: other people's commits with a clone, a pull or a merge, or another branch. It is no task's work,
+ * whoever gave the order, and an undo leaves it: put back, it would be taken out of the project by the next commit.
+ *
+ * A change remembers how Git stood before it. What lies between that and now is asked of Git each time that it matters, so it makes
+ * no difference when somebody looked at the folder. In doubt a file is kept.
+ */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { readGit } from "../../git/run-git.ts";
+import { type Change, holds, isFolderMark, isTorn } from "./change.ts";
+import type { Difference } from "./compare.ts";
+import { type FolderSnapshot, isKnown, statesAt } from "./folder-snapshot.ts";
+import {
+  broughtInto,
+  createHistories,
+  folderOf,
+  type History,
+  insideOf,
+  isFrom,
+  isSame,
+  type Kept,
+  MOST_KNOWN,
+  NOWHERE,
+  plainTextOf,
+  withBrought,
+} from "./git-history.ts";
+import { foldersAbove, type TaskChanges } from "./task-changes.ts";
+
+/** How Git stood where this file lies when the folder was last looked at. */
+function standAt(path: string, seen: FolderSnapshot, now: FolderSnapshot): string {
+  const folder = folderOf(path);
+  // A repository that came since stood nowhere.
+  return seen.git[folder] ?? (folder === "" || now.items.has(`${folder}/.git`) ? NOWHERE : standAt(folder, seen, now));
+}
+
+/** Git may have done something to it. */
+const isTouched = (history: History, path: string) => history.ways?.all.has(insideOf(history, path)) ?? true;
+
+type Work = Pick<Change, "before" | "after" | "mode" | "newMode" | "from" | "brought" | "shared" | "stand">;
+
+/**
+ * A change without what Git brought: what was there before is taken together with that, so an undo leaves it. Null when nothing else is
+ * left. Where both can't be told apart, the change has a mark. `there`: what the file holds by now.
+ */
+async function withoutBrought<T extends Work>(
+  path: string,
+  change: T,
+  history: History,
+  there = change.after,
+): Promise<T | null> {
+  const joined = { ...change, brought: true, shared: true };
+  if (!isTouched(history, path)) return change;
+  if (!history.ways) return joined;
+  const way = await broughtInto(history, path);
+  if (!way) return joined;
+  if (isSame(way.old, way.next) && way.old?.mode === way.next?.mode) return change;
+  const before = await withBrought(history, path, way, change.before);
+  if (before !== null && (await isFrom(history, change.after, before)))
+    return history.isOpen && isTorn(change.after) ? joined : null;
+  let left = change;
+  if (!holds(there, change.after, change.before)) {
+    const after = await withBrought(history, path, way, change.after);
+    // Without the task's work, as on another branch: that may come back.
+    if (before !== null && after !== null && isSame(after, before)) return change;
+    if (after === null || !(await isFrom(history, there, after))) return change.brought ? change : { ...change, brought: true };
+    left = { ...change, after: there };
+  }
+  // Work that wasn't committed, and that Git wrote over, comes back: only an undo leads to it.
+  if (before === null) return (await isFrom(history, left.after, way.next)) ? left : joined;
+  // Both texts are now as Git stands, and it may go back: from here on the change is measured from this.
+  const moved = { ...left, stand: history.stand };
+  if (await isFrom(history, change.before, before)) return left === change ? change : moved;
+  const { from, ...changed } = moved;
+  if (!before) return { ...changed, before: null } as T;
+  const text = await plainTextOf(history, path, before);
+  if (text === null || isTorn(text)) return joined;
+  const isProgram = before.mode === "100755";
+  const mode = Boolean((change.newMode ?? 0) & 0o100) === isProgram ? change.newMode : change.mode;
+  return { ...changed, before: text, mode } as T;
+}
+
+/** Where a file that was committed here came from, if the same commit only gave it another name. */
+function firstNameOf(path: string, history: History): string | undefined {
+  const inside = insideOf(history, path);
+  for (const ways of history.ways?.made ?? []) {
+    const { old, next } = ways.get(inside) ?? {};
+    const first = next && !old && [...ways].find(([, way]) => way.old?.id === next.id && !way.next);
+    if (first) return path.slice(0, path.length - inside.length) + first[0];
+  }
+  return undefined;
+}
+
+/**
+ * What happened between two looks, without what Git alone did, and the paths of that. While a command is at work, Git may not be done
+ * with what it touches: that counts as it was before until then.
+ */
+export async function gitChangesBetween(
+  dir: string,
+  differences: readonly Difference[],
+  seen: FolderSnapshot,
+  now: FolderSnapshot,
+) {
+  const historyOf = createHistories(dir);
+  const isMidway = now.git === seen.git;
+  const left: Difference[] = [];
+  const brought: string[] = [];
+  for (const difference of differences) {
+    const { path, before, after } = difference;
+    // The link from a second work tree, or a repository within this one, to where Git keeps it.
+    if (path.endsWith("/.git") && after !== null) continue;
+    const stand = standAt(path, seen, now);
+    const history = isTorn(before) ? null : await historyOf(path, stand);
+    const isWhole = history?.ways && isTouched(history, path) && (isMidway || !(await withoutBrought(path, difference, history)));
+    if (isWhole) brought.push(path);
+    else left.push({ ...difference, stand });
+  }
+  const held = isMidway ? [...brought, ...foldersAbove(brought)] : [];
+  // It may have changed since then.
+  if (held.length > 0) now.at = seen.at;
+  for (const path of held) {
+    const item = seen.items.get(path);
+    if (item && !(item.kind === "folder" && now.items.has(path))) now.items.set(path, item);
+    else if (!item) now.items.delete(path);
+    now.missing.delete(path);
+  }
+  const paths = new Set(left.map(({ path }) => path));
+  const own = left.map(({ from, ...rest }) => (from !== undefined && paths.has(from) ? { ...rest, from } : rest));
+  return { own: await withRemoved(dir, own, { seen, now, historyOf }), brought };
+}
+
+/** Adds what Git brought and the same command moved or removed: no look ever met it. */
+async function withRemoved(
+  dir: string,
+  own: Difference[],
+  { seen, now, historyOf }: { seen: FolderSnapshot; now: FolderSnapshot; historyOf: ReturnType<typeof createHistories> },
+): Promise<Difference[]> {
+  const removed: Difference[] = [];
+  for (const [home, stand] of Object.entries(seen.git)) {
+    const pathOf = (inside: string) => (home ? `${home}/${inside}` : inside);
+    const history = await historyOf(pathOf(".git"), stand);
+    const last = new Map<string, Kept | undefined>();
+    // The command may have committed that it removed it.
+    for (const ways of history?.ways?.made.toReversed() ?? []) for (const [inside, { old }] of ways) last.set(inside, old);
+    for (const [inside, { next }] of history?.ways?.all ?? []) if (next) last.set(inside, next);
+    const missing = [...last].flatMap(([inside, next]) => {
+      const path = pathOf(inside);
+      const isGone = !now.items.has(path) && isKnown(now, path) && !existsSync(join(dir, path));
+      return next && isGone ? [{ path, inside, next }] : [];
+    });
+    if (!history || missing.length === 0) continue;
+    // Some people have only a part of the project in their folder.
+    const left = (await readGit(history.folder, ["ls-files", "-t", "-z"])).stdout.split("\0");
+    const isLeftOut = new Set(left.filter((line) => line.startsWith("S ")).map((line) => line.slice(2)));
+    for (const [at, { path, inside, next }] of missing.entries()) {
+      if (isLeftOut.has(inside) || next.mode === "160000") continue;
+      const before = at < MOST_KNOWN ? await plainTextOf(history, path, next) : null;
+      const mode = next.mode === "100755" ? 0o755 : 0o644;
+      if (before !== null) {
+        if (!seen.items.has(path)) removed.push({ path, before, after: null, mode, since: seen.at, at: now.at, stand });
+        continue;
+      }
+      // It can't be had again, so it stays under its new name.
+      for (const one of own)
+        if (one.before === null && (await isFrom(history, one.after, next))) Object.assign(one, { brought: true, shared: true });
+    }
+  }
+  return [...own, ...removed];
+}
+
+/**
+ * Takes what Git brought out of a task's changes: it may say so only after it has written the files. `wholeOnly`: nothing else of them
+ * is touched, since more is to be added. Gives whether something was.
+ */
+export async function leaveBrought({ dir, entries, folders }: TaskChanges, wholeOnly = false): Promise<boolean> {
+  const historyOf = createHistories(dir);
+  const touched: [string, Change, History][] = [];
+  for (const [path, change] of entries) {
+    if (change.stand === undefined || (change.brought && change.shared) || isFolderMark(change.after)) continue;
+    const history = await historyOf(path, change.stand);
+    if (history && isTouched(history, path)) touched.push([path, change, history]);
+  }
+  const paths = wholeOnly ? [] : touched.map(([path]) => path);
+  const states = await statesAt(dir, paths);
+  const gone: string[] = [];
+  let isChanged = false;
+  for (const [path, change, history] of touched) {
+    const left = await withoutBrought(path, change, history, states.get(path)?.content);
+    if (left === change || (left && wholeOnly)) continue;
+    isChanged = true;
+    const first = left?.brought && left.before === null && left.from === undefined ? firstNameOf(path, history) : undefined;
+    // Both names are one file, which stays or goes back as a whole.
+    const isRenamed = first !== undefined && entries.get(first)?.after === null;
+    if (left) entries.set(path, isRenamed ? { ...left, from: first } : left);
+    else gone.push(path);
+  }
+  for (const path of gone) entries.delete(path);
+  for (const [path, { from, ...change }] of gone.length > 0 ? [...entries] : [])
+    if (from !== undefined && gone.includes(from)) entries.set(path, change);
+  // A folder goes with its files.
+  for (const folder of foldersAbove(gone)) folders.delete(folder);
+  return isChanged;
+}

@@ -1,0 +1,203 @@
+/**
+ * Looking changes nothing of what is kept: whether a change is listed follows from what lies in the folder at that moment. One of
+ * which nothing is there rests, since another task or the person took it back, or Git has another branch there. What was put back
+ * and is there again is a change like before.
+ */
+import { type Change, hasNewMode, holds, isFolderMark, isNone, movedPath, sameContent } from "./change.ts";
+import type { Difference, Step } from "./compare.ts";
+import type { Copies } from "./file-backups.ts";
+import { contentOf, contentsAt, type FolderSnapshot, isFolderState, modeOf, type State } from "./folder-snapshot.ts";
+import { type ChangesByPath, isAside, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
+
+type Found = {
+  states: ReadonlyMap<string, State>;
+  /** The ways back of renamed folders that have their first names again, inner ones first. */
+  away: readonly Step[];
+};
+
+async function findNow(dir: string, changes: ChangesByPath, copies: Copies): Promise<Found> {
+  const away: Step[] = [];
+  const place = (path: string) => away.reduce(movedPath, path);
+  const moves = [...changes].filter(([, { after }]) => isFolderMark(after)).sort(([a], [b]) => a.length - b.length);
+  for (const [path, { from }] of moves) {
+    const [there, before] = await contentsAt(dir, [path, place(from!)]);
+    if (!isFolderState(there!) && isFolderState(before!)) away.unshift({ from: path, to: from! });
+  }
+  const states = await copies.statesOf(
+    dir,
+    [...changes].map(([path, change]) => [place(path), change]),
+  );
+  return { away, states: new Map([...changes.keys()].map((path, at) => [path, states[at]!])) };
+}
+
+/** Those of which nothing is there. Files that got their names from each other rest together. */
+function restingIn(changes: ChangesByPath, { states, away }: Found): ChangesByPath {
+  const targets = targetsIn(changes);
+  function rests(path: string | undefined): boolean {
+    const change = path === undefined ? undefined : changes.get(path);
+    if (!change) return true;
+    if (isFolderMark(change.after)) return change.from === path || away.some(({ from }) => from === path);
+    const { content, mode } = states.get(path!)!;
+    return holds(content, change.before, change.after) && (!hasNewMode(change) || mode === change.mode);
+  }
+  return new Map([...changes].filter(([path, { from }]) => rests(path) && rests(from) && rests(targets.get(path))));
+}
+
+/**
+ * Those of which something is there. Where somebody gave a file its first name again and has gone on with it, what the task wrote
+ * into it is left of the change.
+ */
+function thereIn(changes: ChangesByPath, found: Found): ChangesByPath {
+  const resting = restingIn(changes, found);
+  const there = new Map([...changes].filter(([path]) => !resting.has(path)));
+  const contentAt = (path: string) => found.states.get(path)?.content ?? null;
+  for (const [path, { from, before, after, newMode }] of there) {
+    const isGone = before === null && contentAt(path) === null && !isFolderMark(after);
+    if (from === undefined || !isGone || contentAt(from) === null) continue;
+    there.delete(path);
+    const first = there.get(from);
+    if (first?.after !== null) continue;
+    const change = { ...first, after, newMode };
+    if (isNone(change)) there.delete(from);
+    else there.set(from, change);
+  }
+  return there;
+}
+
+/** The change that takes this one back. `from`: the new path of the file, if the change moved it. */
+export const wayBack = (
+  { before, after, mode, newMode, savedBetween, doubtful, moreInTrash, others }: Change,
+  from: string | undefined,
+): Change => ({
+  before: after,
+  after: before,
+  mode: newMode,
+  newMode: mode,
+  ...(savedBetween && { savedBetween }),
+  ...(doubtful && { doubtful }),
+  ...(moreInTrash && { moreInTrash }),
+  ...(others && { others }),
+  ...(from !== undefined && { from }),
+});
+
+/** Moves changes that rest from one list to the other, each turned round. */
+function turn(changes: TaskChanges, list: "entries" | "undone", resting: ChangesByPath, away: Found["away"] = []) {
+  const targets = targetsIn(resting);
+  const place = (path: string) => away.reduce(movedPath, path);
+  const other = changes[list === "entries" ? "undone" : "entries"];
+  for (const path of resting.keys()) changes[list].delete(path);
+  for (const [path, change] of resting) {
+    const target = targets.get(path);
+    if (isFolderMark(change.after)) other.set(change.from!, { before: null, after: change.after, from: path });
+    else other.set(place(path), wayBack(change, target && place(target)));
+  }
+}
+
+/** Where Git brought back another text that the task had written into a file, the change is about that text from now on. */
+function followTexts(changes: TaskChanges, states: Found["states"]) {
+  for (const [list, own] of [["entries", "after"] as const, ["undone", "before"] as const]) {
+    for (const [path, change] of changes[list]) {
+      const { [own]: last, others = [] } = change;
+      const state = states.get(path);
+      const text = state && others.find((other) => holds(state.content, other, last));
+      if (text === undefined) continue;
+      changes[list].set(path, { ...change, [own]: text, others: [last, ...others.filter((other) => other !== text)] });
+    }
+  }
+}
+
+/** What was put back in a folder, by all its tasks. */
+export type UndoneIn = (dir: string) => Promise<readonly ChangesByPath[]>;
+
+/**
+ * What was put back and is there again is a change once more, unless an undo made it so: where one task took another's work back and
+ * both are undone, neither has done anything. Gives those.
+ */
+export async function takeUp(changes: TaskChanges, copies: Copies, undoneIn: UndoneIn): Promise<ChangesByPath> {
+  const several = [...changes.entries, ...changes.undone].filter(([path, { others }]) => others && !isAside(path));
+  const states = await copies.statesOf(changes.dir, several);
+  followTexts(changes, new Map(several.map(([path], at) => [path, states[at]!])));
+
+  const undone = new Map([...changes.undone].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
+  const found = await findNow(changes.dir, undone, copies);
+  const resting = restingIn(undone, found);
+  const lists = resting.size > 0 ? await undoneIn(changes.dir) : [];
+  const isPutBack = ([path, { before, from }]: [string, Change]) =>
+    from === path || lists.some((list) => list.has(path) && sameContent(list.get(path)!.after, before));
+  const putBack = withPartners(
+    resting,
+    [...resting].filter(isPutBack).map(([path]) => path),
+  );
+  turn(changes, "undone", new Map([...resting].filter(([path]) => !putBack.has(path))), found.away);
+  return new Map([...resting].filter(([path]) => putBack.has(path)));
+}
+
+/** Finds out what an undo had done when it was cut off before it could note that. */
+export async function noteUndone(changes: TaskChanges, copies: Copies) {
+  const found = await findNow(changes.dir, changes.entries, copies);
+  turn(changes, "entries", restingIn(changes.entries, found), found.away);
+}
+
+export const findThere = async (dir: string, changes: ChangesByPath, copies: Copies) =>
+  thereIn(changes, await findNow(dir, changes, copies));
+
+/** The changes as a person sees them now, with what their paths hold. */
+export async function presentOf(
+  kept: TaskChanges,
+  copies: Copies,
+  undoneIn: UndoneIn,
+): Promise<TaskChanges & Pick<Found, "states">> {
+  const changes = { ...kept, entries: new Map(kept.entries), undone: new Map(kept.undone) };
+  for (const path of (await takeUp(changes, copies, undoneIn)).keys()) changes.undone.delete(path);
+  const found = await findNow(changes.dir, changes.entries, copies);
+  return { ...changes, entries: thereIn(changes.entries, found), states: found.states };
+}
+
+/** Before a task's new changes are added: they go on from what the task found, be it its own work that is there again. */
+export function goOnFrom(changes: TaskChanges, differences: readonly Difference[], seen: FolderSnapshot) {
+  const paths = differences.map(({ path }) => path);
+  const states = new Map<string, State>();
+  for (const path of [...withPartners(changes.entries, paths), ...withPartners(changes.undone, paths)]) {
+    const item = seen.items.get(path);
+    states.set(path, item && item.kind !== "folder" ? { content: contentOf(item), mode: modeOf(item) } : { content: null });
+  }
+  for (const { path, before, mode } of [...differences].reverse())
+    if (states.has(path)) states.set(path, { content: before, mode });
+  followTexts(changes, states);
+  const touchedIn = (list: ChangesByPath) => new Map([...withPartners(list, paths)].map((path) => [path, list.get(path)!]));
+  const found = { states, away: [] };
+
+  const undone = touchedIn(changes.undone);
+  const again = restingIn(undone, found);
+  const renamed = renamedIn(undone);
+  const isPutBack = (path: string, { before, after }: Change) =>
+    !renamed.has(path) && holds(states.get(path)!.content, after, before);
+  turn(changes, "undone", new Map([...undone].filter(([path, change]) => again.has(path) || isPutBack(path, change))));
+  // Once the task writes a file anew, an earlier undo of it can't be undone any more.
+  for (const path of undone.keys()) changes.undone.delete(path);
+
+  const entries = touchedIn(changes.entries);
+  const resting = restingIn(entries, found);
+  const next = new Map([...resting, ...thereIn(entries, found)]);
+  const isOther = ({ path, after }: Difference) => resting.has(path) && !sameContent(resting.get(path)!.after, after);
+  const others = differences.filter(isOther).map(({ path }) => path);
+  const renamedAtRest = renamedIn(resting);
+  for (const path of withPartners(resting, others)) {
+    if (renamedAtRest.has(path)) next.delete(path);
+    else next.set(path, beginAnew(resting.get(path)!, states.get(path)!));
+  }
+  for (const path of entries.keys()) {
+    const change = next.get(path);
+    if (change) changes.entries.set(path, change);
+    else changes.entries.delete(path);
+  }
+}
+
+/** Both names of each file or folder that got another one. */
+const renamedIn = (changes: ChangesByPath) => new Set([...targetsIn(changes)].flat());
+
+/** The task changes a file again whose earlier change is gone. What it had written is remembered: Git may bring it back. */
+function beginAnew({ after, others = [], ...change }: Change, { content, mode }: State): Change {
+  const last = sameContent(after, content) ? [] : [after];
+  return { ...change, before: content, after: content, mode, newMode: mode, others: [...last, ...others] };
+}

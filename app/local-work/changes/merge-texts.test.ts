@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { mergeTexts } from "./merge-texts.ts";
+
+const LINES = "a\nb\nc\nd\ne\n";
+const onWindows = (text: string) => text.replaceAll("\n", "\r\n");
+const MIXED = LINES.replace("c", "c\r");
+
+test.each([
+  ["of Git's texts on Windows", [LINES, onWindows(LINES.replace("a", "ours")), LINES], onWindows],
+  [
+    "where one line alone ends as on Windows",
+    [MIXED, MIXED.replace("a", "ours"), MIXED],
+    (text: string) => text.replace("c", "c\r"),
+  ],
+])("a joined text ends its lines as before: %s", (_, [first, ours, last], ended) => {
+  expect(mergeTexts(first!, ours!, last!.replace("e", "theirs"))).toBe(ended("ours\nb\nc\nd\ntheirs\n"));
+});

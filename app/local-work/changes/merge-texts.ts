@@ -1,0 +1,25 @@
+import { changedLines } from "../../common/changed-lines.ts";
+
+/** A text with what two others changed in it; null where both changed the same lines, or neighbours, to something else. */
+export function mergeTexts(first: string, ours: string, theirs: string): string | null {
+  // A text in which only some lines end as on Windows keeps them.
+  const [end, ends] = /(?<!\r)\n/.test(ours) || !ours.includes("\r") ? ["\n", "\n"] : [/\r?\n/, "\r\n"];
+  const [lines, own, others] = [first, ours, theirs].map((text) => text.split(end)) as [string[], string[], string[]];
+  const changes = [own, others]
+    .flatMap((text) => changedLines(lines, text).map(({ a, aEnd, b, bEnd }) => ({ a, aEnd, put: text.slice(b, bEnd) })))
+    .sort((one, other) => one.a - other.a || one.aEnd - other.aEnd);
+  const joined: string[][] = [];
+  let [last] = changes;
+  let next = 0;
+  for (const change of changes) {
+    const { a, aEnd, put } = change;
+    if (change !== last && a <= last!.aEnd) {
+      if (a === last!.a && aEnd === last!.aEnd && put.join("\n") === last!.put.join("\n")) continue;
+      return null;
+    }
+    joined.push(lines.slice(next, a), put);
+    next = aEnd;
+    last = change;
+  }
+  return [...joined, lines.slice(next)].flat().join(ends);
+}

@@ -1,0 +1,117 @@
+/** Makes one path hold what it held before, or gives it another name. */
+import { randomBytes } from "node:crypto";
+import { chmod, lstat, rename, rmdir, symlink, utimes } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { replaceFile } from "../../common/atomic-write.ts";
+import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/resolve-path.ts";
+import { type Change, type Content, holds, isMark, linkTarget } from "./change.ts";
+import type { Copies } from "./file-backups.ts";
+
+/** Null when it went well. */
+export type Failure = { error: string; conflict: boolean } | null;
+
+export const UNFINISHED = ".velmo-save-";
+export const changedBy = (who: string) => `${who} changed this file after the task wrote it, so it was left as it is.`;
+export const CHANGED: Failure = { error: changedBy("You"), conflict: true };
+export const NO_COPY: Failure = {
+  error: "Velmo keeps no copy of this kind of file. Look for it in the trash.",
+  conflict: false,
+};
+
+type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode" | "brought"> & {
+  remove: (abs: string, content: Content) => Promise<void>;
+  copies: Copies;
+};
+
+/**
+ * What became of a path. `mode`: the permissions that it had until then; where nothing was there, only the change still knew them.
+ * `put`: what holds there now, where a copy was put back: that is another file on the disk.
+ */
+export type Outcome = { failed: Failure; mode?: number; put?: Content | null };
+
+/** Makes a path hold what it held before, while it is as the task left it, or nothing is there and Git didn't take it away. */
+export async function setContent(
+  dir: string,
+  path: string,
+  { before, after, mode = 0o644, newMode, brought, remove, copies }: Wanted,
+): Promise<Outcome> {
+  const [now] = await copies.statesOf(dir, [[path, { before, after }]]);
+  const { content } = now!;
+  if (holds(content, before, after)) {
+    const isAsLeft = newMode !== undefined && now!.mode === newMode && newMode !== mode;
+    return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: newMode ?? now!.mode };
+  }
+  if ((content !== null || brought) && !holds(content, after, before)) return { failed: CHANGED };
+  const lastMode = content === null ? newMode : now!.mode;
+  // Permissions that somebody else gave it since stay.
+  const nextMode = newMode === undefined || lastMode === undefined || lastMode === newMode ? mode : lastMode;
+  const link = linkTarget(before);
+  const copy = await copies.read(before);
+  if (isMark(before) && link === null && !copy) return { failed: NO_COPY };
+  if (before !== null && content === null) await makeFoldersFor(dir, path.split("/"));
+  const at = await placeItem(dir, path.split("/"));
+  const refused = placeProblem(at);
+  if (refused || !at.ok) return { failed: refused };
+  try {
+    if (before === null) {
+      await remove(at.abs, content!);
+      return { failed: null, mode: lastMode };
+    }
+    if (content === null && at.exists) await rmdir(at.abs);
+    if (link !== null) {
+      if (content !== null) await remove(at.abs, content);
+      await symlink(link, at.abs);
+      return { failed: null, mode: lastMode };
+    }
+    await replaceFile(at.abs, typeof before === "string" ? Buffer.from(before) : await copy!.open(), {
+      mode: nextMode,
+      overwrite: false,
+      temporary: join(dirname(at.abs), `.${basename(at.abs)}${UNFINISHED}${randomBytes(4).toString("hex")}`),
+      // The new text is whole on the disk by now, so that a full one costs nothing.
+      async beforeMove(temporary) {
+        await chmod(temporary, nextMode);
+        if (copy) await utimes(temporary, copy.atime, copy.mtimeMs / 1_000);
+        if (content !== null) await remove(at.abs, content);
+      },
+    });
+    return { failed: null, mode: lastMode, ...(copy && { put: await copies.follow(before, dir, path) }) };
+  } catch (error) {
+    if (["EEXIST", "ENOTEMPTY"].includes(codeOf(error))) return { failed: CHANGED };
+    return { failed: { error: failure("It could not be put back", error), conflict: false } };
+  }
+}
+
+export async function setMode(dir: string, path: string, mode: number): Promise<Failure> {
+  const at = await placeItem(dir, path.split("/"));
+  const refused = placeProblem(at);
+  if (refused || !at.ok) return refused;
+  return chmod(at.abs, mode).then(
+    () => null,
+    (error) => ({ error: failure("Its permissions could not be put back", error), conflict: false }),
+  );
+}
+
+function placeProblem(at: Awaited<ReturnType<typeof placeItem>>): Failure {
+  if (!at.ok) return { error: at.error, conflict: false };
+  return leadsIntoGit(at) ? { error: "Files inside .git are left alone: Git runs what is in them.", conflict: false } : null;
+}
+
+/** Gives a file or folder another name, and never that of something else. */
+export async function renameItem(dir: string, path: string, name: string): Promise<Failure> {
+  await makeFoldersFor(dir, name.split("/"));
+  const [at, target] = [await placeItem(dir, path.split("/")), await placeItem(dir, name.split("/"))];
+  const refused = placeProblem(at) ?? placeProblem(target);
+  if (refused) return refused;
+  const [from, to] = [at as Place, target as Place];
+  if (!from.exists) return { error: "It is not there any more.", conflict: true };
+  try {
+    // An emptied folder may be left in its place.
+    if (to.exists && (await lstat(to.abs)).isDirectory()) await rmdir(to.abs);
+    else if (to.exists) return { error: `${name} is taken by another file.`, conflict: true };
+    await rename(from.abs, to.abs);
+    return null;
+  } catch (error) {
+    if (codeOf(error) === "ENOTEMPTY") return { error: `${name} is taken by another folder.`, conflict: true };
+    return { error: failure(`It could not be named ${name} again`, error), conflict: false };
+  }
+}

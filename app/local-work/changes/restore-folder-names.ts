@@ -1,0 +1,100 @@
+/** Gives folders that a task renamed their old names again, with all that lies in them, also where they took each other's. */
+import { isFolderMark, movedPath, sameContent } from "./change.ts";
+import type { Step } from "./compare.ts";
+import { folderAt } from "./folder-snapshot.ts";
+import { type Failure, renameItem } from "./restore-file.ts";
+import { asideOf } from "./restore-file-names.ts";
+import type { foldersFor } from "./restore-folders.ts";
+import { asideIn, followFolder, isAside, setAside, type TaskChanges } from "./task-changes.ts";
+
+type Options = {
+  isRedo: boolean;
+  /** The folders that are made and removed at the same time. */
+  folderWork: Awaited<ReturnType<typeof foldersFor>>;
+  /** Every task's changes in this folder: they follow a folder that gets its old name again. */
+  inFolder: () => Iterable<TaskChanges>;
+  report: (path: string, failure: Failure) => void;
+  /** Told of each folder that gets another name. */
+  onMove: (step: Step) => void;
+};
+/** `home` is the path that a folder has, unless it was only moved aside to make room. */
+type Item = { path: string; home: string; now: string };
+
+export async function restoreFolderNames(
+  changes: TaskChanges,
+  paths: readonly string[],
+  { isRedo, folderWork, inFolder, report, onMove }: Options,
+) {
+  const [from, to] = isRedo ? (["undone", "entries"] as const) : (["entries", "undone"] as const);
+  // Inner ones first: they are found by their outer folder's present name.
+  let left = [...paths].sort((a, b) => b.length - a.length).map((path): Item => ({ path, home: path, now: path }));
+  const nameOf = ({ now }: Item) => changes[from].get(now)!.from!;
+  async function move(item: Item, name: string): Promise<Failure> {
+    const step = { from: item.now, to: name };
+    const failed = folderWork.isRemoved(step.from) ? null : await renameItem(changes.dir, step.from, name);
+    if (failed) return failed;
+    noteFolderMove(changes, step, { isRedo, inFolder });
+    onMove(step);
+    left = left.map(({ path, home, now }) => {
+      return { path, home: path === item.path ? home : movedPath(home, step), now: movedPath(now, step) };
+    });
+    return null;
+  }
+  while (left.length > 0) {
+    const isFree = (item: Item) => !left.some((other) => other !== item && other.now === nameOf(item));
+    const next = left.find(isFree);
+    if (!next) {
+      const [first] = left;
+      const failed = await move(first!, asideOf(first!.now));
+      if (!failed) continue;
+    }
+    const item = next ?? left[0]!;
+    const { path, home } = item;
+    const { from: name, after } = changes[from].get(item.now)!;
+    // One that was put into a new folder of its own name, or has to go back into one.
+    const outer = [item.now, name!].find((place, at, both) => both[1 - at]!.startsWith(`${place}/`));
+    const aside = outer && asideOf(outer);
+    if (aside && !(await move(item, aside))) {
+      // Moving it aside changed where it comes from, but not where it goes.
+      changes[from].set(aside, { ...changes[from].get(aside)!, from: name! });
+      await folderWork.remove();
+      continue;
+    }
+    const failed = await move(item, name!);
+    report(path, failed);
+    if (failed && item.now !== home) await move(item, home);
+    left = left.filter((other) => other.path !== path);
+    if (failed) continue;
+    changes[from].delete(name!);
+    changes[to].set(name!, { before: null, after, from: isRedo ? home : asideIn(name!, home) });
+  }
+}
+
+function noteFolderMove(changes: TaskChanges, step: Step, { isRedo, inFolder }: Pick<Options, "inFolder" | "isRedo">) {
+  const isOverlaid = changes[isRedo ? "undone" : "entries"].get(step.from)?.by !== undefined;
+  if (!isRedo) setAside(changes, step.to);
+  for (const other of inFolder()) {
+    // If another task had renamed it after this one, that name is gone, too.
+    if (isOverlaid && other !== changes && isFolderMark(other.entries.get(step.from)?.after ?? null))
+      other.entries.delete(step.from);
+    followFolder(other, step);
+  }
+}
+
+/** Folders that a run had given their old names before it was cut off, and could not note. */
+export async function noteFoldersBack(changes: TaskChanges, inFolder: Options["inFolder"]) {
+  for (const [from, to] of [["entries", "undone"] as const, ["undone", "entries"] as const]) {
+    const isRedo = from === "undone";
+    const folders = [...changes[from]].filter(([path, { after }]) => isFolderMark(after) && !isAside(path));
+    const steps: Step[] = [];
+    for (const [start] of folders.sort(([a], [b]) => a.length - b.length)) {
+      const path = steps.reduce(movedPath, start);
+      const { from: name, after } = changes[from].get(path) ?? {};
+      if (name === undefined || isAside(name) || !sameContent(await folderAt(changes.dir, name), after!)) continue;
+      steps.push({ from: path, to: name });
+      noteFolderMove(changes, steps.at(-1)!, { isRedo, inFolder });
+      changes[from].delete(name);
+      changes[to].set(name, { before: null, after: after!, from: isRedo ? path : asideIn(name, path) });
+    }
+  }
+}

@@ -1,0 +1,36 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { dir, listed, put, text, tool, tracker } from "./fixture.ts";
+import { snapshotFolder } from "./folder-snapshot.ts";
+import { takeStableSnapshot } from "./stable-snapshot.ts";
+
+test("a file that is just being written anew is never taken to be empty", async () => {
+  put("report.txt", "old");
+  for (const task of ["ses_1", "ses_2"]) await tracker.begin(task, dir);
+  await tool(async () => {
+    put("report.txt", "");
+    // The other task's command begins and ends meanwhile.
+    await tool(() => put("other.txt", "new"), { task: "ses_2" });
+    await pause(200);
+    put("report.txt", "new");
+  });
+  for (const task of ["ses_1", "ses_2"]) await tracker.finish(task);
+  expect(await listed("ses_2")).toEqual(["added other.txt (shared)"]);
+  await tracker.reject("ses_1", dir, ["report.txt"]);
+  expect(text("report.txt")).toBe("old");
+});
+
+test("a file found empty counts as that only once its time says so", async () => {
+  put("notes.txt", "");
+  const seen = await snapshotFolder(dir);
+  const empty = seen.items.get("notes.txt")!;
+  // So the disk answers between the two steps of emptying a file that was written a while ago.
+  const written = { ...empty, size: 5, bytes: Buffer.from("notes"), hash: "other", readAt: empty.ctimeMs + 1_000 };
+  const look = async (ctimeMs: number) => {
+    const items = new Map(seen.items).set("notes.txt", { ...written, ctimeMs });
+    const { now, unsettled } = await takeStableSnapshot(dir, { ...seen, items }, { isAtWork: false });
+    return { text: now.items.get("notes.txt")!.bytes!.toString(), unsettled };
+  };
+  expect(await look(empty.ctimeMs)).toEqual({ text: "notes", unsettled: true });
+  expect(await look(empty.ctimeMs - 1_000)).toEqual({ text: "", unsettled: false });
+});

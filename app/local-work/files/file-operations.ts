@@ -1,0 +1,100 @@
+import { lstat, realpath, rename } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
+import type { Result } from "../../bridge/records.ts";
+import { codeOf, isFolderItself, leadsIntoGit, namesGit, place, placeItem, refuse, slashed } from "./resolve-path.ts";
+
+type Missing = { missing: true };
+const GONE = "It is not there any more.";
+
+const BAD_NAMES: [(name: string) => boolean, string | ((name: string) => string)][] = [
+  [(name) => name.trim() === "", "Give it a name."],
+  [(name) => name !== name.trim(), "A name cannot start or end with a space."],
+  [(name) => name === "." || name === "..", "That name is taken by the folder itself."],
+  [(name) => /[<>:"/\\|?*]/.test(name) || hasControl(name), 'A name cannot hold any of these: < > : " / \\ | ? *'],
+  [(name) => /[. ]$/.test(name), "A name cannot end with a dot or a space."],
+  [(name) => /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\.|$)/i.test(name), (name) => `${name} is a name Windows keeps for itself.`],
+  [(name) => name.toLowerCase() === ".git", "That name is Git's own."],
+  [(name) => Buffer.byteLength(name) > 255, "That name is too long."],
+];
+const hasControl = (name: string) => [...name].some((character) => character < " ");
+
+/** Why a file or folder cannot be called that on some system the project may go to; null when it can. */
+export function badFileName(name: unknown): string | null {
+  const given = typeof name === "string" ? name : "";
+  const answer = BAD_NAMES.find(([applies]) => applies(given))?.[1] ?? null;
+  return typeof answer === "function" ? answer(given) : answer;
+}
+
+/** Renames a file, a folder or a link where it is, and never over something else. */
+export async function renamePath(dir: string, rel: unknown, name: unknown): Promise<Result<{ path: string }, Missing>> {
+  if (isFolderItself(rel)) return refuse("The project folder itself is not renamed from here.");
+  const inGit = refuse("Files inside .git are not renamed from here: Git runs what is in them.");
+  if (namesGit(rel)) return inGit;
+  const bad = badFileName(name);
+  if (bad !== null) return refuse(bad);
+  const at = await placeItem(dir, rel);
+  if (!at.ok) return refuse(at.error);
+  if (leadsIntoGit(at)) return inGit;
+  if (!at.exists) return refuse(GONE, { missing: true });
+  const target = join(dirname(at.abs), String(name));
+  const renamed = { ok: true as const, path: slashed(relative(at.root, target)) };
+  if (target === at.abs) return renamed;
+  try {
+    if (!(await isFree(target, at.abs))) return refuse(`${name} is already there.`);
+    await rename(at.abs, target);
+    return renamed;
+  } catch (error) {
+    const code = codeOf(error);
+    const why = ["EBUSY", "EPERM"].includes(code) ? "it is open in another program, or you may not change it" : code;
+    return refuse(`It could not be renamed (${why}).`);
+  }
+}
+
+/** Nothing is at `target`, or only the item itself, on a disk that does not tell capitals apart. */
+async function isFree(target: string, item: string): Promise<boolean> {
+  try {
+    const there = await lstat(target);
+    if (process.platform === "linux" || target.toLowerCase() !== item.toLowerCase()) return false;
+    const itself = await lstat(item);
+    return there.ino === itself.ino && there.dev === itself.dev;
+  } catch (error) {
+    if (codeOf(error) === "ENOENT") return true;
+    throw error;
+  }
+}
+
+/** Moves a file, a folder or a link to the trash, where the person can get it back. What a link leads to stays. */
+export async function deletePath(
+  dir: string,
+  rel: unknown,
+  { trash }: { trash?: (abs: string) => Promise<void> },
+): Promise<Result<object, Missing>> {
+  const itself = refuse("The project folder itself is not deleted from here.");
+  if (isFolderItself(rel)) return itself;
+  const inGit = refuse("Files inside .git are not deleted from here: Git runs what is in them.");
+  if (namesGit(rel)) return inGit;
+  if (!trash) return refuse("Deleting is not available here.");
+  const at = await placeItem(dir, rel);
+  if (!at.ok) return refuse(at.error);
+  if (leadsIntoGit(at)) return inGit;
+  if (!at.exists) return refuse(GONE, { missing: true });
+  if ((await realpath(at.abs).catch(() => null)) === at.root) return itself;
+  try {
+    await trash(at.abs);
+    return { ok: true };
+  } catch (error) {
+    const bin = process.platform === "win32" ? "Recycle Bin" : "Trash";
+    return refuse(`It could not be moved to the ${bin} (${(error as Error)?.message || codeOf(error)}).`);
+  }
+}
+
+/** Where a path really is, to open it or show it in its folder. An empty path is the project folder. */
+export async function locatePath(dir: string, rel: unknown): Promise<Result<{ abs: string }, Missing>> {
+  if (rel === "" || rel === ".") {
+    const abs = await realpath(dir).catch(() => null);
+    return abs === null ? refuse("The project folder is not there any more.", { missing: true }) : { ok: true, abs };
+  }
+  const at = await place(dir, rel);
+  if (!at.ok) return refuse(at.error);
+  return at.exists ? { ok: true, abs: at.abs } : refuse(GONE, { missing: true });
+}

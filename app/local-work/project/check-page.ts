@@ -1,0 +1,49 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { PageCheck } from "../../bridge/runner-records.ts";
+import { redact } from "../../common/redact.ts";
+import { portsOf } from "../../programs/listening.ts";
+import type { Run } from "../../programs/members.ts";
+import { writtenIn } from "./identify-project-page.ts";
+import { isThisComputer } from "./local-url.ts";
+
+/** Opens a page unseen and judges it. The signal says that nobody waits for the answer any more. */
+export type Verify = (
+  url: string,
+  options: { signal: AbortSignal; isOwn: (url: string) => boolean; sources: () => string; isPlain: boolean },
+) => Promise<PageCheck>;
+
+/** What a page says of itself may hold what its server knows. */
+const masked = (check: PageCheck): PageCheck =>
+  JSON.parse(JSON.stringify(check), (_name, value) => (typeof value === "string" ? redact(value) : value));
+
+/** Has a page checked within a time limit. What the run's own processes serve is the project's own. Never rejects. */
+export async function checkPage(
+  url: string,
+  {
+    dir,
+    verify,
+    limitMs,
+    run,
+    signal,
+  }: { dir: string; verify: Verify; limitMs: number; run: Run | undefined; signal: AbortSignal },
+): Promise<PageCheck> {
+  const over = new AbortController();
+  const unwanted = AbortSignal.any([signal, over.signal]);
+  const late: PageCheck = {
+    ok: false,
+    timedOut: true,
+    blank: false,
+    errors: [`The page check did not finish within ${Math.round(limitMs / 1000)}s.`],
+  };
+  try {
+    const ports = run ? await portsOf(run) : [];
+    const isOwn = (address: string) =>
+      isThisComputer(address) && ports.some(({ number }) => number === Number(new URL(address).port));
+    const check = verify(url, { signal: unwanted, isOwn, sources: () => writtenIn(dir), isPlain: !run });
+    return masked(await Promise.race([check, pause(limitMs, late, { signal: unwanted })]));
+  } catch (error) {
+    return { ok: false, errors: [(error as Error).message], blank: false };
+  } finally {
+    over.abort();
+  }
+}

@@ -1,0 +1,181 @@
+import { mkdirSync, mkdtempSync, realpathSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setImmediate as settled } from "node:timers/promises";
+import { beforeEach, expect, describe as group, test, vi } from "vitest";
+import type { RunnerSnapshot } from "../../bridge/runner-records.ts";
+import { TaskFolders } from "../../engine/events/task-folders.ts";
+import { runToolCall } from "../../tools/call-context.ts";
+import type { ProjectRunner } from "../project/runner.ts";
+import { WorkspaceStore } from "../workspace-state.ts";
+import { createPreviewTools, describe } from "./agent-tools.ts";
+import { createToolFolder } from "./tool-folder.ts";
+
+const snapshot = (state: Partial<RunnerSnapshot>): RunnerSnapshot => ({
+  status: "running",
+  dir: "/work/shop",
+  updatedAt: 1,
+  logTail: [],
+  ...state,
+});
+
+test("the report says what the agent has to know, and counts what it leaves out", () => {
+  const quality = Array.from({ length: 13 }, (_, index) => ({ where: "phone 390px", check: "overflow", detail: `no. ${index}` }));
+  const lines = describe(
+    snapshot({
+      project: { kind: "node", dir: "/work/shop", previewable: true, frameworkLabel: "React + Vite", packageManager: "pnpm" },
+      command: "pnpm run dev",
+      url: "http://127.0.0.1:5173/",
+      verification: { ok: true, errors: [], blank: false, title: "Shop", quality, checkedAt: 1 },
+    }),
+  ).split("\n");
+  expect(lines.slice(0, 6)).toEqual([
+    "status: running",
+    "project: React + Vite (pnpm)",
+    "command: pnpm run dev",
+    "url: http://127.0.0.1:5173/",
+    'page check: ok (title "Shop")',
+    "quality checks: 13 problems to fix before you call this done",
+  ]);
+  expect(lines.filter((line) => line.startsWith("- [phone 390px] overflow"))).toHaveLength(12);
+  expect(lines.at(-1)).toBe("The app is running and the live preview is showing it to the user.");
+});
+
+group("a tool call", () => {
+  const runner = {
+    state: { status: "idle" } as RunnerSnapshot,
+    live: false,
+    logs: Array.from({ length: 500 }, (_, index) => ({ line: String(index) })),
+    finish: (_: RunnerSnapshot) => {},
+    start: vi.fn(),
+    stop: vi.fn(),
+    reverify: vi.fn(async () => snapshot({})),
+    snapshot: () => runner.state,
+  };
+  const lastEditAt = new Map<string, number>();
+  let mayRun = true;
+  const call = createPreviewTools({
+    resolveToolDir: async () => "/work/shop",
+    runnerFor: () => runner as unknown as ProjectRunner,
+    detectProject: () => ({ needsInstall: false }),
+    lastEditAt,
+    online: () => true,
+    taskFolders: () => ["/work"],
+    mayRun: () => () => mayRun,
+  });
+  beforeEach(() => {
+    vi.clearAllMocks();
+    runner.start.mockImplementation(() => new Promise((resolve) => Object.assign(runner, { finish: resolve })));
+    runner.stop.mockImplementation(async () => runner.finish(snapshot({ status: "stopped" })));
+  });
+
+  test.each([
+    ["the install that it began", "idle", 1],
+    ["nothing that the person began", "installing", 0],
+  ] as const)("that is stopped ends %s", async (_what, status, stops) => {
+    runner.state = snapshot({ status });
+    const stop = new AbortController();
+    const answer = runToolCall(stop.signal, () => call("run", {}));
+    await settled();
+    stop.abort();
+    await settled();
+    expect(runner.stop).toHaveBeenCalledTimes(stops);
+    runner.finish(snapshot({}));
+    await answer;
+  });
+
+  test("checks a running app in place, and restarts it only when asked", async () => {
+    Object.assign(runner, { state: snapshot({}), live: true });
+    lastEditAt.set("/work/shop", 5);
+    expect(await call("run", {})).toMatchObject({ isError: false });
+    expect(runner.start).not.toHaveBeenCalled();
+    expect(lastEditAt.get("/work/shop")).toBe(0);
+    const restarted = call("run", { restart: true });
+    await settled();
+    runner.finish(snapshot({ status: "failed", error: undefined }));
+    expect(await restarted).toMatchObject({ isError: true });
+  });
+
+  test("checks a running app without anybody's word, and neither starts one nor ends it", async () => {
+    mayRun = false;
+    Object.assign(runner, { state: snapshot({}), live: true });
+    expect(await call("run", {})).toMatchObject({ isError: false });
+    expect((await call("run", { restart: true })).text).toMatch(/^Nothing was run/);
+    // It ended after the call was let through.
+    Object.assign(runner, { state: snapshot({ status: "failed" }), live: false });
+    expect((await call("run", {})).text).toMatch(/^Nothing was run/);
+    expect(runner.start).not.toHaveBeenCalled();
+    mayRun = true;
+  });
+
+  test("tells the address of an app that no window shows, since it lies in a folder inside the task's", async () => {
+    Object.assign(runner, { state: snapshot({}), live: true });
+    expect((await call("status", {})).text).toMatch(/The user does not see it.*Give them the url/);
+  });
+
+  test("answers for a run that takes longer than the engine waits", async () => {
+    vi.useFakeTimers();
+    runner.state = snapshot({ status: "idle" });
+    const answer = call("run", {});
+    await vi.advanceTimersByTimeAsync(0);
+    runner.state = snapshot({ status: "installing", phase: "Installing dependencies" });
+    await vi.advanceTimersByTimeAsync(480_000);
+    vi.useRealTimers();
+    expect(await answer).toEqual({
+      text: "still installing (Installing dependencies); call velmo_preview_status in a minute.",
+    });
+    expect(runner.stop).not.toHaveBeenCalled();
+  });
+
+  test.each([
+    [0, 80],
+    [1000, 400],
+    [-5, 1],
+    ["20", 20],
+    [undefined, 80],
+  ])("for %s log lines gets %d", async (lines, count) => {
+    expect((await call("logs", { lines })).text?.split("\n")).toHaveLength(count);
+  });
+});
+
+group("the folder of a tool call", () => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-tools-")));
+  const dir = (name: string) => {
+    mkdirSync(join(home, name), { recursive: true });
+    return join(home, name);
+  };
+  const folders = new TaskFolders();
+  let working: string[] = [];
+  const resolveToolDir = createToolFolder({
+    store: new WorkspaceStore(join(home, "workspace.json")),
+    turns: { working: () => working, folders },
+    defaultFolder: dir("Velmo Code"),
+    startFolder: () => dir("Velmo Code"),
+  });
+  folders.remember("ses_1", dir("shop"));
+  folders.remember("ses_2", dir("blog"));
+  beforeEach(() => {
+    working = [];
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+  });
+
+  test.each([
+    ["none while nothing works", [], {}, "Velmo Code"],
+    ["none while one task works", ["ses_1"], {}, "shop"],
+    ["one of several that work", ["ses_1", "ses_2"], { cwd: ` ${home}/blog ` }, "blog"],
+    ["one inside a chosen folder", [], { directory: dir("shop/app") }, "shop/app"],
+  ])("named: %s", async (_what, ids, args, name) => {
+    working = ids;
+    expect(await resolveToolDir(args)).toBe(join(home, name));
+  });
+
+  test.each([
+    [["ses_1", "ses_2"], {}, "Tasks in 2 folders are working at the same time (shop, blog)"],
+    [[], { directory: "/usr" }, "/usr is not a folder chosen in Velmo."],
+    [[], { directory: dir("never-chosen") }, "is not a folder chosen in Velmo."],
+    [[], { directory: `${home}/shop/../never-chosen` }, "is not a folder chosen in Velmo."],
+  ])("%j with %j is refused", async (ids, args, message) => {
+    working = ids;
+    await expect(resolveToolDir(args)).rejects.toThrow(message);
+  });
+});

@@ -5,28 +5,6 @@
 import { createHash } from "node:crypto";
 import { asQuoted, riskOf } from "../browser/agent/risk.ts";
 import { readPicture } from "../local-work/check/screenshot-diff.ts";
-import { riskOfCommand } from "./commands.ts";
-import {
-  answersOn,
-  type Box,
-  type Dialog,
-  dialogsOn,
-  type Element,
-  isInside,
-  isOnTop,
-  isSmall,
-  middleOf,
-  normalizeLabel,
-  type Place,
-  type Point,
-  type Press,
-  pointOf,
-  pressAt,
-  readElements,
-  type Size,
-  screenOf,
-  textsOn,
-} from "./screen.ts";
 import {
   AMOUNT,
   APP_NAMES,
@@ -53,7 +31,29 @@ import {
   SYSTEM_BARS,
   UNDOES,
   UNSPACED,
-} from "./words.ts";
+} from "./action-labels.ts";
+import { riskOfCommand } from "./commands.ts";
+import {
+  answersOn,
+  type Box,
+  type Dialog,
+  dialogsOn,
+  type Element,
+  isInside,
+  isOnTop,
+  isSmall,
+  middleOf,
+  normalizeLabel,
+  type Place,
+  type Point,
+  type Press,
+  pointOf,
+  pressAt,
+  readElements,
+  type Size,
+  screenOf,
+  textsOn,
+} from "./screen.ts";
 
 /** What the guard reports of a step, as it came over the wire. */
 export type Facts = Record<string, unknown>;

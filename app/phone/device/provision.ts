@@ -6,7 +6,7 @@ import { AGENT_AVD_NAME } from "../../builds/android/agent-phone.ts";
 import { unpack } from "../../builds/toolchains/unpack.ts";
 import { isFile } from "../../common/file-stats.ts";
 import { androidTools, type Downloads, downloadTo } from "../downloads.ts";
-import { runStep } from "../steps.ts";
+import { runStep } from "../setup-step.ts";
 import { javaEnvironment } from "./java.ts";
 import type { AgentSdk } from "./sdk.ts";
 

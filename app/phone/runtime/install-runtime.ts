@@ -7,7 +7,7 @@ import { envForPrograms } from "../../common/child-environment.ts";
 import { FOLDER_RETRIES, renameWhenFree } from "../../common/retry-busy.ts";
 import { findProgram } from "../../programs/invocation.ts";
 import { type Downloads, downloadTo, ensureTool, runtimeArchive, runtimeRepository } from "../downloads.ts";
-import { runStep, type Step } from "../steps.ts";
+import { runStep, type Step } from "../setup-step.ts";
 
 export const RUNTIME_SIZE = "~900 MB";
 

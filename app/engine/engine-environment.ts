@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { delimiter, join } from "node:path";
-import { runMark } from "../programs/end-with-us.ts";
+import { runMark } from "../programs/kill-on-exit.ts";
 import { PUBLIC_MODELS_FILE } from "./config-folder.ts";
 
 /** The person's SSH agent signs in to their servers: neither the engine nor what it runs may use it. */

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { app, type BaseWindow } from "electron";
 import { localTaskTitle } from "../common/local-task-title.ts";
 import { PRODUCTION_SERVER } from "../flavor.ts";
-import { endWithUs } from "../programs/end-with-us.ts";
+import { killOnExit } from "../programs/kill-on-exit.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { Windows } from "../window/main-window.ts";
 import { isUiOrigin } from "../window/policy.ts";
@@ -87,7 +87,7 @@ export function setUpEngine(collaborators: Collaborators) {
   });
   const { holdTo, abandon, ...engine } = host;
   process.once("exit", abandon);
-  engine.events.once("started", () => void endWithUs());
+  engine.events.once("started", () => void killOnExit());
 
   let workingFor = "";
   engine.events.on("started", ({ token }) => {

@@ -1,6 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { membersOf, orphansOf, type Run } from "./members.ts";
-import { personsPrograms } from "./persons.ts";
+import { descendantsOf, orphansOf, type Run } from "./process-descendants.ts";
 import {
   endUntilGone,
   endWindowsTree,
@@ -10,6 +9,7 @@ import {
   restOfGroups,
   systemOutput,
 } from "./processes.ts";
+import { protectedProcesses } from "./protected-processes.ts";
 
 const WINDOWS_LIMIT_MS = 4_000;
 const LISTING_MS = 1_000;
@@ -23,12 +23,12 @@ export async function killTree(runs: readonly Run[], patience: Patience = {}): P
   if (!begun.length) return true;
   for (const run of begun) run.isEnded = true;
   if (process.platform === "win32") return endOnWindows(begun);
-  const persons = await personsPrograms();
+  const persons = await protectedProcesses();
   // Whose parent ends first is not found by it any more.
   const known = new Set<number>();
   return endUntilGone(async () => {
     const processes = await quickList();
-    for (const run of begun) for (const pid of membersOf(run, processes, persons)) known.add(pid);
+    for (const run of begun) for (const pid of descendantsOf(run, processes, persons)) known.add(pid);
     return processes.filter(({ pid }) => known.has(pid)).map(({ pid }) => pid);
   }, patience);
 }
@@ -56,7 +56,7 @@ async function endShell(run: Run): Promise<boolean> {
 
 /** Ends what exited shells left on Windows; false when that cannot be made sure of. */
 async function killOrphans(shells: readonly Run[]): Promise<boolean> {
-  const [processes, persons] = await Promise.all([listProcesses(), personsPrograms()]);
+  const [processes, persons] = await Promise.all([listProcesses(), protectedProcesses()]);
   if (!processes.length) return false;
   const orphans = shells.flatMap((shell) => orphansOf(shell, processes)).filter((pid) => !persons.has(pid));
   const ended = await Promise.all(orphans.map((pid) => endWindowsTree(pid, WINDOWS_LIMIT_MS)));

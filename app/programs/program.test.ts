@@ -3,13 +3,13 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { createProgramBook } from "./book.ts";
-import { hasMarks } from "./mark.ts";
-import { orphansOf } from "./members.ts";
+import { orphansOf } from "./process-descendants.ts";
+import { hasMarks } from "./process-marker.ts";
+import { createProcessRegistry } from "./process-registry.ts";
 import { listProcesses } from "./processes.ts";
 import { startProgram } from "./program.ts";
 
-vi.mock("./mark.ts", { spy: true });
+vi.mock("./process-marker.ts", { spy: true });
 afterEach(() => {
   vi.mocked(hasMarks).mockRestore();
   vi.unstubAllEnvs();
@@ -69,7 +69,7 @@ test("a program that isn't there says so by its own name", async () => {
 test.runIf(process.platform === "linux")(
   "what a command leaves behind stays its task's, however independent it made itself",
   async () => {
-    const book = createProgramBook();
+    const book = createProcessRegistry();
     const [watcher, hidden, others] = [sleeper(), sleeper(), sleeper()];
     const start = (owner: string, label: string, script: string) => {
       const { run, exited } = startProgram("bash", ["-c", script], here);

@@ -3,8 +3,8 @@ import { setTimeout as pause } from "node:timers/promises";
 import { createLineReader } from "../common/line-reader.ts";
 import { redact, stripAnsi } from "../common/redact.ts";
 import { killTree } from "./kill-tree.ts";
-import { newMark, withMark } from "./mark.ts";
-import type { Run } from "./members.ts";
+import type { Run } from "./process-descendants.ts";
+import { newMark, withMark } from "./process-marker.ts";
 import type { Patience } from "./processes.ts";
 
 const MAX_TEXT = 200_000;

@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { killTree } from "../../programs/kill-tree.ts";
-import { newMark } from "../../programs/mark.ts";
+import { newMark } from "../../programs/process-marker.ts";
 import { listProcesses } from "../../programs/processes.ts";
 
 /** The log of a background process says which folder it works for. */

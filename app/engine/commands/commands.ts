@@ -8,8 +8,8 @@ import { boundOutput } from "../../common/bound-output.ts";
 import { envForPrograms } from "../../common/child-environment.ts";
 import { commandTimeout } from "../../common/commands.ts";
 import { stripAnsi } from "../../common/redact.ts";
-import { createProgramBook, GRACE_MS } from "../../programs/book.ts";
 import { killTree } from "../../programs/kill-tree.ts";
+import { createProcessRegistry, GRACE_MS } from "../../programs/process-registry.ts";
 import { startProcess } from "../../programs/program.ts";
 import { GIT_LIMITS } from "../permissions/git-rules.ts";
 import { shellFor } from "./posix-shell.ts";
@@ -57,7 +57,7 @@ type Collaborators = {
 };
 
 export function createCommands({ onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators = {}) {
-  const book = createProgramBook();
+  const book = createProcessRegistry();
   /** Each with all that it changes, where that is known. */
   const allowed = new Map<string, string[] | null>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);

@@ -1,8 +1,8 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageCheck } from "../../bridge/runner-records.ts";
 import { redact } from "../../common/redact.ts";
-import { portsOf } from "../../programs/listening.ts";
-import type { Run } from "../../programs/members.ts";
+import { portsOf } from "../../programs/listening-ports.ts";
+import type { Run } from "../../programs/process-descendants.ts";
 import { writtenIn } from "./identify-project-page.ts";
 import { isThisComputer } from "./local-url.ts";
 

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { stripAnsi } from "../../common/redact.ts";
-import { hasKnownOwner, portsOf, takenPorts } from "../../programs/listening.ts";
+import { hasKnownOwner, portsOf, takenPorts } from "../../programs/listening-ports.ts";
 import { ask, type HttpReply } from "../../programs/ports.ts";
 import { type Program, startProgram } from "../../programs/program.ts";
 import { ownPages } from "./identify-project-page.ts";

@@ -5,8 +5,8 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { OWN_MARKS } from "./mark.ts";
-import { PERSONS_PROGRAMS, screensOf } from "./persons.ts";
+import { OWN_MARKS } from "./process-marker.ts";
+import { PROTECTED_PROCESSES, screensOf } from "./protected-processes.ts";
 
 /** In the environment of the engine, which is not started from here. */
 export const runMark = { VELMO_RUN: randomUUID() };
@@ -14,7 +14,7 @@ export const runMark = { VELMO_RUN: randomUUID() };
 /** The pipe closes with the application. While processes are ended, they may still be starting others. */
 const GUARD = `read -r _
 for signal in TERM KILL KILL KILL KILL KILL; do
-  others=" $(${PERSONS_PROGRAMS} | tr '\\n' ' ')"
+  others=" $(${PROTECTED_PROCESSES} | tr '\\n' ' ')"
   found=
   for file in $(grep -lsE "VELMO_RUN=$1|^Max file locks +$2" /proc/[0-9]*/environ /proc/[0-9]*/limits); do
     pid=\${file#/proc/}
@@ -26,7 +26,7 @@ for signal in TERM KILL KILL KILL KILL KILL; do
   sleep 0.5
 done`;
 
-export function endWithUs(env = process.env): ChildProcess | null {
+export function killOnExit(env = process.env): ChildProcess | null {
   if (process.platform !== "linux") return null;
   const guard = spawn("sh", ["-c", GUARD, "sh", runMark.VELMO_RUN, OWN_MARKS], {
     env: { PATH: env.PATH, SCREENS: screensOf(env) },

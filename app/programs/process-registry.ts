@@ -1,7 +1,7 @@
 import { killTree } from "./kill-tree.ts";
-import { membersOf, type Run } from "./members.ts";
-import { personsPrograms } from "./persons.ts";
+import { descendantsOf, type Run } from "./process-descendants.ts";
 import { quickList } from "./processes.ts";
+import { protectedProcesses } from "./protected-processes.ts";
 
 type Program = {
   /** Who had it started. */
@@ -23,13 +23,13 @@ export const GRACE_MS = 1_000;
  * independent of it. On macOS and Windows, a program whose parent has gone is known only while it stays in its group, or kept its
  * parent's number.
  */
-export function createProgramBook() {
+export function createProcessRegistry() {
   let entries: Entry[] = [];
 
   async function lookAt(chosen: readonly Entry[], persons?: ReadonlySet<number>): Promise<Entry[]> {
     if (!chosen.length) return [];
     const processes = await quickList();
-    const over = new Set(chosen.filter(({ run }) => !membersOf(run, processes, persons).length));
+    const over = new Set(chosen.filter(({ run }) => !descendantsOf(run, processes, persons).length));
     entries = entries.filter((entry) => !over.has(entry));
     return chosen.filter((entry) => !over.has(entry));
   }
@@ -44,7 +44,7 @@ export function createProgramBook() {
       if (process.platform !== "win32") void exited.then(() => lookAt([entry]));
     },
     /** What these owners, or all, had started and what still runs, without what is the person's. On Windows this takes a second. */
-    running: async (owners?: ReadonlySet<string>) => lookAt(of(owners), await personsPrograms()),
+    running: async (owners?: ReadonlySet<string>) => lookAt(of(owners), await protectedProcesses()),
     /** The work of these owners is done: what they started so far is no part of what they do next. */
     leave(owners: ReadonlySet<string>) {
       for (const entry of of(owners)) entry.isLeft = true;

@@ -1,5 +1,5 @@
 /** Which processes a program started: any descendant, and on Linux also one whose parents have gone. */
-import { hasMark, hasMarks } from "./mark.ts";
+import { hasMark, hasMarks } from "./process-marker.ts";
 import type { RunningProcess } from "./processes.ts";
 
 /** A program that was started, and how what it started is known. */
@@ -28,7 +28,11 @@ export function orphansOf(
 }
 
 /** Everything of a run that still lives. Whoever ends it leaves out the person's programs (`personsPrograms`), with what runs below them. */
-export function membersOf(run: Run, processes: readonly RunningProcess[], persons: ReadonlySet<number> = new Set()): number[] {
+export function descendantsOf(
+  run: Run,
+  processes: readonly RunningProcess[],
+  persons: ReadonlySet<number> = new Set(),
+): number[] {
   const found = new Set<number>();
   const add = (pid: number) => {
     if (pid <= 1 || found.has(pid) || persons.has(pid)) return;

@@ -1,6 +1,6 @@
 /** On which ports this computer listens, and which of them are a run's own: its server may be any grandchild of what was started. */
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
-import { membersOf, type Run } from "./members.ts";
+import { descendantsOf, type Run } from "./process-descendants.ts";
 import { processTable } from "./process-table.ts";
 import { quickList } from "./processes.ts";
 
@@ -50,10 +50,10 @@ function heldBy(pid: number, sockets: Map<string, Port>): Port[] {
 export async function portsOf(run: Run): Promise<Port[]> {
   if (isLinux) {
     const sockets = linuxSockets();
-    return membersOf(run, await quickList()).flatMap((pid) => heldBy(pid, sockets));
+    return descendantsOf(run, await quickList()).flatMap((pid) => heldBy(pid, sockets));
   }
   const { procs, listeners } = await processTable();
-  const members = new Set(membersOf(run, procs));
+  const members = new Set(descendantsOf(run, procs));
   return [...listeners]
     .filter(([, pids]) => pids.some((pid) => members.has(pid)))
     .map(([number]) => ({ number, onlyIpv6: false }));

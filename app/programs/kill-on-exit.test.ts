@@ -4,7 +4,7 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { endWithUs, runMark } from "./end-with-us.ts";
+import { killOnExit, runMark } from "./kill-on-exit.ts";
 import { startProgram } from "./program.ts";
 
 test.runIf(process.platform === "linux")(
@@ -22,7 +22,7 @@ test.runIf(process.platform === "linux")(
     await new Promise((resolve) => screen.once("connection", resolve));
     // The pipe is open as long as anything of it runs.
     const isOver = new Promise((resolve) => own.stdout.resume().once("close", () => resolve("over")));
-    const guard = endWithUs()!;
+    const guard = killOnExit()!;
     await new Promise((resolve) => setTimeout(resolve, 200));
     expect([own.signalCode, other.signalCode]).toEqual([null, null]);
     guard.stdin!.destroy();

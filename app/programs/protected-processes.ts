@@ -7,11 +7,11 @@ import { POWERSHELL } from "../common/commands.ts";
 import { systemOutput } from "./processes.ts";
 
 /**
- * Prints their process numbers on Linux, with all that runs below them; `end-with-us.ts` asks it when this process is gone. A window
+ * Prints their process numbers on Linux, with all that runs below them; `kill-on-exit.ts` asks it when this process is gone. A window
  * is known by its program's connection to the screen, which nobody looks for where there is none: it takes long. What only holds a
  * program, and takes it along when it ends, goes with it.
  */
-export const PERSONS_PROGRAMS = `{ ps -A -o pid=,ppid=,comm=; [ -z "$SCREENS" ] || ss -xpH; } 2>/dev/null | awk -v screens="$SCREENS" '
+export const PROTECTED_PROCESSES = `{ ps -A -o pid=,ppid=,comm=; [ -z "$SCREENS" ] || ss -xpH; } 2>/dev/null | awk -v screens="$SCREENS" '
   BEGIN { for (n = split(screens, list, "\\n"); n; n--) if (list[n] != "") isScreen[list[n]] }
   $1 ~ /^[0-9]+$/ { parent[$1] = $2; name[$1] = $3; if ($3 ~ /^(tmux:|screen|zellij)$/) persons[$1]; next }
   { sub(/^@/, "", $5); users[$6] = $0; if ($5 in isScreen) client[$8] }
@@ -33,12 +33,12 @@ const WINDOWS_QUERY = "(Get-Process | Where-Object { $_.MainWindowHandle -ne 0 }
 
 const numbers = (text: string, pattern: RegExp) => new Set([...text.matchAll(pattern)].map(([, pid]) => Number(pid)));
 
-export async function personsPrograms(env = process.env): Promise<ReadonlySet<number>> {
+export async function protectedProcesses(env = process.env): Promise<ReadonlySet<number>> {
   if (process.platform === "win32") {
     return numbers(await systemOutput(POWERSHELL, ["-NoProfile", "-NonInteractive", "-Command", WINDOWS_QUERY]), /^(\d+)/gm);
   }
   if (process.platform === "darwin") {
     return numbers(await systemOutput("lsappinfo", ["list"]), /\bpid = (\d+) type="Foreground"/g);
   }
-  return numbers(await systemOutput("sh", ["-c", `SCREENS=$1; ${PERSONS_PROGRAMS}`, "sh", screensOf(env)]), /^(\d+)$/gm);
+  return numbers(await systemOutput("sh", ["-c", `SCREENS=$1; ${PROTECTED_PROCESSES}`, "sh", screensOf(env)]), /^(\d+)$/gm);
 }

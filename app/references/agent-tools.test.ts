@@ -5,7 +5,7 @@ import { startGitHub } from "../../tests/git-hub.ts";
 import { WorkspaceStore } from "../local-work/workspace-state.ts";
 import type { QuestionOptions } from "../questions/question-relay.ts";
 import { createReferenceTools } from "./agent-tools.ts";
-import { createReferences } from "./copies.ts";
+import { createReferences } from "./repository-cache.ts";
 
 const github = await startGitHub();
 let root = "";

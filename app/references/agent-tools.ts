@@ -7,9 +7,9 @@ import type { WorkspaceStore } from "../local-work/workspace-state.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { callStopped, currentSignal } from "../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../tools/tool-server.ts";
-import type { References } from "./copies.ts";
 import { FETCH_APPROVED, FETCH_NOT_APPROVED_TEXT, fetchQuestion } from "./fetch-question.ts";
 import { isReference, parseRepo, type Reference, referenceName, validRef } from "./reference.ts";
+import type { References } from "./repository-cache.ts";
 
 const REPO_INPUT = {
   repo: {

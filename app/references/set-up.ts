@@ -5,7 +5,7 @@ import type { Engine } from "../engine/engine.ts";
 import type { WorkspaceService } from "../local-work/set-up.ts";
 import type { Questions } from "../questions/set-up.ts";
 import { createReferenceTools, REFERENCE_TOOLS } from "./agent-tools.ts";
-import { createReferences } from "./copies.ts";
+import { createReferences } from "./repository-cache.ts";
 
 /** The engine waits this long for a call. */
 const LONGEST_CALL = 600_000;

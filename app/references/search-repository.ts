@@ -1,5 +1,5 @@
 import { execGit } from "./git.ts";
-import { cutLine, placeInCopy, type Unreadable } from "./read-copy.ts";
+import { cutLine, placeInCopy, type Unreadable } from "./read-repository.ts";
 
 const MAX_MATCHES = 200;
 const MAX_PATTERN = 500;
@@ -11,7 +11,7 @@ type SearchOptions = { under?: string; ignoreCase?: boolean; signal?: AbortSigna
 const failed = (message: string): Unreadable => ({ ok: false, message });
 
 /** Finds a POSIX extended expression in a copy's files, as `path:line: text`. `root` is the folder that holds all copies. */
-export async function searchCopy(
+export async function searchRepository(
   root: string,
   copy: string,
   pattern: string,

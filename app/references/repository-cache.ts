@@ -10,9 +10,9 @@ import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 import { GITHUB } from "../github/links.ts";
 import { type FetchFailure, fetchFailure } from "./fetch-failures.ts";
 import { execGit } from "./git.ts";
-import { readCopy } from "./read-copy.ts";
+import { readRepository } from "./read-repository.ts";
 import { type Reference, referenceName } from "./reference.ts";
-import { searchCopy } from "./search-copy.ts";
+import { searchRepository } from "./search-repository.ts";
 
 const FETCH_STEP_MS = 300_000;
 /** A small download can hold files without end. */
@@ -122,8 +122,9 @@ export function createReferences(root: string) {
       // Who asks for the same meanwhile finds it there.
       return (await existing()) ?? inQueue(placeOf(reference), async () => (await existing()) ?? fetchAnew(reference, options));
     },
-    read: readCopy,
-    search: (dir: string, pattern: string, options?: Parameters<typeof searchCopy>[3]) => searchCopy(root, dir, pattern, options),
+    read: readRepository,
+    search: (dir: string, pattern: string, options?: Parameters<typeof searchRepository>[3]) =>
+      searchRepository(root, dir, pattern, options),
   };
 }
 

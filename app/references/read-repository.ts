@@ -29,7 +29,7 @@ export async function placeInCopy(copy: string, asked: string): Promise<{ ok: tr
 }
 
 /** A folder's entries, or a window of a file's numbered lines. */
-export async function readCopy(
+export async function readRepository(
   copy: string,
   asked: string,
   { offset = 1, limit = DEFAULT_READ_LINES } = {},

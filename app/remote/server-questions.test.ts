@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { QuestionOptions } from "../questions/question-relay.ts";
-import { createPersonWords } from "./person-words.ts";
+import { createMentionedServers } from "./mentioned-servers.ts";
 import { createRemoteSettings } from "./remote-settings.ts";
 import type { ServerRecord } from "./server-profile.ts";
 import { createServerQuestions, type ServerQuestion } from "./server-questions.ts";
@@ -18,7 +18,11 @@ function open() {
   const events = new EventEmitter();
   const on = events.on.bind(events) as never;
   const turns = { isHelper: (id: string) => id === "helper", onlyWorking: () => "task" };
-  const questions = createServerQuestions({ askOneAtATime: asked, settings, isNamedByPerson: createPersonWords({ on, turns }) });
+  const questions = createServerQuestions({
+    askOneAtATime: asked,
+    settings,
+    isNamedByPerson: createMentionedServers({ on, turns }),
+  });
   let messages = 0;
   function write(text: string, { role = "user", task = "task", synthetic = false } = {}) {
     const messageID = `m${++messages}`;

@@ -3,12 +3,12 @@ import { randomUUID } from "node:crypto";
 import type { ClientChannel } from "ssh2";
 import type { Result } from "../bridge/records.ts";
 import type { AuditLog } from "./audit-log.ts";
+import { runsInTerminal } from "./busy-terminal.ts";
 import type { HostStore } from "./hosts.ts";
 import type { ServerRecord } from "./server-profile.ts";
 import type { Connections } from "./ssh/connections.ts";
-import { readAtPace } from "./ssh/paced-output.ts";
 import type { SshSession } from "./ssh/ssh-session.ts";
-import { runsInTerminal } from "./terminal-work.ts";
+import { readThrottled } from "./ssh/throttle-output.ts";
 
 const MAX_INPUT = 65_536;
 const RECONNECT_DELAYS = [1, 2, 5, 10, 20, 30, 30].map((seconds) => seconds * 1_000);
@@ -168,7 +168,7 @@ export class ServerTerminals {
       // A letter may come in two pieces.
       const text = new TextDecoder();
       for (const stream of [shell, shell.stderr]) {
-        readAtPace(stream, (output) => terminal.onData(terminal.id, text.decode(output, { stream: true })));
+        readThrottled(stream, (output) => terminal.onData(terminal.id, text.decode(output, { stream: true })));
       }
       let exited = false;
       shell.on("exit", () => {

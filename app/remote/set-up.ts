@@ -12,10 +12,10 @@ import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
 import { AuditLog } from "./audit-log.ts";
 import { HostStore } from "./hosts.ts";
+import { wordsAroundKey } from "./keys/match-key-server.ts";
 import { savePastedKey } from "./keys/save-pasted-key.ts";
 import { configKeyOwners, KeyBindings, savedKeyFiles, savedKeysFor } from "./keys/saved-keys.ts";
-import { wordsAroundKey } from "./keys/whose-key.ts";
-import { createPersonWords } from "./person-words.ts";
+import { createMentionedServers } from "./mentioned-servers.ts";
 import { askPassword } from "./prompts/password.ts";
 import { askServerDetails } from "./prompts/server-details.ts";
 import { createRemoteSettings } from "./remote-settings.ts";
@@ -29,8 +29,8 @@ import type { Connections } from "./ssh/connections.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh/ssh-config.ts";
 import { sshDir } from "./ssh/ssh-home.ts";
 import { createTunnels } from "./ssh/tunnels.ts";
-import { createNote, createReplacedNews } from "./staging/person-actions.ts";
 import { createStaging } from "./staging/staging.ts";
+import { createNote, createReplacedNews } from "./staging/staging-actions.ts";
 import { StagingStore } from "./staging/staging-store.ts";
 
 type Collaborators = {
@@ -73,7 +73,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
   const { askAboutRemote, confirmServerIdentity, confirmProductionTerminal } = createServerQuestions({
     askOneAtATime,
     settings,
-    isNamedByPerson: createPersonWords(engine.feed),
+    isNamedByPerson: createMentionedServers(engine.feed),
   });
 
   let made: Connections | null = null;

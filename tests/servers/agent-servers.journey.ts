@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
-import { REMOTE_TOOLS } from "../../app/remote/agent-tools/tool-table.ts";
+import { REMOTE_TOOLS } from "../../app/remote/agent-tools/tool-definitions.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, ownBuild, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";

@@ -15,11 +15,11 @@ import {
 } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { parseSshTarget, type SshTarget } from "../ssh/ssh-target.ts";
-import { fail, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import type { Looks } from "./first-look.ts";
 import type { ServerAccess } from "./server-access.ts";
 import { hasShell, runScript } from "./shell-script.ts";
 import type { SitePreview } from "./site-preview.ts";
+import { fail, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./tool-answer.ts";
 
 export type ReadSshConfig = () => ((name: string) => ResolvedConfig | null) | null;
 

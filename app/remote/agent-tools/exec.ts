@@ -5,6 +5,9 @@ import { callStopped, currentSignal } from "../../tools/call-context.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { RunResult } from "../ssh/ssh-session.ts";
 import type { CommandPlace, StagedAccess } from "../staging/staged-access.ts";
+import { confirmLooks, confirmPaths } from "./command-paths.ts";
+import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
+import { hasShell } from "./shell-script.ts";
 import {
   clipText,
   fail,
@@ -16,10 +19,7 @@ import {
   textArg,
   textKind,
   UNTRUSTED,
-} from "./answers.ts";
-import { confirmLooks, confirmPaths } from "./command-paths.ts";
-import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
-import { hasShell } from "./shell-script.ts";
+} from "./tool-answer.ts";
 
 function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunResult, seconds: number): string {
   if (stopped) {

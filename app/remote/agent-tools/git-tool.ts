@@ -4,7 +4,6 @@ import { validBranchName } from "../../git/branches.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
-import { clipText, fail, numberArg, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import { confirmLooks } from "./command-paths.ts";
 import { confirmInside, resolveInWorkspace } from "./remote-files.ts";
 import {
@@ -22,6 +21,7 @@ import {
 } from "./remote-git.ts";
 import type { Place } from "./server-access.ts";
 import { hasShell, runScript, type ScriptRun } from "./shell-script.ts";
+import { clipText, fail, numberArg, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./tool-answer.ts";
 
 const FOR_REMOTE_MS = 300_000;
 

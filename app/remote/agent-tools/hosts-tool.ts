@@ -1,9 +1,9 @@
 /** The tool that tells the agent which servers there are, and what is known about one. */
 import { ago } from "../server-context.ts";
 import { type ServerRecord, serverLabel } from "../server-profile.ts";
-import { fail, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import { sitesOf } from "./known-sites.ts";
 import type { ServerAccess } from "./server-access.ts";
+import { fail, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./tool-answer.ts";
 
 const MOST_SITES = 6;
 

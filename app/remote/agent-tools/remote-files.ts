@@ -3,11 +3,11 @@ import { isAbsolute, join, normalize, relative } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
-import { treesOverShell } from "./folder-trees.ts";
 import { overSftp } from "./sftp-files.ts";
 import { treesOverSftp } from "./sftp-trees.ts";
 import { overShell } from "./shell-files.ts";
 import { type Account, hasGnuTools } from "./shell-script.ts";
+import { treesOverShell } from "./shell-trees.ts";
 
 /** The operations on files that this connection allows. */
 export const filesOf = async (session: Account) => ((await hasGnuTools(session)) ? withShell : withSftp);

@@ -1,20 +1,20 @@
 /** The tools that the agent works on the person's servers with. */
 import { createStagedAccess } from "../staging/staged-access.ts";
 import type { Staging } from "../staging/staging.ts";
-import { fail, type ToolAnswer, type ToolArgs } from "./answers.ts";
-import { createChangingTools } from "./changing.ts";
 import { createConnect, type ReadSshConfig } from "./connect.ts";
-import { createDelete } from "./deleting.ts";
+import { createDelete } from "./delete-tool.ts";
 import { createExec } from "./exec.ts";
 import { createLooks } from "./first-look.ts";
 import { createGitTool } from "./git-tool.ts";
 import { createHostsTool } from "./hosts-tool.ts";
 import { createKnownSites } from "./known-sites.ts";
-import { createLookingTools } from "./looking.ts";
+import { createLookingTools } from "./read-tools.ts";
 import { type Collaborators, createServerAccess } from "./server-access.ts";
 import { createSitePreview } from "./site-preview.ts";
+import { fail, type ToolAnswer, type ToolArgs } from "./tool-answer.ts";
 import { createTunnelTool } from "./tunnel-tool.ts";
 import { createUndo } from "./undo.ts";
+import { createChangingTools } from "./write-tools.ts";
 
 type More = {
   staging: Staging;

@@ -15,11 +15,11 @@ import type { ServerRecord } from "../server-profile.ts";
 import type { ServerAnswer, ServerQuestion } from "../server-questions.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { Tunnels } from "../ssh/tunnels.ts";
-import { CHANGED_FILE, FOUND_SETTING, type ToolArgs, textArg, textKind } from "./answers.ts";
 import { createFindRole } from "./find-role.ts";
+import { createReadTracker, type TaskOf } from "./read-before-write.ts";
 import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } from "./remote-files.ts";
-import { createReports } from "./reports.ts";
-import { createSeenFiles, type TaskOf } from "./seen-files.ts";
+import { CHANGED_FILE, FOUND_SETTING, type ToolArgs, textArg, textKind } from "./tool-answer.ts";
+import { createReports } from "./tool-call-log.ts";
 
 /** The Preview of the window that the agent works in. */
 export type PreviewPanel = {
@@ -91,7 +91,7 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
   const { store, connections, ask, activity } = given;
   const report = createReports(audit, activity);
   const homes = new Map<string, string>();
-  const seenFiles = createSeenFiles(given.taskOf);
+  const seenFiles = createReadTracker(given.taskOf);
 
   /** A server's text as the agent may see it. */
   const clean = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>

@@ -11,7 +11,7 @@ import { BackupStore } from "../change-backups.ts";
 import type { Servers } from "../set-up.ts";
 import { createRemoteTools } from "./remote-tools.ts";
 import type { PreviewPanel } from "./server-access.ts";
-import { REMOTE_TOOLS } from "./tool-table.ts";
+import { REMOTE_TOOLS } from "./tool-definitions.ts";
 
 /** A call may wait for the person, and then run a command for half an hour. */
 const CALL_TIMEOUT_MS = 2_400_000;

@@ -5,9 +5,9 @@ import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { conflict, type Written } from "./file-results.ts";
-import { type Copied, inOrderOfRemoval, MOST_RECORDS, type PathKind, type TreeEntry } from "./folder-trees.ts";
 import { ask, isMissing, messageOf, mkdirp, withSftp } from "./sftp-channel.ts";
 import type { Account } from "./shell-script.ts";
+import { type Copied, inOrderOfRemoval, MOST_RECORDS, type PathKind, type TreeEntry } from "./shell-trees.ts";
 
 /** What is at a path itself, links not followed; null when nothing is. */
 const found = (sftp: SFTPWrapper, path: string): Promise<Stats | null> =>

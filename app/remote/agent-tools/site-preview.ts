@@ -6,10 +6,10 @@ import { refuse } from "../../common/refuse.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isConfirmed, isSameSite, parsePreviewUrl } from "../site-address.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
-import { fail, isGiven, type ToolAnswer, type ToolArgs, textArg } from "./answers.ts";
 import type { Looks } from "./first-look.ts";
 import { addressOf, createKnownSites, sitesOf } from "./known-sites.ts";
 import { describeNoMatch, matchSite } from "./match-site.ts";
+import { fail, isGiven, type ToolAnswer, type ToolArgs, textArg } from "./tool-answer.ts";
 import type { EnsureTunnel } from "./tunnel-tool.ts";
 
 type Collaborators = StagedAccess & Pick<Looks, "refreshStaleLook"> & { ensureTunnel: EnsureTunnel };

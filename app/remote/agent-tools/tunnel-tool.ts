@@ -4,8 +4,8 @@ import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { Opened } from "../ssh/tunnels.ts";
-import { fail, isGiven, type ToolAnswer, type ToolArgs } from "./answers.ts";
 import type { ServerAccess } from "./server-access.ts";
+import { fail, isGiven, type ToolAnswer, type ToolArgs } from "./tool-answer.ts";
 
 const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65_535;
 

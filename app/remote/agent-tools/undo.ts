@@ -12,8 +12,8 @@ import type { SshSession } from "../ssh/ssh-session.ts";
 import { isInSomeCopy } from "../staging/site-folders.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
 import { MAX_BACKUP_BYTES } from "./file-results.ts";
-import { createPutBack } from "./put-back.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
+import { createBackupRestore } from "./restore-backup.ts";
 
 const MADE_SINCE =
   "Something has been created at that path since it was deleted. Undoing it would overwrite that, so it was left as it is.";
@@ -28,7 +28,7 @@ const STILL_LIVE =
 
 export function createUndo(access: StagedAccess) {
   const { ask, store, connections, backups, preview, report, isStaged, livePath, meant, takeUpAgain } = access;
-  const putBack = createPutBack(backups);
+  const putBack = createBackupRestore(backups);
 
   /**
    * Offers the old text in place of what came after it. The present one is kept, and comes back by its own Undo. Null when there is

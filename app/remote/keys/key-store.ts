@@ -10,9 +10,9 @@ import { freeName, validateProfile, withKey } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { sshDir } from "../ssh/ssh-home.ts";
 import { inspectKey, normalizeKeyText } from "./inspect-key.ts";
+import { type KeyTarget, serverOfKey } from "./match-key-server.ts";
 import { restrictToCurrentUser } from "./restrict-file.ts";
 import { addressOf, type KeyBindings } from "./saved-keys.ts";
-import { type KeyTarget, serverOfKey } from "./whose-key.ts";
 
 export const MAX_KEY_CHARS = 20_000;
 const MOST_FILES = 50;

@@ -5,12 +5,12 @@ import type { HostStore } from "../hosts.ts";
 import { type FileKey, readKeyFile, unlockKey } from "../keys/key-files.ts";
 import { isSavedKeyName } from "../keys/saved-keys.ts";
 import { type ServerRecord, serverLabel, usesPassword } from "../server-profile.ts";
+import { describeAgent, findKeyCandidates, isLocked, type KeyCandidates, type KeyWay, type SavedKeys } from "./key-candidates.ts";
 import type { OfferedKey } from "./offered-key.ts";
 import { SignInRefused } from "./open-session.ts";
 import { createIdentityCheck } from "./server-identity.ts";
 import { ConnectionError, describeSshError, isRetryableSshError } from "./ssh-errors.ts";
 import type { SshSession } from "./ssh-session.ts";
-import { describeAgent, findWaysIn, isLocked, type KeyWay, type SavedKeys, type WaysIn } from "./ways-in.ts";
 
 /** A server that guards itself against guessing ends the connection at the sixth. */
 const KEYS_AT_ONCE = 5;
@@ -172,7 +172,7 @@ export function createSignIn(options: SignInOptions) {
         return await identity.open({ password, keys: keys ?? [] }).catch(async (error: unknown) => {
           const wantsKeyFirst = error instanceof SignInRefused && !error.passwordSent && !keys;
           if (!wantsKeyFirst) throw error;
-          const ways = await findWaysIn(current(), options.savedKeys(current()));
+          const ways = await findKeyCandidates(current(), options.savedKeys(current()));
           const usable = ways.keys.filter((key): key is OfferedKey => !isLocked(key)).slice(0, KEYS_AT_ONCE);
           return identity.open({ password, keys: usable });
         });
@@ -190,14 +190,14 @@ export function createSignIn(options: SignInOptions) {
       const isPassword = auth.type === "password" && !keyPath;
       if (isPassword && options.hasSavedPassword(server)) return enterWithPassword(plain, nothingSent, null);
 
-      let ways: WaysIn = { keys: [], agent: null, notes: [] };
+      let ways: KeyCandidates = { keys: [], agent: null, notes: [] };
       if (keyPath) {
         const key = readKeyFile(keyPath);
         if ("error" in key) throw new ConnectionError(key.error);
         ways.keys = [key];
       } else {
         const saved = options.savedKeys(server);
-        ways = await findWaysIn(server, saved);
+        ways = await findKeyCandidates(server, saved);
         current();
         const isOwn = (key: KeyWay) => !isLocked(key) || saved.matched.includes(key.path);
         if (isPassword) ways.keys = ways.keys.filter(isOwn);

@@ -5,8 +5,8 @@ import type ssh2 from "ssh2";
 import type { ClientChannel, SFTPWrapper } from "ssh2";
 import { createListeners } from "../../common/listeners.ts";
 import type { OfferedKey } from "./offered-key.ts";
-import { readAtPace } from "./paced-output.ts";
 import { shellQuote } from "./shell-quote.ts";
+import { readThrottled } from "./throttle-output.ts";
 
 const COMMAND_LIMIT_MS = 120_000;
 const MOST_OUTPUT = 200_000;
@@ -159,7 +159,7 @@ export class SshSession {
                 onData?.(name, chunk);
                 if (!keeper.keep(chunk)) ended.truncated = true;
               };
-              if (onData) readAtPace(stream, take);
+              if (onData) readThrottled(stream, take);
               else stream.on("data", take);
             };
             follow("stdout", stdout, channel);

@@ -3,10 +3,10 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { pageInCopy } from "./page-in-copy.ts";
 import FIND_SITE from "./scripts/find-site.sh?raw";
 import { foldersAround, liveDirCandidates, mapIntoStage, stagingPaths, stagingRootFor } from "./site-folders.ts";
 import type { Staged } from "./staging-store.ts";
+import { pageInCopy } from "./staging-url.ts";
 
 test.each([
   ["/var/www/shop", "var_www_shop"],

@@ -9,24 +9,24 @@ import { basename, join, relative } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
 import { refuse } from "../../common/refuse.ts";
-import { fail, type ToolAnswer, type ToolArgs, textArg } from "../agent-tools/answers.ts";
 import { addressOf, sitesOf } from "../agent-tools/known-sites.ts";
 import { filesOf } from "../agent-tools/remote-files.ts";
 import type { Place, ServerAccess, Target } from "../agent-tools/server-access.ts";
 import { hasShell, runScript } from "../agent-tools/shell-script.ts";
-import { FILE_TOOLS } from "../agent-tools/tool-table.ts";
+import { fail, type ToolAnswer, type ToolArgs, textArg } from "../agent-tools/tool-answer.ts";
+import { FILE_TOOLS } from "../agent-tools/tool-definitions.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isSameSite, parsePreviewUrl } from "../site-address.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
-import { follow, isOnlyGit, placesUsed } from "./command-reach.ts";
-import { samePageAt, showsCopy } from "./page-in-copy.ts";
+import { affectedSite, type Site, type Touched } from "./affected-site.ts";
+import { follow, isOnlyGit, placesUsed } from "./command-file-access.ts";
 import FIND_SITE from "./scripts/find-site.sh?raw";
-import { type Site, siteChanged, type Touched } from "./site-changed.ts";
 import { isNeverCopied, mapIntoStage } from "./site-folders.ts";
 import type { Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
+import { samePageAt, showsCopy } from "./staging-url.ts";
 
 /** Where a tool call came to work while a copy is in use. */
 type Call = {
@@ -48,7 +48,7 @@ type Call = {
 };
 /** Where a command runs, and what its shell does `first`; `live` says why the person is asked before. */
 export type CommandPlace = Place & { command: string; live?: string; first?: string };
-const isSite = (found: Awaited<ReturnType<typeof siteChanged>> | undefined): found is Site =>
+const isSite = (found: Awaited<ReturnType<typeof affectedSite>> | undefined): found is Site =>
   typeof found === "object" && found !== null;
 /** Why a change of a site is asked about while another one's changes wait, and what would spare the question. */
 const waitFor = ({ liveDir }: Staged) =>
@@ -184,7 +184,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const copy = staging.last(host.id);
     // Since the copy has ended, a new release may have taken the live folder's place.
     if (copy?.ended) copy.realDir = (await realPath(copy.liveDir)) ?? copy.realDir;
-    return siteChanged(touched, {
+    return affectedSite(touched, {
       known: { home, projectDir: host.defaultDir, sites: sitesOf(host, context.get(host.id)) },
       copy,
       isLive: access.isGuarded(host),

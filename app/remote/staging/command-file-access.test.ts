@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { Account } from "../agent-tools/shell-script.ts";
-import { follow, placesUsed } from "./command-reach.ts";
-import { siteChanged } from "./site-changed.ts";
+import { affectedSite } from "./affected-site.ts";
+import { follow, placesUsed } from "./command-file-access.ts";
 
 /** An account whose site is known as `www` as well, and whose copy links the live uploads. */
 const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-reach-")));
@@ -137,7 +137,7 @@ test.each([
   const reached = places && (await follow(session, places));
   const written = reached?.filter(({ use }) => use !== "read" && use !== "carried") ?? null;
   const known = { home: "/home/ada", projectDir: null, sites: [] };
-  const site = await siteChanged(written, {
+  const site = await affectedSite(written, {
     known,
     copy,
     isLive: true,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { bytesOf, recordsOf } from "./script-records.ts";
+import { bytesOf, recordsOf } from "./nul-records.ts";
 
 test("names of any bytes come back as they were", () => {
   const names = [[0x63, 0x61, 0x66, 0xe9], [...Buffer.from("café 🙂\n")], [0xc3, 0xa9, 0xff, 0x80], []];

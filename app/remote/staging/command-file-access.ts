@@ -4,7 +4,7 @@ import { lookedAtByGit } from "../../engine/permissions/git-rules.ts";
 import { plainWord, readScript, readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
 import { SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
-import { isPlainUse, onlyPrints, PRINTS, withoutExec } from "./printing-scripts.ts";
+import { isPlainUse, onlyPrints, PRINTS, withoutExec } from "./print-only-scripts.ts";
 
 /** "tree": written with everything below it. "carried": read, and its links may end up elsewhere. */
 type Place = { use: "read" | "write" | "tree" | "carried"; path: string };

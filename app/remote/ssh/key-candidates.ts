@@ -10,7 +10,7 @@ import { defaultKeyFiles, extraKeyFiles } from "./ssh-home.ts";
 export type KeyWay = FileKey | OfferedKey;
 /** The keys that were saved from messages: this server's own, and those that are nobody's. */
 export type SavedKeys = { matched: string[]; unclaimed: string[] };
-export type WaysIn = {
+export type KeyCandidates = {
   keys: KeyWay[];
   /** Null when no agent runs. */
   agent: AgentDescription | null;
@@ -20,7 +20,10 @@ export type WaysIn = {
 
 export const isLocked = (key: KeyWay): key is FileKey => "locked" in key && key.locked !== undefined;
 
-export async function findWaysIn({ auth }: Pick<ServerRecord, "auth">, { matched, unclaimed }: SavedKeys): Promise<WaysIn> {
+export async function findKeyCandidates(
+  { auth }: Pick<ServerRecord, "auth">,
+  { matched, unclaimed }: SavedKeys,
+): Promise<KeyCandidates> {
   const socket = defaultAgentSocket();
   const agent = socket ? await agentIdentities(socket) : null;
   const notes: string[] = [];

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { endingOf, meantOf, reviewOf, undoingOf, writtenByPages } from "./person-actions.ts";
+import { endingOf, meantOf, reviewOf, undoingOf, writtenByPages } from "./staging-actions.ts";
 
 const none = {
   files: [],

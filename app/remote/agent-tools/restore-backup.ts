@@ -4,7 +4,7 @@ import { MAX_BACKUP_BYTES, type Written } from "./file-results.ts";
 import { filesOf } from "./remote-files.ts";
 import type { Account } from "./shell-script.ts";
 
-export function createPutBack(backups: BackupStore) {
+export function createBackupRestore(backups: BackupStore) {
   /** The folders that were deleted around a path come back first, each with its own permissions. */
   async function makeFolders(session: Account, { hostId, file }: Kept): Promise<Written> {
     const around = new Map<string, string | null>();

@@ -4,11 +4,11 @@ import { dirname } from "node:path/posix";
 import { pluralize } from "../../common/pluralize.ts";
 import type { Change, DeletedFolder } from "../change-backups.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
-import { fail, type ToolAnswer, type ToolArgs } from "./answers.ts";
 import { MAX_BACKUP_BYTES } from "./file-results.ts";
-import type { Copied, PathKind, TreeEntry } from "./folder-trees.ts";
 import { filesOf, relativeTo } from "./remote-files.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
+import type { Copied, PathKind, TreeEntry } from "./shell-trees.ts";
+import { fail, type ToolAnswer, type ToolArgs } from "./tool-answer.ts";
 
 const MOST_ENTRIES = 200;
 const MOST_BYTES = 4 * MAX_BACKUP_BYTES;

@@ -7,9 +7,9 @@ import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { deployView, inLine, takenMark } from "./deploy-view.ts";
-import { samePageAt, showsCopy } from "./page-in-copy.ts";
 import type { StagedChanges, Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
+import { samePageAt, showsCopy } from "./staging-url.ts";
 
 const MOST_LISTED = 40;
 const MOST_STAYING = 10;

@@ -8,7 +8,7 @@ const MOST_IN_PICTURE = 64_000;
  * Hands on what a program prints, as fast as a page draws it. The program waits meanwhile: one that prints without end would take
  * the application down.
  */
-export function readAtPace(stream: Readable, take: (output: Buffer) => void) {
+export function readThrottled(stream: Readable, take: (output: Buffer) => void) {
   let rests = false;
   function read() {
     const output: Buffer | null = rests ? null : stream.read(Math.min(stream.readableLength, MOST_IN_PICTURE));

@@ -19,7 +19,7 @@ function isNamed(text: string, server: string): boolean {
 }
 
 /** Remembers what the person wrote in each task, to tell a server that they named from one that only a model or a file did. */
-export function createPersonWords({ on, turns }: Feed) {
+export function createMentionedServers({ on, turns }: Feed) {
   const messages = new Set<string>();
   const texts = new Map<string, string>();
 

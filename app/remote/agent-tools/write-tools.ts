@@ -3,11 +3,11 @@
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { lineDiff } from "../../common/line-diff.ts";
 import { sha256 } from "../../common/sha256.ts";
-import { clipText, fail, refuseMasks, type ToolAnswer, type ToolArgs, textKind } from "./answers.ts";
-import { createPutBack } from "./put-back.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
+import { createBackupRestore } from "./restore-backup.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
 import { hasGnuTools } from "./shell-script.ts";
+import { clipText, fail, refuseMasks, type ToolAnswer, type ToolArgs, textKind } from "./tool-answer.ts";
 
 const STAYS =
   "The Preview was not reloaded: it shows the answer to a form that was sent, and loading that again would send the form again. To show the change, open the page’s address with the preview tool.";
@@ -29,7 +29,7 @@ export function createChangingTools(access: ServerAccess) {
       `${rel} changed on ${host.name} after you read it (someone else is editing it): nothing was written. Read it again and redo the change on what it holds now.`,
     );
 
-  const putBack = createPutBack(backups);
+  const putBack = createBackupRestore(backups);
   const queue = createKeyedQueue();
   /** Changes of one file are made one after the other, so that none is lost when the agent makes several at once. */
   const inTurn = (at: Target, work: () => Promise<ToolAnswer>) => queue(`${at.host.id} ${at.file}`, work);

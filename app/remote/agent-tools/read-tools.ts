@@ -1,10 +1,20 @@
 /** The tools that look at a server's files: `list`, `read` and `search`. */
 import { join, relative } from "node:path/posix";
-import { clipText, fail, MAX_TEXT, numberArg, type ToolAnswer, type ToolArgs, textArg, textKind, UNTRUSTED } from "./answers.ts";
 import { filesOf, relativeTo } from "./remote-files.ts";
 import { readQuestion, type ServerAccess, type Target } from "./server-access.ts";
 import { search as searchFiles } from "./shell-files.ts";
 import { hasShell } from "./shell-script.ts";
+import {
+  clipText,
+  fail,
+  MAX_TEXT,
+  numberArg,
+  type ToolAnswer,
+  type ToolArgs,
+  textArg,
+  textKind,
+  UNTRUSTED,
+} from "./tool-answer.ts";
 
 const LONGEST_LINE = 2_000;
 const LONGEST_PATTERN = 1_000;

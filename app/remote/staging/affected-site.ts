@@ -32,7 +32,7 @@ const TEMPORARY = /^\/(?:(?:var\/)?tmp\/|dev\/null$)/;
  * files that are never copied, or can't be told. "other": it could, were the server's one copy not in use for another site. Then the
  * person decides.
  */
-export async function siteChanged(touched: readonly Touched[] | null, given: Given): Promise<Site | "any" | "other" | null> {
+export async function affectedSite(touched: readonly Touched[] | null, given: Given): Promise<Site | "any" | "other" | null> {
   const { known, copy, isLive, realPath, findSite } = given;
   if (!touched) return "any";
   const roots = new Map<string, Site>();

@@ -1,6 +1,6 @@
 /** What each task's agent has seen of the files on the servers: a whole new text may only take the place of what it knows. */
 import { AsyncLocalStorage } from "node:async_hooks";
-import type { ToolArgs } from "./answers.ts";
+import type { ToolArgs } from "./tool-answer.ts";
 
 /** Of what a file holds; null when there is none. */
 type Hash = string | null;
@@ -14,7 +14,7 @@ type Part = { from: number; next: number | null };
 /** The task whose agent makes a call, where that can be told. */
 export type TaskOf = (tool: string, args: ToolArgs) => Promise<string | null>;
 
-export function createSeenFiles(taskOf: TaskOf) {
+export function createReadTracker(taskOf: TaskOf) {
   const calls = new AsyncLocalStorage<Promise<string | null>>();
   const files = new Map<string, Map<string | null, View>>();
   const task = async () => (await calls.getStore()) ?? null;

@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, ContextMenuParams, WebContents, WebContentsView } from "electron";
 import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
-import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
+import { attachOverlay, detachOverlay, inWindow, isOverlayAttached } from "../window/overlay-view.ts";
 import { isBrowsableUrl, withoutSignIn } from "./addresses.ts";
 import { guardLeaving, guardOf } from "./before-unload.ts";
 import { formInputScript, type Told } from "./form-input-script.ts";
@@ -141,7 +141,7 @@ export function createBrowserTabs(
         view.webContents.once("destroyed", () => {
           if (tabs.get(opened) !== child) return;
           tabs.delete(opened);
-          takeOff(window, view);
+          detachOverlay(window, view);
           tell.tellClosed(opened);
         });
         // What the agent opens where nobody looks stays there too.
@@ -224,7 +224,7 @@ export function createBrowserTabs(
     const tab = tabs.get(id);
     tabs.delete(id);
     if (!tab) return;
-    takeOff(window, tab.view);
+    detachOverlay(window, tab.view);
     words.left(tab.view.webContents);
     if (!tab.view.webContents.isDestroyed()) tab.view.webContents.close();
   }
@@ -245,7 +245,7 @@ export function createBrowserTabs(
   /** Nobody sees the tab from here on; whoever still works with its page finds it drawn all the same. */
   function putAway(tab: Tab) {
     if (tab.beneath) return;
-    takeOff(window, tab.view);
+    detachOverlay(window, tab.view);
     if (tab.awake) layBeneath(tab);
   }
   function layBeneath(tab: Tab) {
@@ -256,7 +256,7 @@ export function createBrowserTabs(
   const hide = () => {
     for (const tab of tabs.values()) putAway(tab);
   };
-  const isShown = (tab: Tab) => !tab.beneath && isLaidOver(window, tab.view);
+  const isShown = (tab: Tab) => !tab.beneath && isOverlayAttached(window, tab.view);
   /** Whether the person writes in the tab that they see. Their next letters would go nowhere if another one took its place. */
   const isWritten = () => [...tabs.values()].some((tab) => isShown(tab) && tab.holder.isPersons());
 
@@ -268,10 +268,10 @@ export function createBrowserTabs(
       if (!isTabId(id) || window.isDestroyed()) return;
       const shown = ensure(id);
       for (const tab of tabs.values()) if (tab !== shown) putAway(tab);
-      if (shown.beneath) takeOff(window, shown.view);
+      if (shown.beneath) detachOverlay(window, shown.view);
       shown.beneath = false;
       lastBounds = inWindow(rect, zoom());
-      layView(window, shown.view, rect, { zoom: zoom() });
+      attachOverlay(window, shown.view, rect, { zoom: zoom() });
     },
     create(url, { background, person }) {
       const id = newId("agent");
@@ -351,13 +351,13 @@ export function createBrowserTabs(
     async awake(id, work) {
       const tab = alive(id);
       if (!tab || window.isDestroyed()) return work();
-      if (!tab.awake++ && !isLaidOver(window, tab.view)) layBeneath(tab);
+      if (!tab.awake++ && !isOverlayAttached(window, tab.view)) layBeneath(tab);
       try {
         return await work();
       } finally {
         if (!--tab.awake && tab.beneath) {
           tab.beneath = false;
-          takeOff(window, tab.view);
+          detachOverlay(window, tab.view);
         }
       }
     },

@@ -5,7 +5,7 @@ import { PRODUCTION_SERVER } from "../flavor.ts";
 import { killOnExit } from "../programs/kill-on-exit.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { Windows } from "../window/main-window.ts";
-import { isUiOrigin } from "../window/policy.ts";
+import { isUiOrigin } from "../window/navigation-policy.ts";
 import { createTokenReader } from "./account-token.ts";
 import { sessionRoute } from "./client.ts";
 import { engineFolder } from "./find-engine.ts";

@@ -2,9 +2,9 @@
 import { app, type BaseWindow, ipcMain, type WebContents, type WebFrameMain } from "electron";
 import type { AnswerOf, PayloadOf, RequestChannel, SendChannel } from "../bridge/channels.ts";
 import type { Windows } from "../window/main-window.ts";
+import { isStudioSender } from "../window/navigation-policy.ts";
 import { offlinePage } from "../window/offline.ts";
 import { openWindows } from "../window/open-windows.ts";
-import { isStudioSender } from "../window/policy.ts";
 import { appSenderCheck, isOfflinePageSender } from "./sender-check.ts";
 
 /** A message as it arrived: the sending page, and the frame of it that spoke. */

@@ -12,8 +12,8 @@ import {
 import { OPENROUTER_KEYS } from "../common/openrouter.ts";
 import { SYSTEM_USER } from "../common/system-user.ts";
 import { testModelUrl } from "../common/test-model.ts";
-import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
+import { openExternal } from "../window/navigation-guards.ts";
 import { KEY_PREFIX, looksLikeOpenRouterKey } from "./openrouter-key.ts";
 import type { TestServer } from "./test-server.ts";
 

@@ -3,8 +3,8 @@ import { promisify } from "node:util";
 import { app, dialog } from "electron";
 import { envForWindowsTools, POWERSHELL } from "../common/commands.ts";
 import { type Flavor, PRODUCTION_SERVER } from "../flavor.ts";
-import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
+import { openExternal } from "../window/navigation-guards.ts";
 import { createUpdater } from "./updater.ts";
 import { verifyAuthenticode } from "./verify.ts";
 

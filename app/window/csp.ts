@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { originOf } from "./policy.ts";
+import { originOf } from "./navigation-policy.ts";
 
 /** Outside origins that the studio uses, by the directive that admits them. */
 const CSP_HOSTS = {

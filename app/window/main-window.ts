@@ -4,10 +4,10 @@ import { app, BaseWindow, nativeImage, type WebContents, WebContentsView } from 
 import type { EventChannel, EventOf } from "../bridge/channels.ts";
 import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
-import { guardHome } from "./guards.ts";
+import { guardHome } from "./navigation-guards.ts";
+import { isUiOrigin } from "./navigation-policy.ts";
 import { offlinePage, showOfflineWhenUnreachable } from "./offline.ts";
 import { closeAside, openWindows } from "./open-windows.ts";
-import { isUiOrigin } from "./policy.ts";
 import { usablePosition } from "./window-state.ts";
 
 type WindowState = { x?: number; y?: number; width: number; height: number; isMaximized?: boolean };

@@ -1,6 +1,6 @@
 import { app, type BaseWindow, BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
-import { openExternal } from "./guards.ts";
 import type { Windows } from "./main-window.ts";
+import { openExternal } from "./navigation-guards.ts";
 import type { ZoomController } from "./zoom.ts";
 
 type Collaborators = {

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { WebContents } from "electron";
-import { isGatewayFailure, isUiOrigin } from "./policy.ts";
+import { isGatewayFailure, isUiOrigin } from "./navigation-policy.ts";
 
 /** A load that a later one took the place of. */
 const ABORTED = -3;

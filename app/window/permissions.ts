@@ -1,6 +1,6 @@
 /** What pages may do without a question. Nothing else is ever granted. */
 import type { Session } from "electron";
-import { originOf } from "./policy.ts";
+import { originOf } from "./navigation-policy.ts";
 
 /** Any page. */
 export const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitized-write", "pointerLock"];

@@ -1,7 +1,7 @@
 import { Readable } from "node:stream";
 import type { ReadableStream as NodeStream } from "node:stream/web";
 import { net, type Session, session } from "electron";
-import { originOf } from "./policy.ts";
+import { originOf } from "./navigation-policy.ts";
 import { BUNDLED_UI_SCHEME, createStudioHandler, forwardedServerHeaders, originIn } from "./studio-scheme.ts";
 
 /** Serves the built-in studio in one partition; its server requests leave through a partition of their own. */

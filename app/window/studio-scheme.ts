@@ -2,7 +2,7 @@ import { existsSync, readFileSync, statSync } from "node:fs";
 import { join, normalize, sep } from "node:path";
 import { mediaTypeOf } from "../common/media-type.ts";
 import { appCsp, brimloFrameCsp, gatekeeperFrameCsp, inlineScriptHashes } from "./csp.ts";
-import { originOf } from "./policy.ts";
+import { originOf } from "./navigation-policy.ts";
 
 export const BUNDLED_UI_SCHEME = "velmo";
 export const BUNDLED_UI_URL = "velmo://app";

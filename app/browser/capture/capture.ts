@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { session, type WebContents } from "electron";
 import type { ToolArguments } from "../../tools/tool-server.ts";
-import { openUnseenWindow, refuseDownloads } from "../../window/unseen-window.ts";
+import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
 import { callOf } from "../page-script.ts";
 import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES, normalizeCaptureRequest } from "./capture-request.ts";
 import SETTLE from "./page/settle.js?raw";
@@ -51,7 +51,7 @@ async function emptySession() {
 async function shoot(request: CaptureRequest): Promise<CaptureResult> {
   const { url, width, height, timeoutMs } = request;
   await emptySession();
-  const { window, webContents, load } = openUnseenWindow({ partition: PARTITION, width, height });
+  const { window, webContents, load } = openHiddenWindow({ partition: PARTITION, width, height });
   const over = new AbortController();
   const late = pause(timeoutMs, undefined, { signal: over.signal }).then(() => {
     throw new Error(`The page took longer than ${timeoutMs}ms to draw.`);

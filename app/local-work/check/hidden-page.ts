@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type Session, session } from "electron";
-import { openUnseenWindow, refuseDownloads } from "../../window/unseen-window.ts";
+import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
 import { isData } from "./failed-requests.ts";
 import type { FailedRequest } from "./quality.ts";
 import { createRequestGuard, isPage, type RequestGuard } from "./request-guard.ts";
@@ -68,7 +68,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     onDownload: () => downloads++,
   });
 
-  const { window, webContents, load } = openUnseenWindow({ partition, ...SIZE });
+  const { window, webContents, load } = openHiddenWindow({ partition, ...SIZE });
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     // A load that another one replaced is no failure.

@@ -1,6 +1,6 @@
 import type { WebContents } from "electron";
 import { mayOpenWindow } from "../../browser/user-activation.ts";
-import { isExternallyOpenable } from "../../window/policy.ts";
+import { isExternallyOpenable } from "../../window/navigation-policy.ts";
 
 const BETWEEN_TWO = 500;
 const BETWEEN_THE_SAME = 3_000;

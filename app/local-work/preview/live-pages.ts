@@ -8,7 +8,7 @@ import { followKeys } from "../../browser/page-shortcuts.ts";
 import { guardPopups, popupAnswer } from "../../browser/popups.ts";
 import type { ServerRecord } from "../../remote/server-profile.ts";
 import { createReloadDebouncer, describeLoadFailure, isSameSite } from "../../remote/site-address.ts";
-import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
+import { attachOverlay, CARD_CORNERS, detachOverlay, isOverlayAttached } from "../../window/overlay-view.ts";
 
 const ABORTED = -3;
 const STAGING_ACTIONS: readonly LiveSiteAction[] = ["stage", "deploy", "undo-deploy", "unstage"];
@@ -193,7 +193,7 @@ export function createLivePages({
     clearTimeout(looksAgain);
     reload.stop();
     for (const popup of popups) popup.destroy();
-    takeOff(window, view);
+    detachOverlay(window, view);
     if (!view.webContents.isDestroyed()) view.webContents.close();
   }
 
@@ -209,8 +209,8 @@ export function createLivePages({
     const live = pageOf(window);
     if (!live) return;
     live.rect = rect;
-    if (rect) layView(window, live.view, rect, { zoom: zoomOf(window), corners: CARD_CORNERS });
-    else takeOff(window, live.view);
+    if (rect) attachOverlay(window, live.view, rect, { zoom: zoomOf(window), corners: CARD_CORNERS });
+    else detachOverlay(window, live.view);
   }
 
   function make(window: BaseWindow, shown: Shown): LivePage {
@@ -303,7 +303,7 @@ export function createLivePages({
     /** The page on screen; null while there is none. */
     shownPage(window: BaseWindow): WebContents | null {
       const view = pageOf(window)?.view;
-      return view && isLaidOver(window, view) ? view.webContents : null;
+      return view && isOverlayAttached(window, view) ? view.webContents : null;
     },
 
     /** Ends every page and what it opened, so that none writes its sign-in back; gives the way to load them again. */

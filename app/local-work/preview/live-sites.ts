@@ -8,9 +8,9 @@ import type { PreviewPanel } from "../../remote/agent-tools/server-access.ts";
 import type { Servers } from "../../remote/set-up.ts";
 import { createStagingActions } from "../../remote/staging/staging-actions.ts";
 import { pageInCopy, showsCopy } from "../../remote/staging/staging-url.ts";
-import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
-import { isExternallyOpenable } from "../../window/policy.ts";
+import { openExternal } from "../../window/navigation-guards.ts";
+import { isExternallyOpenable } from "../../window/navigation-policy.ts";
 import { createLivePages } from "./live-pages.ts";
 
 type Collaborators = {

@@ -5,7 +5,7 @@ import type { Rectangle } from "../../bridge/records.ts";
 import { answersForm, followForms, reloadForPerson } from "../../browser/form-resubmission.ts";
 import { runPageScripts } from "../../browser/page-connection.ts";
 import { followKeys } from "../../browser/page-shortcuts.ts";
-import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
+import { attachOverlay, CARD_CORNERS, detachOverlay, isOverlayAttached } from "../../window/overlay-view.ts";
 import { guardPreview } from "./guard.ts";
 
 /** Chromium shows nothing smaller. */
@@ -89,7 +89,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
 
   function lay(window: BaseWindow, preview: Preview) {
     if (!preview.rect) return;
-    layView(window, preview.view, preview.rect, { zoom: zoomOf(window), corners: CARD_CORNERS });
+    attachOverlay(window, preview.view, preview.rect, { zoom: zoomOf(window), corners: CARD_CORNERS });
     scale(window, preview);
   }
 
@@ -105,8 +105,8 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
   /** Puts a new view in the place of the one that is there, and its page ends. */
   function replace(window: BaseWindow, preview: Preview) {
     const { view } = preview;
-    const wasShown = isLaidOver(window, view);
-    takeOff(window, view);
+    const wasShown = isOverlayAttached(window, view);
+    detachOverlay(window, view);
     preview.view = newView(window, preview.partition);
     if (!view.webContents.isDestroyed()) view.webContents.close();
     if (wasShown) lay(window, preview);
@@ -137,7 +137,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
   /** The page on screen; null while there is none. */
   function shownPage(window: BaseWindow): WebContents | null {
     const view = previews.get(window)?.view;
-    return view && isLaidOver(window, view) ? view.webContents : null;
+    return view && isOverlayAttached(window, view) ? view.webContents : null;
   }
 
   /** Loads the page again. After a form was sent, only the person may have that, who is asked first. */
@@ -186,7 +186,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     /** Takes the view off the window; its page lives on as it is. */
     hidePreview(window: BaseWindow) {
       const view = previews.get(window)?.view;
-      if (view) takeOff(window, view);
+      if (view) detachOverlay(window, view);
     },
     reloadPreview,
     shownPage,

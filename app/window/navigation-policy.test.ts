@@ -7,7 +7,7 @@ import {
   isOwnLetter,
   isPopupInApp,
   isStudioSender,
-} from "./policy.ts";
+} from "./navigation-policy.ts";
 
 const UI = "velmo://app";
 const SERVER = "http://127.0.0.1:47390";

@@ -13,16 +13,17 @@ export function inWindow({ x, y, width, height }: Rectangle, zoom: number): Rect
 }
 
 /** Lays a page over a rectangle of the studio's page, above whatever lies there. */
-export function layView(window: BaseWindow, view: WebContentsView, rect: Rectangle, { zoom = 1, corners = 0 } = {}) {
+export function attachOverlay(window: BaseWindow, view: WebContentsView, rect: Rectangle, { zoom = 1, corners = 0 } = {}) {
   if (!isOn(window, view)) window.contentView.addChildView(view);
   if (corners) view.setBorderRadius(Math.round(corners * zoom));
   view.setBounds(inWindow(rect, zoom));
 }
 
 /** Takes it off the window again; its page lives on as it is. */
-export function takeOff(window: BaseWindow, view: WebContentsView) {
+export function detachOverlay(window: BaseWindow, view: WebContentsView) {
   if (!window.isDestroyed() && isOn(window, view)) window.contentView.removeChildView(view);
 }
 
 /** Whether the page can be seen there. */
-export const isLaidOver = (window: BaseWindow, view: WebContentsView) => isOn(window, view) && !view.webContents.isDestroyed();
+export const isOverlayAttached = (window: BaseWindow, view: WebContentsView) =>
+  isOn(window, view) && !view.webContents.isDestroyed();

@@ -5,7 +5,7 @@ import { keepAside } from "./open-windows.ts";
  * Opens a page that nobody sees and that has no way to reach the person: no dialogs, popups, sounds or permissions. The caller
  * destroys the window.
  */
-export function openUnseenWindow({ partition, width, height }: { partition: string; width: number; height: number }) {
+export function openHiddenWindow({ partition, width, height }: { partition: string; width: number; height: number }) {
   session.fromPartition(partition).setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
   const window = new BrowserWindow({
     show: false,

@@ -1,6 +1,12 @@
 import { type BrowserWindow, shell, type WebContents } from "electron";
+import {
+  isAllowedInAppNavigation,
+  isAllowedInAppRedirect,
+  isExternallyOpenable,
+  isOwnLetter,
+  isPopupInApp,
+} from "./navigation-policy.ts";
 import { keepAside } from "./open-windows.ts";
-import { isAllowedInAppNavigation, isAllowedInAppRedirect, isExternallyOpenable, isOwnLetter, isPopupInApp } from "./policy.ts";
 
 /** The one gate to the system browser: web pages pass, everything else is refused and logged. Never fails. */
 export async function openExternal(url: string): Promise<boolean> {

@@ -4,8 +4,8 @@ import { getSessionToken } from "../foundation/session/token-store.ts";
 import { Field, Notice, PasswordInput, TextButton } from "../ui/index.ts";
 import { EmailField, Form, NewPasswordFields, SubmitButton, UsernameField } from "./code-forms.tsx";
 import { isAddress, newPasswordReady, usernameProblem } from "./form-rules.ts";
-import { OAuthButtons } from "./outside-buttons.tsx";
-import type { Task } from "./use-task.ts";
+import { OAuthButtons } from "./oauth-buttons.tsx";
+import type { Task } from "./use-form-submit.ts";
 
 export const EMPTY_FIELDS = { username: "", email: "", password: "", repeat: "" };
 export type AccountFields = typeof EMPTY_FIELDS;

@@ -23,7 +23,7 @@ import {
   VerifyEmailCodeForm,
 } from "./code-forms.tsx";
 import { loginWithPassword, signUp as makeAccount } from "./sign-in.ts";
-import { useTask } from "./use-task.ts";
+import { useFormSubmit } from "./use-form-submit.ts";
 
 const TITLES: Record<AuthMode, string> = {
   login: "Sign in to continue",
@@ -125,7 +125,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
   const { passwordAuthEnabled, signupsEnabled, emailVerificationRequired, passwordResetEnabled } = useSignInSettings();
   const stub = useRpcStub();
   const session = useSessionAuth();
-  const task = useTask();
+  const task = useFormSubmit();
   const [codeSent, setCodeSent] = useState(false);
   const { username, email, password } = fields;
   const address = email.trim();

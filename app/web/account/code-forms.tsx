@@ -12,7 +12,7 @@ import {
 } from "./form-rules.ts";
 import { prehashPassword } from "./password-hash.ts";
 import { resetWithLink } from "./sign-in.ts";
-import { type Task, useTask } from "./use-task.ts";
+import { type Task, useFormSubmit } from "./use-form-submit.ts";
 
 type OnToken = (token: string) => void | Promise<void>;
 
@@ -289,7 +289,7 @@ export function ResetPasswordWithLinkForm({
     if (initialUsername) setUsername(initialUsername);
   }, [initialUsername]);
   const [{ password, repeat }, setPasswords] = useState({ password: "", repeat: "" });
-  const task = useTask();
+  const task = useFormSubmit();
   const ready = username.trim() !== "" && newPasswordReady(password, repeat) && !task.busy;
   const submit = () =>
     task.run("Password reset failed", async () => {

@@ -6,7 +6,7 @@ import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { Button, Card, TextButton } from "../ui/index.ts";
 import { CodeField, Form, resetAddressToRoot, SubmitButton, TaskNotices } from "./code-forms.tsx";
 import { isWholeCode } from "./form-rules.ts";
-import { useTask } from "./use-task.ts";
+import { useFormSubmit } from "./use-form-submit.ts";
 
 const CHECK_EVERY = 5_000;
 
@@ -18,7 +18,7 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
   const stub = useRpcStub();
   const [verified, setVerified] = useState<boolean | null>(null);
   const [code, setCode] = useState("");
-  const task = useTask();
+  const task = useFormSubmit();
 
   function use(token: string) {
     setSessionToken(token);

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { DOWNLOAD_LINKS } from "../../common/download-links.ts";
-import { ConfirmEmailPage, PasswordResetPage } from "../account/link-pages.tsx";
+import { ConfirmEmailPage, PasswordResetPage } from "../account/email-link-pages.tsx";
 import { type EmailLink, parseSharedLink } from "../foundation/addresses.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { DOWNLOAD_LABELS, detectBrowserDownload } from "../foundation/downloads.ts";

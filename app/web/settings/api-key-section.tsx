@@ -1,7 +1,7 @@
 import { type SyntheticEvent, useState } from "react";
 import type { ApiKey } from "../../../server-api/index.ts";
 import { API_KEY_LIMIT, API_KEY_NAME_MAX_LENGTH } from "../../common/api-keys.ts";
-import { NewKey, useNewKey } from "../account/new-key.tsx";
+import { NewKey, useNewKey } from "../account/new-api-key.tsx";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";

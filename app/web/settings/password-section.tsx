@@ -1,6 +1,6 @@
 import { type SyntheticEvent, useId, useState } from "react";
 import { changePassword } from "../account/sign-in.ts";
-import { useTask } from "../account/use-task.ts";
+import { useFormSubmit } from "../account/use-form-submit.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -15,7 +15,7 @@ export function PasswordSection() {
   const { authenticatedApi, currentUser } = useAuthenticatedApi();
   const { value: signsInWithIt } = useAnswer(hasPassword, authenticatedApi);
   const [typed, setTyped] = useState(NONE);
-  const { busy, error, setError, run } = useTask();
+  const { busy, error, setError, run } = useFormSubmit();
   const username = currentUser?.username;
   if (!signsInWithIt || !username) return null;
   const isFilled = Object.values(typed).every(Boolean);

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { StartupApiAccess } from "../../../server-api/index.ts";
 import { formatTokenCount } from "../../common/amounts.ts";
 import { STARTUP_KEY_PREFIX } from "../../common/startup-registration.ts";
-import { CopyPill, NewKey, useNewKey } from "../account/new-key.tsx";
+import { CopyPill, NewKey, useNewKey } from "../account/new-api-key.tsx";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";

@@ -10,7 +10,7 @@ import {
   VerifyEmailCodeForm,
 } from "../account/code-forms.tsx";
 import { authErrorMessage, loginWithPassword, signUp } from "../account/sign-in.ts";
-import { type Task, useTask } from "../account/use-task.ts";
+import { type Task, useFormSubmit } from "../account/use-form-submit.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useServerConfig, useSignInSettings } from "../foundation/server-config.tsx";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
@@ -156,7 +156,7 @@ function StartupsAuthForm({ mode }: { mode: Mode }) {
   const stub = useRpcStub();
   const session = useSessionAuth();
   const navigate = useNavigate();
-  const task = useTask();
+  const task = useFormSubmit();
   const [fields, setFields] = useState({ ...EMPTY_FIELDS, username: welcomed ? lastCreated.username : "" });
   const [panel, setPanel] = useState<{ kind: "confirm" | "reset"; email: string } | null>(null);
   const { username, email, password } = fields;
@@ -284,7 +284,7 @@ function Panel({
 
 /** For a server that lets nobody in before their address is confirmed. */
 function ConfirmEmailPanel({ initialEmail, stub, onToken, onBack }: PanelProps) {
-  const task = useTask();
+  const task = useFormSubmit();
   const [email, setEmail] = useState(initialEmail);
   const resend = () =>
     task.run("Could not send a new code", async () => {
@@ -308,7 +308,7 @@ function ConfirmEmailPanel({ initialEmail, stub, onToken, onBack }: PanelProps) 
 }
 
 function ResetPasswordPanel({ initialEmail, stub, onToken, onBack }: PanelProps) {
-  const task = useTask();
+  const task = useFormSubmit();
   const [email, setEmail] = useState(initialEmail);
   const [isSent, setSent] = useState(false);
   const address = email.trim();

@@ -2,7 +2,7 @@ import { Link, useSearch } from "@tanstack/react-router";
 import { type ReactNode, useLayoutEffect, useState } from "react";
 import { EMPTY_FIELDS, PasswordForm } from "../account/account-form.tsx";
 import { loginWithPassword } from "../account/sign-in.ts";
-import { useTask } from "../account/use-task.ts";
+import { useFormSubmit } from "../account/use-form-submit.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { applyStoredThemeMode, applyThemeMode } from "../foundation/look/theme.ts";
 import { useAdminApi } from "../foundation/session/admin-api.ts";
@@ -73,7 +73,7 @@ function RegistrationsDeskGate({ api }: { api: AccountStub }) {
 function DeskSignInForm() {
   const stub = useRpcStub();
   const session = useSessionAuth();
-  const task = useTask();
+  const task = useFormSubmit();
   const [fields, setFields] = useState(EMPTY_FIELDS);
   const signIn = () =>
     task.run("Sign in failed", async () => {

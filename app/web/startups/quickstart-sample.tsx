@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { buildQuickstartSample, QUICKSTART_LANGUAGES, type QuickstartLanguage } from "../../common/startup-quickstart.ts";
-import { CopyPill } from "../account/new-key.tsx";
+import { CopyPill } from "../account/new-api-key.tsx";
 import { HighlightedCode } from "../chat/markdown/code-block.tsx";
 import { CodeHighlightContext } from "../chat/markdown/code-highlight.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "../ui/index.ts";

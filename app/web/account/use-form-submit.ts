@@ -7,7 +7,7 @@ import { authErrorMessage } from "./sign-in.ts";
  * that the work gives back as an error; a failure is told as `fallback` unless the server said it better. Fields may be
  * disabled while it works: the one that had the focus has it again afterwards.
  */
-export function useTask() {
+export function useFormSubmit() {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const [info, setInfo] = useState("");
@@ -29,4 +29,4 @@ export function useTask() {
   }, []);
   return useMemo(() => ({ busy, error, info, setError, setInfo, run }), [busy, error, info, run]);
 }
-export type Task = ReturnType<typeof useTask>;
+export type Task = ReturnType<typeof useFormSubmit>;

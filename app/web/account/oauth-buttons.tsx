@@ -6,7 +6,7 @@ import { openPopupWindow, POPUP_BLOCKED_MESSAGE, writeSigningInPage } from "../f
 import type { RootStub } from "../foundation/session/rpc-session.ts";
 import { setSessionToken } from "../foundation/session/token-store.ts";
 import { Button, Notice, Spinner } from "../ui/index.ts";
-import { SIGN_IN_CONNECTION_LOST_MESSAGE, waitForOAuthLogin } from "./outside-login.ts";
+import { SIGN_IN_CONNECTION_LOST_MESSAGE, waitForOAuthLogin } from "./oauth-login.ts";
 
 /** Where the server sends the browser when the person is done there. */
 const BACK_TO_THE_APPLICATION = "velmo://auth-complete";

@@ -7,7 +7,7 @@ import { FormatsPanel } from "./formats-panel.tsx";
 import { GeneralTab } from "./general-tab.tsx";
 import { SitesPanel } from "./sites-panel.tsx";
 import { useAdmin } from "./use-admin.ts";
-import { useTexts } from "./use-texts.ts";
+import { useTextSettings } from "./use-text-settings.ts";
 import { RefreshUsers, UsersPanel } from "./users-panel.tsx";
 import "./admin.css";
 
@@ -19,7 +19,7 @@ export function AdminPage() {
   const { isAdmin, admin, settings, failed, reload } = useAdmin();
   const [tab, setTab] = useState("users");
   // Here, so that it outlasts a look at another tab.
-  const texts = useTexts(admin, settings);
+  const texts = useTextSettings(admin, settings);
 
   if (!isAdmin)
     return (

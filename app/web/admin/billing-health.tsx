@@ -3,7 +3,7 @@ import type { BillingSettings, UserList } from "../../../server-api/index.ts";
 import { formatTokenCount } from "../../common/amounts.ts";
 import { getSiteOrigin } from "../foundation/downloads.ts";
 import { Check, CircleAlert, Switch, TriangleAlert } from "../ui/index.ts";
-import { backfillLine, incidentLine, webhookLine } from "./billing-words.ts";
+import { backfillLine, incidentLine, webhookLine } from "./format-billing.ts";
 
 type Props = {
   list: UserList;

@@ -3,7 +3,7 @@ import type { AdminUser, PlanChange, PlanId } from "../../../server-api/index.ts
 import { planName } from "../billing/plan.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { Button, Dialog, RadioGroup, Select, TextInput } from "../ui/index.ts";
-import { fullDate } from "./billing-words.ts";
+import { fullDate } from "./format-billing.ts";
 import { decide, firstDate, lastDate, PLAN_IDS, type PlanChoice, presentChoice } from "./plan-change.ts";
 
 type Props = {

@@ -14,7 +14,7 @@ import { cacheBustUrl } from "../foundation/server-config.tsx";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { addToast, Button, Notice, TextArea, TextInput } from "../ui/index.ts";
 import { keepSettings } from "./use-admin.ts";
-import type { Section, TextSections } from "./use-texts.ts";
+import type { Section, TextSections } from "./use-text-settings.ts";
 
 const ADMIN_ACCENT_PRESETS = [
   ["Default", ""],

@@ -1,7 +1,7 @@
 /** What an administrator may decide about one account's plan, and how it is said. */
 import type { AdminUser, PlanChange, PlanChangeResult, PlanId } from "../../../server-api/index.ts";
 import { planName } from "../billing/plan.ts";
-import { fullDate, methodLabel, shortDate } from "./billing-words.ts";
+import { fullDate, methodLabel, shortDate } from "./format-billing.ts";
 
 const DAY = 24 * 60 * 60_000;
 const PERIOD = 30 * DAY;

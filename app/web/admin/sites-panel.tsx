@@ -4,7 +4,7 @@ import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { ArrowUpRight, addToast, Button, Checkbox, Dialog, Pill, Skeleton, TextInput } from "../ui/index.ts";
-import { fullDate } from "./billing-words.ts";
+import { fullDate } from "./format-billing.ts";
 import { type Admin, useChoices } from "./use-admin.ts";
 
 const publishedSites = defineAnswer((admin: AdminStub): PromiseLike<PublishedSite[]> => admin.listSites(), {

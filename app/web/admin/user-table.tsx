@@ -1,7 +1,7 @@
 import type { AdminUser } from "../../../server-api/index.ts";
 import { formatTokenCount } from "../../common/amounts.ts";
 import { Button } from "../ui/index.ts";
-import { methodLabel, paymentLines, renewalLine, type Tone } from "./billing-words.ts";
+import { methodLabel, paymentLines, renewalLine, type Tone } from "./format-billing.ts";
 
 const COLORS: Record<Tone, string> = { good: "text-good", warn: "text-warn", bad: "text-bad", soft: "text-ink-soft" };
 

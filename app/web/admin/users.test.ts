@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AdminUser } from "../../../server-api/index.ts";
-import { incidentLine, paymentLines, renewalLine, webhookLine } from "./billing-words.ts";
+import { incidentLine, paymentLines, renewalLine, webhookLine } from "./format-billing.ts";
 import { dateText, decide, lastDate, type PlanChoice, planChangeMessage, presentChoice } from "./plan-change.ts";
 import { needsAttention, userList } from "./user-list.ts";
 

@@ -69,7 +69,7 @@ export type Section<Value> = {
 export type TextSections = { [Each in Name]: Section<Texts[Each]> };
 
 /** The texts as the server has them, with what was changed here and isn't saved. */
-export function useTexts(admin: AdminStub | null | undefined, settings: Texts = EMPTY): TextSections {
+export function useTextSettings(admin: AdminStub | null | undefined, settings: Texts = EMPTY): TextSections {
   const [drafts, setDrafts] = useState(unsavedTexts.get);
   const [saving, setSaving] = useState<readonly Name[]>([]);
   useEffect(() => {

@@ -5,7 +5,7 @@ import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 import { addToast, Button, Dialog, RadioGroup, Spinner, TriangleAlert } from "../ui/index.ts";
-import { tokenUsage } from "./figures.ts";
+import { tokenUsage } from "./billing-data.ts";
 
 const cloudflareAccounts = defineAnswer((api: AccountStub) => api.listCloudflareAccounts(), {
   what: "the accounts that can pay",

@@ -6,7 +6,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { activateTeam, teams, useTeams } from "../foundation/teams.ts";
 import { addToast, Button, Dialog, Spinner, TriangleAlert, Zap } from "../ui/index.ts";
-import { useFigures } from "./figures.ts";
+import { useBillingData } from "./billing-data.ts";
 import { planName } from "./plan.ts";
 import { ResetCountdown } from "./reset-countdown.tsx";
 import { hasTokens, isTeams } from "./usage-windows.ts";
@@ -20,7 +20,7 @@ export function OutOfTokensDialog({ open, ...props }: Props & { open: boolean })
 }
 
 function OutOfTokens({ onClose, onRetry }: Props) {
-  const figures = useFigures({ offers: true });
+  const figures = useBillingData({ offers: true });
   const { isLimited, usage, status, catalog, reload } = figures;
   /** What was known before the agent stopped says nothing of whether it can go on. */
   const [fresh, setFresh] = useState(false);

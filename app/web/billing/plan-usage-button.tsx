@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
 import { formatTokenCount } from "../../common/amounts.ts";
 import { IconButton, Popover, Progress } from "../ui/index.ts";
-import { useFigures } from "./figures.ts";
+import { useBillingData } from "./billing-data.ts";
 import { planName } from "./plan.ts";
 import { endedTeamWords, formatResetTime, isTeams, percentTone, usagePercent, usageWindows } from "./usage-windows.ts";
 
@@ -34,7 +34,7 @@ type ButtonProps = {
 
 /** How much of the person's AI tokens is used, beside the message that will take more. Away where nothing limits them. */
 export function PlanUsageButton({ isAgentActive = false, spent = 0 }: ButtonProps) {
-  const { usage, status, reload } = useFigures();
+  const { usage, status, reload } = useBillingData();
   const [open, setOpen] = useState(false);
   const [now, setNow] = useState(() => new Date());
   const known = useRef({ isAgentActive, spent });

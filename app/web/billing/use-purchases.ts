@@ -4,7 +4,7 @@ import { tellPurchase, useCheckout } from "../account/checkout.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import type { Toast } from "../ui/index.ts";
-import { billingStatus, type Figures } from "./figures.ts";
+import { billingStatus, type Figures } from "./billing-data.ts";
 
 const REREADS = 7;
 const REREAD_EVERY = 5_000;

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, PlanOffer } from "../../../server-api/index.ts";
 import { formatRupees, formatTokenCount } from "../../common/amounts.ts";
-import { billingStatus, type Figures, useFigures } from "../billing/figures.ts";
+import { billingStatus, type Figures, useBillingData } from "../billing/billing-data.ts";
 import { planName } from "../billing/plan.ts";
 import { cancellable, dateOf, goesOn, renewalSentence } from "../billing/renewal.ts";
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
@@ -15,7 +15,7 @@ import { SettingsPanel, SettingsRow } from "./panel.tsx";
 
 /** What the person's AI costs them, and what they can buy. Away where neither limits nor a plan concern them. */
 export function BillingSection() {
-  const figures = useFigures({ offers: true });
+  const figures = useBillingData({ offers: true });
   const { isLimited, sells, usage, status, catalog, reload } = figures;
   const counts = isLimited && !usage?.unlimited;
   const { authenticatedApi } = useAuthenticatedApi();

@@ -1,6 +1,6 @@
 import { type SyntheticEvent, useCallback, useEffect, useRef, useState } from "react";
 import type { OrgDetail, OrgSummary } from "../../../server-api/index.ts";
-import { billingStatus, useLookWhilePaying } from "../billing/figures.ts";
+import { billingStatus, usePaymentPolling } from "../billing/billing-data.ts";
 import { dateOf } from "../billing/renewal.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
@@ -40,7 +40,7 @@ export function TeamSection() {
     void reload();
   }, [api, reload]);
   useLookWhenBack(lookWhenBack);
-  useLookWhilePaying(api, reload);
+  usePaymentPolling(api, reload);
 
   if (!list && loading) {
     return (

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from "react";
 import type { BillingStatus, Model } from "../../../server-api/index.ts";
-import { billingStatus } from "../billing/figures.ts";
+import { billingStatus } from "../billing/billing-data.ts";
 import { useAnswer } from "../foundation/answers.ts";
 import {
   clampSidebarWidth,

@@ -22,7 +22,7 @@ const billingCatalog = defineAnswer((api: AccountStub): PromiseLike<BillingCatal
 
 const REREAD_EVERY = 5_000;
 /** A payment that takes its time may have been made anywhere: until it is here, `look` reads what it changes. */
-export function useLookWhilePaying(api: AccountStub | null, look: () => void) {
+export function usePaymentPolling(api: AccountStub | null, look: () => void) {
   const isAwaited = useAnswer(billingStatus, null).value?.pendingCheckout === true;
   const wasAwaited = useRef(false);
   useEffect(() => {
@@ -38,12 +38,12 @@ export function useLookWhilePaying(api: AccountStub | null, look: () => void) {
   }, [api, isAwaited, look]);
 }
 
-export type Figures = ReturnType<typeof useFigures>;
+export type Figures = ReturnType<typeof useBillingData>;
 /**
  * What the person's AI costs and what is left: everybody who shows it shows the same. Away where this deployment has no limits, or
  * sells nothing, as long as it isn't known, and while nobody is signed in. `catalog` is there for those who offer something.
  */
-export function useFigures({ offers = false } = {}) {
+export function useBillingData({ offers = false } = {}) {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
   const config = useServerConfig();
   const isLimited = config?.hostedAiLimitsEnabled === true;
@@ -60,7 +60,7 @@ export function useFigures({ offers = false } = {}) {
     ]);
   }, [api, isLimited, sells, offers]);
   useLookWhenBack(reload);
-  useLookWhilePaying(api, reload);
+  usePaymentPolling(api, reload);
   // Another team's allowance is another one.
   const payer = useAnswer(teams, api).value?.activeOrgId;
   const lastPayer = useRef(payer);

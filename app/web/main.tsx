@@ -29,7 +29,7 @@ async function show() {
     // The shell answers while the router is made ready.
     const known = migrateSessionToken().catch(() => {});
     const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
-    const router = showsComposer ? (await import("./chat/try-out.tsx")).createTryOutRouter() : createStudioRouter();
+    const router = showsComposer ? (await import("./chat/composer-gallery.tsx")).createTryOutRouter() : createStudioRouter();
     // Until its first page is known it would draw an empty window over the first frame.
     await Promise.all([known.then(() => expectHome({ signedIn: Boolean(getSessionToken()) })), router.load()]);
     root.render(

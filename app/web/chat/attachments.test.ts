@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { messageLengthError } from "../engine/message-length.ts";
 import { attachmentMimeType, detectMimeType, isSkippedPath } from "./attachment-types.ts";
 import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
-import { attachedFilesFromParts, intakeFolder, textFilePart } from "./local-attachments.ts";
+import { attachedFilesFromParts, intakeFolder, textFilePart } from "./local-message-parts.ts";
 import { filesFromClipboard, formatByteSize, pictureSize } from "./prepare-attachment.ts";
 import { uploadToWorkspace } from "./upload-to-workspace.ts";
 

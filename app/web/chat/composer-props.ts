@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import type { Gatekeeper, MessageCapsule, MessageFormat, OutputFormat, SlashCommandRequest } from "../../../server-api/index.ts";
 import type { AgentMode } from "../foundation/limits.ts";
 import type { Carried, Destination } from "./attachment-tray.ts";
-import type { Message } from "./message.ts";
+import type { Message } from "./message-draft.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 import type { SuggestPrompts } from "./suggestion-menu.tsx";
 

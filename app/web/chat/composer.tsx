@@ -17,10 +17,10 @@ import { AddResource, AgentModeMenu, ChatOptionsMenu } from "./composer-menus.ts
 import type { ComposerProps } from "./composer-props.ts";
 import { ConnectionPicker } from "./connection-picker.tsx";
 import { ConsoleLogChip } from "./console-log-chip.tsx";
-import { createDictated } from "./dictated.ts";
 import { readDropped } from "./dropped-files.ts";
 import { FileInput, useDropZone } from "./file-chooser.tsx";
-import { createMessage, ownWords } from "./message.ts";
+import { createDictated } from "./insert-dictation.ts";
+import { createMessageDraft, ownWords } from "./message-draft.ts";
 import { filesFromClipboard } from "./prepare-attachment.ts";
 import { loadSlashCommands, offeredCommands } from "./slash-commands.ts";
 import { useSlashCommandMenu } from "./slash-menu.tsx";
@@ -72,7 +72,7 @@ export function ChatComposer(props: ComposerProps) {
     if (wasDisabled.current && !disabled) focusIfLost(() => textBox.current);
     wasDisabled.current = disabled;
   }, [disabled]);
-  const [message] = useState(() => props.message ?? createMessage(destination));
+  const [message] = useState(() => props.message ?? createMessageDraft(destination));
   const { sending } = useSyncExternalStore(message.subscribe, message.get);
   const box = useTokenBox(textBox, mirror, message);
   const { draft, caret } = box;

@@ -15,7 +15,7 @@ import {
   safeAttachmentName,
   textFilePart,
   UNSUPPORTED_FILE_MESSAGE,
-} from "./local-attachments.ts";
+} from "./local-message-parts.ts";
 import { prepareAttachment } from "./prepare-attachment.ts";
 
 type Collaborators = {

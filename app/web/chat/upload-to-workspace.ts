@@ -1,7 +1,7 @@
 import { containsPrivateKey } from "../../common/private-keys.ts";
 import { isConnectionError } from "../foundation/errors.ts";
 import type { UploadedFile } from "./cloud-attachments.ts";
-import { privateKeyFileError } from "./local-attachments.ts";
+import { privateKeyFileError } from "./local-message-parts.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 
 /** A file's text when it reads as one, whatever its name or type says. */

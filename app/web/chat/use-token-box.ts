@@ -10,7 +10,7 @@ import {
 } from "react";
 import { isApple } from "../ui/index.ts";
 import { createDraftHistory, type Moment } from "./draft-history.ts";
-import type { Message } from "./message.ts";
+import type { Message } from "./message-draft.ts";
 import type { TokenMirrorHandle } from "./token-mirror.tsx";
 import { type Draft, type Edited, reconcileEdit, removeToken, shownTokens, snapOutOfToken } from "./tokens.ts";
 

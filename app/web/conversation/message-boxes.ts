@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import type { Destination } from "../chat/attachment-tray.ts";
-import { draftPlace, keepDraft, readDraft } from "../chat/drafts.ts";
-import { lostFilesNotice, namesInTray } from "../chat/lost-files.ts";
-import { createMessage, type Message } from "../chat/message.ts";
+import { draftPlace, keepDraft, readDraft } from "../chat/draft-storage.ts";
+import { createMessageDraft, type Message } from "../chat/message-draft.ts";
 import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
+import { lostFilesNotice, namesInTray } from "../chat/unsent-attachments.ts";
 import { workspaceFiles } from "../chat/use-attachment-tray.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
@@ -16,7 +16,7 @@ function isAsItWas({ laidAside, get, tray }: Message): boolean {
 
 /** A message whose words outlast the page until they are sent. Of its files the person hears that they are gone. */
 function keptMessage(place: string, destination: Destination): Message {
-  const message = createMessage(destination);
+  const message = createMessageDraft(destination);
   const left = readDraft(place);
   if (left) message.set({ draft: { text: left.text, tokens: [] } });
   const keep = () => {

@@ -3,7 +3,7 @@
 import type { PlanItem, StudioEvent } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { createListeners } from "../../common/listeners.ts";
-import { filesFromParts } from "../chat/local-attachments.ts";
+import { filesFromParts } from "../chat/local-message-parts.ts";
 import {
   callLocalEngine,
   ensureLocalEngine,

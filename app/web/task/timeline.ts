@@ -1,7 +1,7 @@
 /** A task's messages as the blocks of its chat: what was asked, said and done, turn by turn. */
 import type { PlanItem } from "../../bridge/records.ts";
 import { whyNotRun } from "../../bridge/tool-call-errors.ts";
-import { attachedFilesFromParts, picturesFromParts } from "../chat/local-attachments.ts";
+import { attachedFilesFromParts, picturesFromParts } from "../chat/local-message-parts.ts";
 import { engineErrorText, isOutOfTokens } from "../engine/engine-errors.ts";
 import {
   type EngineMessage,

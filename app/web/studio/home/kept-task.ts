@@ -3,7 +3,7 @@
  * over another's, and holds a lock of that name for as long as it lives: what nobody holds was left by a window that is gone.
  */
 import { isRecord } from "../../../common/is-record.ts";
-import { type Draft, draftPlace, keepDraft } from "../../chat/drafts.ts";
+import { type Draft, draftPlace, keepDraft } from "../../chat/draft-storage.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import { localStore, tabStore } from "../../foundation/storage.ts";
 import type { TaskPlace } from "./task-place.ts";

@@ -2,7 +2,7 @@
 
 import { referencesOf } from "../../chat/cloud-attachments.ts";
 import type { Outgoing } from "../../chat/composer-props.ts";
-import { folderFilePart } from "../../chat/local-attachments.ts";
+import { folderFilePart } from "../../chat/local-message-parts.ts";
 import { partsOf } from "../../chat/task-attachments.ts";
 import { LocalEngineError, requireLocalBridge } from "../../engine/engine-client.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";

@@ -4,9 +4,9 @@
  */
 import { useState, useSyncExternalStore } from "react";
 import { loadAgentMode } from "../../chat/agent-modes.ts";
-import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
-import { createMessage, ownWords } from "../../chat/message.ts";
+import { createMessageDraft, ownWords } from "../../chat/message-draft.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
+import { lostFilesNotice, namesInTray } from "../../chat/unsent-attachments.ts";
 import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
 import { getLocalBridge, hasLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
@@ -34,7 +34,7 @@ function begin(kept: KeptTask | null) {
     say: (notice) => notice && addToast({ title: notice, variant: "info" }),
     isNew: true,
   });
-  const message = createMessage(toCloud);
+  const message = createMessageDraft(toCloud);
   if (kept) message.set({ draft: { text: kept.text, tokens: [] } });
   message.subscribe(keep);
   message.tray.subscribe(keep);

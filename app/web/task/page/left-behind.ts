@@ -5,10 +5,10 @@
 
 import { canPersistDraft } from "../../../common/can-persist-draft.ts";
 import { isRecord } from "../../../common/is-record.ts";
-import { draftPlace, keepDraft, readDraft } from "../../chat/drafts.ts";
-import { lostFilesNotice, namesInTray } from "../../chat/lost-files.ts";
-import { createMessageBox, type MessageBox } from "../../chat/message-box.ts";
+import { type ComposerState, createComposerState } from "../../chat/composer-state.ts";
+import { draftPlace, keepDraft, readDraft } from "../../chat/draft-storage.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
+import { lostFilesNotice, namesInTray } from "../../chat/unsent-attachments.ts";
 import type { QuestionRequest } from "../../engine/engine-records.ts";
 import { localStore } from "../../foundation/storage.ts";
 import { isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
@@ -33,7 +33,7 @@ type Left = {
 const KEY = "velmo:local-task-left";
 const MOST = 50;
 
-const boxes = new Map<string, MessageBox>();
+const boxes = new Map<string, ComposerState>();
 const answers = new Map<string, Left["answer"]>();
 
 function read(): Record<string, Left> {
@@ -50,13 +50,13 @@ function leave(id: string, change: Partial<Left>) {
 }
 
 /** The task's own message box, with what was left in it. */
-export function messageBoxOf(id: string): MessageBox {
+export function messageBoxOf(id: string): ComposerState {
   const known = boxes.get(id);
   if (known) return known;
   const place = draftPlace.task(id);
   const earlier = read()[id];
   const left = readDraft(place);
-  const box = createMessageBox({
+  const box = createComposerState({
     destination: (say) => taskDestination({ say }),
     draft: left?.text ?? earlier?.draft ?? "",
   });

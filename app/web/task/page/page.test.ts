@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { ActivityEntry, QuestionCard, WorkspaceSnapshot } from "../../../bridge/records.ts";
-import { withInserted } from "../../chat/message-box.ts";
+import { withInserted } from "../../chat/composer-state.ts";
 import type { EngineMessage, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { speakableText } from "../../voice/speakable-text.ts";
 import { formatRelativeTime } from "./relative-time.ts";

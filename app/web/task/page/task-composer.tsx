@@ -1,11 +1,11 @@
 import { type ClipboardEvent, type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { AttachmentList } from "../../chat/attachment-list.tsx";
 import { summarizeAttachments } from "../../chat/attachment-tray.ts";
+import type { ComposerState } from "../../chat/composer-state.ts";
 import { readDropped } from "../../chat/dropped-files.ts";
 import { FileInput, useDropZone } from "../../chat/file-chooser.tsx";
-import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
-import type { MessageBox } from "../../chat/message-box.ts";
 import { filesFromClipboard } from "../../chat/prepare-attachment.ts";
+import { RestoreFocus } from "../../chat/restore-focus.tsx";
 import { partsOf } from "../../chat/task-attachments.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
@@ -28,7 +28,7 @@ import { INSERT_PROMPT_EVENT } from "../insert-prompt.ts";
 
 type Props = {
   /** What is written and attached so far. */
-  box: MessageBox;
+  box: ComposerState;
   disabled: boolean;
   /** The agent works: what is sent now is read after its current step. */
   busy: boolean;
@@ -178,12 +178,12 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
         </Menu>
         <span className="flex-1" />
         {busy && (
-          <KeepsKeyboard className="mr-1.5" otherwise={() => textBox.current}>
+          <RestoreFocus className="mr-1.5" otherwise={() => textBox.current}>
             {/* While there is nothing to send, stopping is the one thing to do. */}
             <IconButton label="Stop" tone={canSend ? "ghost" : "primary"} className="rounded-full" onClick={onStop}>
               <Square className="size-3 fill-current" />
             </IconButton>
-          </KeepsKeyboard>
+          </RestoreFocus>
         )}
         <span title={preparing ? "Getting the files ready…" : undefined}>
           <Button

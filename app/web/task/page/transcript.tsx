@@ -1,7 +1,7 @@
 import { Link, useNavigate } from "@tanstack/react-router";
 import { Fragment, type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
-import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
+import { ToLatest, useAutoScroll } from "../../chat/auto-scroll.tsx";
+import { RestoreFocus } from "../../chat/restore-focus.tsx";
 import { AnsweredBefore } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
 import { announce, Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
@@ -108,7 +108,7 @@ export function Transcript(props: Props) {
   const { first } = requests;
   const [left] = useState(() => readingPlaceOf(id));
   const onMove = useRef((_follows: boolean) => {});
-  const { scroller, content, away, toEnd } = useFollowEnd({
+  const { scroller, content, away, toEnd } = useAutoScroll({
     holds: left === null,
     onMove: (follows) => onMove.current(follows),
   });
@@ -190,9 +190,9 @@ export function Transcript(props: Props) {
                 </NoticeRow>
               )}
               {requests.card && (
-                <KeepsKeyboard key={requests.id} otherwise={messageBoxElement}>
+                <RestoreFocus key={requests.id} otherwise={messageBoxElement}>
                   {requests.card}
-                </KeepsKeyboard>
+                </RestoreFocus>
               )}
               {requests.more > 0 && (
                 <p className="text-small text-ink-soft">

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import * as Y from "yjs";
-import { draftPlace, readDraft } from "../../chat/drafts.ts";
+import { draftPlace, readDraft } from "../../chat/draft-storage.ts";
 import { loadQueued, wordsOf } from "../../conversation/queued-message.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createDictated } from "./dictated.ts";
+import { createDictated } from "./insert-dictation.ts";
 import { type Draft, EMPTY_DRAFT, reconcileEdit } from "./tokens.ts";
 
 /** The person's own edit of the text in the box. */

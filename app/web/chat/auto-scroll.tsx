@@ -12,7 +12,7 @@ const CLOSE = 2;
  *
  * `holds`: whether it begins at the end. `onMove` hears of each movement, of the person and of the page.
  */
-export function useFollowEnd({ holds = true, onMove }: { holds?: boolean; onMove?: (follows: boolean) => void } = {}) {
+export function useAutoScroll({ holds = true, onMove }: { holds?: boolean; onMove?: (follows: boolean) => void } = {}) {
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const follows = useRef(holds);

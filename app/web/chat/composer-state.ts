@@ -12,7 +12,7 @@ export const withInserted = (draft: string, text: string) =>
   draft && !draft.endsWith("\n") ? `${draft}\n\n${text}` : draft + text;
 
 /** What is written and attached in one message box. It outlives the view that shows it, so that nothing is lost with a page. */
-export function createMessageBox({
+export function createComposerState({
   destination,
   draft = "",
 }: {
@@ -40,4 +40,4 @@ export function createMessageBox({
   };
 }
 
-export type MessageBox = ReturnType<typeof createMessageBox>;
+export type ComposerState = ReturnType<typeof createComposerState>;

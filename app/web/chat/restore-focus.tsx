@@ -4,7 +4,7 @@ import { type ReactNode, useLayoutEffect, useRef } from "react";
  * Around buttons that go away once they are pressed: the keyboard is then where it was before. A press of the mouse never takes
  * it. `otherwise` gets it when it was nowhere.
  */
-export function KeepsKeyboard({
+export function RestoreFocus({
   otherwise,
   className,
   children,

@@ -21,7 +21,7 @@ type LaidAside = {
  * A message while it is written: its words and its files. A box makes its own and ends it; a host that keeps one gives it to the
  * next box, which goes on with it, also while it is being sent.
  */
-export function createMessage(destination: Destination) {
+export function createMessageDraft(destination: Destination) {
   let state: State = { draft: EMPTY_DRAFT, sending: false };
   const { subscribe, tell } = createListeners();
   return {
@@ -37,7 +37,7 @@ export function createMessage(destination: Destination) {
     subscribe,
   };
 }
-export type Message = ReturnType<typeof createMessage>;
+export type Message = ReturnType<typeof createMessageDraft>;
 
 /** What the person wrote, without the format that the host put in front of it. */
 export const ownWords = (message: Message, draft = message.get().draft) => withFormatInFront(draft, message.format, undefined);

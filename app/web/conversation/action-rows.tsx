@@ -11,7 +11,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, Button, Check, Eye, X, Zap } from "../ui/index.ts";
 import { ActionQuestion } from "./action-decisions.tsx";
-import { StepRow } from "./work-rows.tsx";
+import { StepRow } from "./tool-call-rows.tsx";
 
 type ActionEntry = Extract<ChatMessage, { type: "action" }>;
 type RequestEntry = Extract<ChatMessage, { type: "connectionRequest" }>;

@@ -4,11 +4,11 @@ import type { ChatMessage } from "../../../server-api/index.ts";
 import { formatList } from "../../common/format-list.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Table2, Tooltip, Undo2 } from "../ui/index.ts";
-import { createdApps, deletesApps, entriesTold } from "./changes.ts";
 import type { ChatControls } from "./chat-controls.ts";
 import type { Discarded } from "./chat-store.ts";
-import { putBack, writersOf } from "./discarded-words.ts";
-import { useLoss } from "./entries-lost.ts";
+import { useLoss } from "./confirm-data-loss.ts";
+import { putBack, writersOf } from "./discarded-edits.ts";
+import { createdApps, deletesApps, entriesTold } from "./proposed-changes.ts";
 import type { ChatChanges } from "./use-changes.ts";
 
 export const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
-import { knowsAllProposed, proposedChanges } from "./changes.ts";
 import type { Chat, ChatStore } from "./chat-store.ts";
+import { knowsAllProposed, proposedChanges } from "./proposed-changes.ts";
 
 /** What the chat on screen would change of the code: updates of the shared document, each list in the order they were made. */
 export type ChatCode = {

@@ -1,6 +1,6 @@
 import type { ChatAttachment, ChatMessage, Workpiece } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import type { OutputOf } from "./tool-wording.ts";
+import type { OutputOf } from "./tool-call-labels.ts";
 import type { ChatChanges } from "./use-changes.ts";
 
 /** What can be done with the entries of a chat. Keep it the same object while an answer streams in. */

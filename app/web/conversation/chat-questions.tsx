@@ -5,8 +5,8 @@ import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
-import { appsMadeSince } from "./changes.ts";
-import { askBeforeLoss, useLoss } from "./entries-lost.ts";
+import { askBeforeLoss, useLoss } from "./confirm-data-loss.ts";
+import { appsMadeSince } from "./proposed-changes.ts";
 import type { ChatChanges } from "./use-changes.ts";
 import { answerToReplace, type Sending } from "./use-sending.ts";
 

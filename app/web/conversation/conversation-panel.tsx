@@ -27,23 +27,23 @@ import {
 import { blockedReason } from "./action-rows.tsx";
 import { downloadAttachment } from "./attachments.ts";
 import { PendingChanges } from "./change-rows.tsx";
-import { appsMadeSince } from "./changes.ts";
 import { type ChatCode, useChatCode } from "./chat-code.ts";
 import type { ChatControls } from "./chat-controls.ts";
+import { useMessageBoxes } from "./chat-drafts.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
 import { AcceptAnyway, AnswerAgain, DeleteChat, UndoAccepted } from "./chat-questions.tsx";
 import { type ChatReports, useReports } from "./chat-reports.ts";
 import { ChatStore, type DraftEntry } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
-import { tellDiscarded } from "./discarded-words.ts";
-import { useMessageBoxes } from "./message-boxes.ts";
+import { tellDiscarded } from "./discarded-edits.ts";
+import { appsMadeSince } from "./proposed-changes.ts";
 import { wordsOf } from "./queued-message.ts";
 import { nextPrompts } from "./timeline.ts";
-import { runProgressText } from "./tool-wording.ts";
+import { runProgressText } from "./tool-call-labels.ts";
+import { useSeconds } from "./tool-call-rows.tsx";
 import { NextPrompts, Transcript } from "./transcript.tsx";
 import { useChanges } from "./use-changes.ts";
 import { canEdit, isQuestion, useSending } from "./use-sending.ts";
-import { useSeconds } from "./work-rows.tsx";
 
 const LiveConversation = loadedLater(() => import("./live-conversation.tsx").then((module) => module.LiveConversation));
 

@@ -4,7 +4,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { type ChatEvents, ChatStore } from "./chat-store.ts";
 import { buildTimeline, nextPrompts, turnApps, turnEnds } from "./timeline.ts";
-import { groupToolCalls, runProgressText, streamingLabel } from "./tool-wording.ts";
+import { groupToolCalls, runProgressText, streamingLabel } from "./tool-call-labels.ts";
 
 let calls = 0;
 const call = (toolName: string, input: Record<string, unknown> = {}, more: Partial<AgentToolCall> = {}): AgentToolCall => ({

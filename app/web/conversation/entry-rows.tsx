@@ -24,10 +24,10 @@ import { ActionRow, ConnectionRequest } from "./action-rows.tsx";
 import { DiscardFrom, moment, SavedChanges, Settled } from "./change-rows.tsx";
 import type { ChatControls } from "./chat-controls.ts";
 import { CommandText } from "./command-text.tsx";
+import { useOpenStep } from "./expanded-steps.ts";
 import { MessageAttachments } from "./message-attachments.tsx";
-import { useOpenStep } from "./open-steps.ts";
 import type { MadeApp, TimelineRow } from "./timeline.ts";
-import { ThinkingRow, ToolGroupRow } from "./work-rows.tsx";
+import { ThinkingRow, ToolGroupRow } from "./tool-call-rows.tsx";
 
 const clock = (time: Date) => time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" });
 const quiet = "opacity-0 transition-opacity group-hover/row:opacity-100 group-focus-within/row:opacity-100";

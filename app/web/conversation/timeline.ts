@@ -1,6 +1,6 @@
 /** The entries of a chat as people read it: what was asked, the answer, and the work folded under it. */
 import type { AgentToolCall, ChatAuthor, ChatMessage, CompactionBoundary } from "../../../server-api/index.ts";
-import { groupToolCalls, type Observation, type OutputOf, type ToolGroup } from "./tool-wording.ts";
+import { groupToolCalls, type Observation, type OutputOf, type ToolGroup } from "./tool-call-labels.ts";
 
 type Said = Extract<ChatMessage, { type: "message" }>;
 type Command = Extract<ChatMessage, { type: "slashCommand" }>;

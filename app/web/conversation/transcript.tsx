@@ -7,9 +7,9 @@ import { DraftBar } from "./change-rows.tsx";
 import type { ChatControls } from "./chat-controls.ts";
 import { type Chat, type ChatStore, type ChatStream, newStream } from "./chat-store.ts";
 import { ChatRow } from "./entry-rows.tsx";
-import { createOpenSteps, OpenSteps } from "./open-steps.ts";
+import { createOpenSteps, OpenSteps } from "./expanded-steps.ts";
 import { buildTimeline, isRequest, type TimelineRow, turnApps, turnEnds } from "./timeline.ts";
-import { RunningTools, ThinkingRow, useSeconds } from "./work-rows.tsx";
+import { RunningTools, ThinkingRow, useSeconds } from "./tool-call-rows.tsx";
 
 const NEAR_TOP = 600;
 const RING_TIME = 2_500;

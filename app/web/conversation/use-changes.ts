@@ -5,9 +5,9 @@ import { errorMessageOr, friendlyErrorMessage, isMissingMethodError, NOT_AVAILAB
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { type Objections, objectionsIn } from "../foundation/session/refusals.ts";
 import { addToast } from "../ui/index.ts";
-import { acceptPoint, discardables, entriesTold, proposedChanges, undoables } from "./changes.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
-import { askBeforeLoss } from "./entries-lost.ts";
+import { askBeforeLoss } from "./confirm-data-loss.ts";
+import { acceptPoint, discardables, entriesTold, proposedChanges, undoables } from "./proposed-changes.ts";
 
 const ACCEPTING = { done: "Changes accepted", log: "Failed to accept changes", toast: "Failed to accept changes" };
 

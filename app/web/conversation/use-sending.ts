@@ -22,9 +22,9 @@ import { useVendorBranding } from "../foundation/vendors.ts";
 import { useStudio } from "../studio/studio-context.tsx";
 import { addToast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
+import { bringBack, fillBox, putBack, takeUp } from "./chat-drafts.ts";
 import type { ChatStore } from "./chat-store.ts";
-import { askBeforeLoss } from "./entries-lost.ts";
-import { bringBack, fillBox, putBack, takeUp } from "./message-boxes.ts";
+import { askBeforeLoss } from "./confirm-data-loss.ts";
 import { loadQueued, type QueuedMessage, storeQueued, whileNobodySends, wordsOf } from "./queued-message.ts";
 
 const fail = (title: string, description?: string | null) => {

@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import { useEffect, useState } from "react";
 import type { Brimlo, SetAside, Workpiece } from "../../../../server-api/index.ts";
 import { moment } from "../../conversation/change-rows.tsx";
-import { askBeforeLoss } from "../../conversation/entries-lost.ts";
+import { askBeforeLoss } from "../../conversation/confirm-data-loss.ts";
 import {
   errorMessageOr,
   friendlyErrorMessage,

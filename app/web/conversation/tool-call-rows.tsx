@@ -5,8 +5,15 @@ import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.ts
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
 import { Brain, ChevronRight, type Icon, Search, Spinner } from "../ui/index.ts";
 import type { ChatStream } from "./chat-store.ts";
-import { useOpenStep } from "./open-steps.ts";
-import { describeToolCall, type Observation, type OutputOf, streamingLabel, type ToolGroup, toolIcon } from "./tool-wording.ts";
+import { useOpenStep } from "./expanded-steps.ts";
+import {
+  describeToolCall,
+  type Observation,
+  type OutputOf,
+  streamingLabel,
+  type ToolGroup,
+  toolIcon,
+} from "./tool-call-labels.ts";
 
 const namesOf = (calls: readonly { toolCallId: string }[]) => calls.map(({ toolCallId }) => `step-${toolCallId}`);
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChatMessage } from "../../../server-api/index.ts";
-import { knowsAllProposed, proposedChanges } from "./changes.ts";
+import { knowsAllProposed, proposedChanges } from "./proposed-changes.ts";
 
 const entry = (sequence: number, content: object) =>
   ({ chatId: 0, sequence, timestamp: new Date(0), author: { type: "agent", id: "pro", name: "Pro" }, ...content }) as ChatMessage;

@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
-import { areTasksWorking } from "../../engine/task-marks.ts";
+import { areTasksWorking } from "../../engine/task-badges.ts";
 import { useAnswer } from "../../foundation/answers.ts";
 import { useAvatarUrl } from "../../foundation/avatars.ts";
 import { isDesktop } from "../../foundation/desktop.ts";

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from "react";
 import { localTaskTitle } from "../../../common/local-task-title.ts";
 import { getLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
+import { MARK_WORDS, type TaskBadge, useTaskBadges } from "../../engine/task-badges.ts";
 import {
   deleteLocalTask,
   type ListedTask,
@@ -11,7 +12,6 @@ import {
   taskTime,
   useLocalTaskList,
 } from "../../engine/task-list.ts";
-import { MARK_WORDS, type TaskMark, useTaskMarks } from "../../engine/task-marks.ts";
 import { requestTaskPanel } from "../../engine/task-panel-request.ts";
 import { askForName, askToConfirm } from "../../foundation/dialogs.tsx";
 import { errorMessageOr } from "../../foundation/errors.ts";
@@ -34,7 +34,7 @@ import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
 /** The tasks on this computer, ready for the sidebar's list. */
 export function useLocalTaskRows(): TaskRow[] {
   const tasks = useLocalTaskList();
-  const markOf = useTaskMarks();
+  const markOf = useTaskBadges();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   return tasks.map((task) => ({
     id: task.id,
@@ -45,7 +45,7 @@ export function useLocalTaskRows(): TaskRow[] {
 }
 
 /** Stands in for a row's icon while there is something to say of its task. */
-export function TaskMarkSign({ mark }: { mark: TaskMark }) {
+export function TaskMarkSign({ mark }: { mark: TaskBadge }) {
   return (
     <span
       role="img"
@@ -64,7 +64,7 @@ export function TaskMarkSign({ mark }: { mark: TaskMark }) {
   );
 }
 
-function SidebarLocalTaskRow({ task, mark, active }: { task: ListedTask; mark: TaskMark | null; active: boolean }) {
+function SidebarLocalTaskRow({ task, mark, active }: { task: ListedTask; mark: TaskBadge | null; active: boolean }) {
   const { id, directory, pinned } = task;
   const navigate = useNavigate();
   const [error, setError] = useState<string | null>(null);

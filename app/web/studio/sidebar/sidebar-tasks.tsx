@@ -1,8 +1,8 @@
 import { useRouterState } from "@tanstack/react-router";
 import { Fragment, memo, useEffect, useMemo, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
+import type { TaskBadge } from "../../engine/task-badges.ts";
 import { useLostTasks } from "../../engine/task-list.ts";
-import type { TaskMark } from "../../engine/task-marks.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { defineSetting, useSetting } from "../../foundation/setting.ts";
 import {
@@ -112,7 +112,7 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
 }: {
   workspace: BrimloSummary;
   kind?: string;
-  mark: TaskMark | null;
+  mark: TaskBadge | null;
   active: boolean;
   projects: readonly StudioProject[];
 }) {

@@ -4,7 +4,7 @@ import { localTaskTitle } from "../../../common/local-task-title.ts";
 import { FOLDER_GONE } from "../../engine/engine-client.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { baseName, samePath } from "../../engine/paths.ts";
-import { noteTaskSeen } from "../../engine/task-marks.ts";
+import { noteTaskSeen } from "../../engine/task-badges.ts";
 import { filesVersionOf } from "../../engine/use-workspace-state.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { notifyTaskFinished } from "../../foundation/notify-finished.ts";

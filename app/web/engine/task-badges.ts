@@ -16,9 +16,9 @@ import type { PermissionRequest, QuestionRequest } from "./engine-records.ts";
 import { readLocalTasks } from "./task-list.ts";
 
 /** "failed" also for a task that broke off with the engine: like a question, it needs the person. */
-export type TaskMark = "working" | "asks" | "failed" | "new";
-type KeptMark = Exclude<TaskMark, "asks">;
-export const MARK_WORDS: Record<TaskMark, string> = {
+export type TaskBadge = "working" | "asks" | "failed" | "new";
+type KeptMark = Exclude<TaskBadge, "asks">;
+export const MARK_WORDS: Record<TaskBadge, string> = {
   working: "Working",
   asks: "Needs you",
   failed: "Needs you",
@@ -43,7 +43,7 @@ type Collaborators = {
   isSeen: (id: string) => boolean;
   onChange: () => void;
   /** A task that the person doesn't look at has something for them. */
-  onNews: (id: string, mark: TaskMark) => void;
+  onNews: (id: string, mark: TaskBadge) => void;
 };
 
 export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }: Collaborators) {
@@ -145,7 +145,7 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }
   return {
     areWorking,
     stop: bridge.onEvent(take),
-    markOf(id: string): TaskMark | null {
+    markOf(id: string): TaskBadge | null {
       return [...asking.values(), ...askedByShell.values()].includes(id) ? "asks" : (kept.get(id) ?? null);
     },
     /** The person looks at the task: whatever was new in it is no longer. */
@@ -194,7 +194,7 @@ const subscribe = (listener: () => void) => {
 };
 
 /** The mark of each task. */
-export function useTaskMarks(): (id: string) => TaskMark | null {
+export function useTaskBadges(): (id: string) => TaskBadge | null {
   useSyncExternalStore(subscribe, () => version);
   return (id) => marks?.markOf(id) ?? null;
 }

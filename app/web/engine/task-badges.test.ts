@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { StudioEvent } from "../../bridge/engine-events.ts";
 import type { QuestionCard, QuestionEvent } from "../../bridge/records.ts";
-import { createTaskMarks } from "./task-marks.ts";
+import { createTaskMarks } from "./task-badges.ts";
 
 test("a task's mark follows its turn as the shell tells it, with what its helpers ask", () => {
   let tell = (_event: StudioEvent) => {};

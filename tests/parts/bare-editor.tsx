@@ -2,7 +2,7 @@
 import { history } from "@codemirror/commands";
 import { javascript } from "@codemirror/lang-javascript";
 import { EditorView, lineNumbers } from "@codemirror/view";
-import { editorLook } from "../../app/web/files/editor-look.ts";
+import { editorLook } from "../../app/web/files/editor-theme.ts";
 
 Object.assign(globalThis, {
   showBareEditor(doc: string) {

@@ -3,9 +3,9 @@ import { history, historyField, historyKeymap } from "@codemirror/commands";
 import { Compartment, EditorState, type Extension } from "@codemirror/state";
 import { EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
 import { baseName } from "../engine/paths.ts";
-import { editorKeys, editorLook } from "./editor-look.ts";
+import { editorKeys, editorLook } from "./editor-theme.ts";
 import { languageForFileName } from "./languages.ts";
-import { keepLineEnds, lineEndOf } from "./line-ends.ts";
+import { keepLineEnds, lineEndOf } from "./line-endings.ts";
 
 /** What could be undone when a file's editor was last closed. */
 export type EditorMemory = Map<string, unknown>;

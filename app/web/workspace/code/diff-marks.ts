@@ -13,7 +13,7 @@ import {
 } from "@codemirror/view";
 import { highlightCode } from "@lezer/highlight";
 import { pluralize } from "../../../common/pluralize.ts";
-import { colours } from "../../files/editor-look.ts";
+import { colours } from "../../files/editor-theme.ts";
 import { type ColumnSpan, type DiffModel, type DiffRun, forEachChangedSpan, type Side } from "./diff-model.ts";
 
 const DIFF_ROW_HEIGHT = 20;

@@ -2,7 +2,7 @@
 import { codeFolding, foldGutter, foldKeymap, foldService } from "@codemirror/language";
 import { EditorSelection, EditorState, type Extension } from "@codemirror/state";
 import { EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
-import { editorLook } from "../../files/editor-look.ts";
+import { editorLook } from "../../files/editor-theme.ts";
 
 const theme = EditorView.theme({
   "&": { fontSize: "13px" },

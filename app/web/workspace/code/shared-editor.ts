@@ -4,7 +4,7 @@ import { EditorView, keymap } from "@codemirror/view";
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from "y-codemirror.next";
 import * as Y from "yjs";
 import { fileId } from "../../../common/code-document.ts";
-import { editorKeys } from "../../files/editor-look.ts";
+import { editorKeys } from "../../files/editor-theme.ts";
 import { languageForFileName } from "../../files/languages.ts";
 import { codeEditor, foldingByIndent, READ_ONLY } from "./editor-parts.ts";
 import { hasRoom } from "./files.ts";

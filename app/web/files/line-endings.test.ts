@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { keepLineEnds, lineEndOf } from "./line-ends.ts";
+import { keepLineEnds, lineEndOf } from "./line-endings.ts";
 
 test.each([
   ["a\nb\n", "a\nnew\nb\n", "a\nnew\nb\n"],

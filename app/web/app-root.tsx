@@ -1,10 +1,10 @@
 import { type AnyRouter, RouterProvider } from "@tanstack/react-router";
 import { useEffect, useMemo, useSyncExternalStore } from "react";
 import { CodeHighlightProvider } from "./chat/markdown/code-highlight.tsx";
-import { defineAnswer, useAnswer } from "./foundation/answers.ts";
 import { applySiteFavicon } from "./foundation/look/site-logo.tsx";
 import { applySiteAccentColor } from "./foundation/look/theme.ts";
 import { ThemeProvider } from "./foundation/look/theme-provider.tsx";
+import { defineQuery, useQuery } from "./foundation/query-cache.ts";
 import { ServerBanner } from "./foundation/server-banner.tsx";
 import { cacheBustUrl, ServerConfigContext } from "./foundation/server-config.tsx";
 import { connection } from "./foundation/session/connection.ts";
@@ -39,7 +39,7 @@ export function AppRoot({ router }: { router: AnyRouter }) {
   );
 }
 
-const deployment = defineAnswer(
+const deployment = defineQuery(
   async (stub: RootStub) => {
     const { siteLogo, ...config } = await stub.getServerConfig();
     return { ...config, siteLogo: siteLogo && { ...siteLogo, url: cacheBustUrl(siteLogo.url) } };
@@ -49,7 +49,7 @@ const deployment = defineAnswer(
 
 /** Asks each new session how the deployment is set up, and dresses the page accordingly. */
 function useDeployment(stub: RootStub) {
-  const { value: config = null, failed } = useAnswer(deployment, stub);
+  const { value: config = null, failed } = useQuery(deployment, stub);
   const accent = config?.accentColor ?? null;
   // Before the first answer the boot has already applied what is known.
   useEffect(() => applySiteAccentColor(accent), [accent]);

@@ -3,8 +3,8 @@
  * goes there. Who may see an address, and in which frame, is decided by its path in `pages/gate.tsx`.
  */
 import { createRootRoute, createRoute, createRouter, lazyRouteComponent as lazy, redirect } from "@tanstack/react-router";
-import { CrashPage, NotFoundPage } from "./foundation/message-pages.tsx";
-import * as search from "./foundation/search-values.ts";
+import { CrashPage, NotFoundPage } from "./foundation/error-pages.tsx";
+import * as search from "./foundation/search-params.ts";
 import { RootRoute } from "./pages/gate.tsx";
 import { HomePage } from "./pages/home-page.tsx";
 

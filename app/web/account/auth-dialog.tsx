@@ -1,9 +1,9 @@
 import { useRouterState } from "@tanstack/react-router";
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
-import { waitsForSignIn } from "../foundation/addresses.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { sitePage } from "../foundation/downloads.ts";
-import type { AuthMode } from "../foundation/search-values.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
+import { waitsForSignIn } from "../foundation/route-access.ts";
+import type { AuthMode } from "../foundation/search-params.ts";
 import { useServerConfig, useServerConfigFailed, useSignInSettings, useSiteName } from "../foundation/server-config.tsx";
 import { useConnectionLost, useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { RootStub } from "../foundation/session/rpc-session.ts";
@@ -33,7 +33,7 @@ const TITLES: Record<AuthMode, string> = {
   reset: "Choose a new password",
 };
 const WAYS_IN: Partial<Record<string, string>> = { login: "Sign in to", signup: "Create an account to" };
-const sharedWorkspace = defineAnswer(
+const sharedWorkspace = defineQuery(
   (root: RootStub, workspaceId: string, key: string) => root.describeShareLink(workspaceId, key),
   { what: "a shared workspace", everybodys: true },
 );
@@ -72,7 +72,7 @@ export function AuthDialog() {
   const waiting = way ? waitsForSignIn() : null;
   const link = typeof waiting === "object" ? waiting : null;
   const root = useRpcStub();
-  const { value: shared } = useAnswer(sharedWorkspace, open && link ? root : null, link?.workspaceId ?? "", link?.key ?? "");
+  const { value: shared } = useQuery(sharedWorkspace, open && link ? root : null, link?.workspaceId ?? "", link?.key ?? "");
   const leadsTo = !link
     ? "the page you asked for"
     : !shared

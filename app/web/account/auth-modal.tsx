@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from "react";
-import type { AuthMode } from "../foundation/search-values.ts";
+import type { AuthMode } from "../foundation/search-params.ts";
 
 type State = {
   open: boolean;

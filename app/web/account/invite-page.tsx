@@ -1,9 +1,9 @@
 import { Link, useNavigate, useParams } from "@tanstack/react-router";
 import { type ComponentProps, type ReactNode, useEffect, useState } from "react";
 import type { OrgInvitation } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
@@ -24,7 +24,7 @@ export function InvitePage() {
   );
 }
 
-const forStrangers = defineAnswer((root: RootStub, token: string) => root.describeOrgInvite(token), {
+const forStrangers = defineQuery((root: RootStub, token: string) => root.describeOrgInvite(token), {
   what: "an invitation",
   freshFor: 0,
   everybodys: true,
@@ -40,7 +40,7 @@ const Inviter = ({ invitation: { name, invitedBy } }: { invitation: OrgInvitatio
 
 function SignedOut({ token }: { token: string }) {
   const { openAuth } = useAuthModal();
-  const { value, failed } = useAnswer(forStrangers, useRpcStub(), token);
+  const { value, failed } = useQuery(forStrangers, useRpcStub(), token);
   if (value === undefined && !failed) return <WaitingScreen />;
   if (value === null) {
     return (
@@ -81,7 +81,7 @@ const Invite = ({ text, ...way }: InviteProps) => (
 );
 
 /** Kept as a value: the reason is for the person to read. */
-const invitation = defineAnswer(
+const invitation = defineQuery(
   async (api: AccountStub, token: string): Promise<{ team: OrgInvitation } | { problem: string }> => {
     try {
       return { team: await api.describeOrgInvite(token) };
@@ -95,7 +95,7 @@ const JOINED_FOR = 1_200;
 
 function Invitation({ token }: { token: string }) {
   const { authenticatedApi, currentUser } = useAuthenticatedApi();
-  const { value } = useAnswer(invitation, authenticatedApi, token);
+  const { value } = useQuery(invitation, authenticatedApi, token);
   const [state, setState] = useState<"asked" | "working" | { joined: string } | { problem: string }>("asked");
   const navigate = useNavigate();
   const joined = typeof state === "object" && "joined" in state;

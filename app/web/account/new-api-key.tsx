@@ -1,13 +1,13 @@
 import { useSyncExternalStore } from "react";
 import { createListeners } from "../../common/listeners.ts";
-import { whenForgotten } from "../foundation/answers.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
-import { useBriefly } from "../foundation/use-briefly.ts";
+import { whenForgotten } from "../foundation/query-cache.ts";
+import { useTemporaryState } from "../foundation/use-temporary-state.ts";
 import { Button, type ButtonProps, CircleAlert } from "../ui/index.ts";
 
 /** Copies a text, and says so for a moment. */
 export function CopyPill({ text, label, variant = "quiet" }: { text: string; label: string; variant?: ButtonProps["variant"] }) {
-  const [copied, setCopied] = useBriefly<boolean>(1_500);
+  const [copied, setCopied] = useTemporaryState<boolean>(1_500);
   return (
     <Button
       size="small"

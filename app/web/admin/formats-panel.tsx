@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
 import type { AdminFormatEntry, AdminSettings, FormatChanges, OutputName } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { OUTPUT_FORMAT_ICON_NAMES } from "../foundation/limits.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -30,7 +30,7 @@ type Candidate = { id: string; title: string; declared?: OutputName };
 type Change = (work: (admin: AdminStub) => PromiseLike<void>) => void;
 
 /** What can become a format: the recommended templates, then the person's own. */
-const candidatesFor = defineAnswer(
+const candidatesFor = defineQuery(
   async (api: AccountStub): Promise<Candidate[]> => {
     const [featured, own] = await Promise.all([api.listFeaturedBlueprints(), api.listOwnBlueprints()]);
     const known = featured.map(({ id, metadata: { title, output } }) => ({ id, title, ...(output && { declared: output }) }));
@@ -44,7 +44,7 @@ const isOffered = ({ enabled, output, missing }: AdminFormatEntry) => enabled &&
 /** The templates that are offered by name wherever people start something. */
 export function FormatsPanel({ admin, settings, reload }: Admin) {
   const { authenticatedApi } = useAuthenticatedApi();
-  const { value: known = [] } = useAnswer(candidatesFor, authenticatedApi);
+  const { value: known = [] } = useQuery(candidatesFor, authenticatedApi);
   const [open, setOpen] = useState<string | null>(null);
   const [underWay, setUnderWay] = useState(0);
   const last = useRef(Promise.resolve());

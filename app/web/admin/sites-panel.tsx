@@ -1,13 +1,13 @@
 import { useId, useRef, useState } from "react";
 import type { PublishedSite } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { ArrowUpRight, addToast, Button, Checkbox, Dialog, Pill, Skeleton, TextInput } from "../ui/index.ts";
 import { fullDate } from "./format-billing.ts";
 import { type Admin, useChoices } from "./use-admin.ts";
 
-const publishedSites = defineAnswer((admin: AdminStub): PromiseLike<PublishedSite[]> => admin.listSites(), {
+const publishedSites = defineQuery((admin: AdminStub): PromiseLike<PublishedSite[]> => admin.listSites(), {
   what: "sites",
   freshFor: 0,
 });
@@ -67,7 +67,7 @@ const Code = ({ children }: { children: string }) => (
 );
 
 function PublishedSites({ admin }: { admin: AdminStub }) {
-  const { value: sites, failed, reload } = useAnswer(publishedSites, admin);
+  const { value: sites, failed, reload } = useQuery(publishedSites, admin);
   const [changing, setChanging] = useState<Question | null>(null);
   const [question, setQuestion] = useState<Question | null>(null);
   /** Answers that the server hasn't taken: the question comes again with them. */

@@ -1,12 +1,12 @@
 import { useCallback, useState } from "react";
 import type { AdminSettings } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { type AdminStub, useAdminApi } from "../foundation/session/admin-api.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast } from "../ui/index.ts";
 
-const settingsOf = defineAnswer((admin: AdminStub): PromiseLike<AdminSettings> => admin.getSettings(), {
+const settingsOf = defineQuery((admin: AdminStub): PromiseLike<AdminSettings> => admin.getSettings(), {
   what: "admin settings",
   freshFor: 0,
 });
@@ -18,7 +18,7 @@ const settingsOf = defineAnswer((admin: AdminStub): PromiseLike<AdminSettings> =
 export function useAdmin() {
   const { authenticatedApi: api, isAdmin } = useAuthenticatedApi();
   const { admin, failed: unopened } = useAdminApi(isAdmin ? api : null);
-  const { value: settings, failed: unread } = useAnswer(settingsOf, admin);
+  const { value: settings, failed: unread } = useQuery(settingsOf, admin);
   const failed = unopened || admin === null || (unread && !settings);
   const reload = useCallback(async () => {
     if (admin) await settingsOf.load(admin, []);

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from "react";
 import type { AdminUser, BillingSettings, PlanChange, PlanId, UserList } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { DEFAULT_PAGE_SIZE } from "../foundation/list.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { useList } from "../foundation/use-list.ts";
 import { Button, Notice, Pager, RefreshCw, SearchInput, Select, Spinner, TextButton } from "../ui/index.ts";
@@ -14,11 +14,11 @@ import { planChangeMessage } from "./plan-change.ts";
 import { FILTERS, needsAttention, ORDERS, PAGE_SIZES, type UserFilter, userList } from "./user-list.ts";
 import { UserTable } from "./user-table.tsx";
 
-const listOfUsers = defineAnswer((admin: AdminStub): PromiseLike<UserList> => admin.listUsers(), {
+const listOfUsers = defineQuery((admin: AdminStub): PromiseLike<UserList> => admin.listUsers(), {
   what: "users",
   freshFor: 0,
 });
-const billingSettings = defineAnswer((admin: AdminStub): PromiseLike<BillingSettings> => admin.getBillingSettings(), {
+const billingSettings = defineQuery((admin: AdminStub): PromiseLike<BillingSettings> => admin.getBillingSettings(), {
   what: "billing settings",
   freshFor: 0,
 });
@@ -27,8 +27,8 @@ const entriesOf = <Key extends string>(record: Record<Key, string>) => Object.en
 
 /** Stands beside the tabs. */
 export function RefreshUsers({ admin }: { admin: AdminStub }) {
-  const { loading, reload } = useAnswer(listOfUsers, admin);
-  const billing = useAnswer(billingSettings, admin);
+  const { loading, reload } = useQuery(listOfUsers, admin);
+  const billing = useQuery(billingSettings, admin);
   return (
     <Button
       variant="quiet"
@@ -48,8 +48,8 @@ export function RefreshUsers({ admin }: { admin: AdminStub }) {
 
 /** Every account of the deployment, with what it pays, and the way to put its plan right. */
 export function UsersPanel({ admin }: { admin: AdminStub }) {
-  const { value: known, failed, error, reload } = useAnswer(listOfUsers, admin);
-  const billing = useAnswer(billingSettings, admin);
+  const { value: known, failed, error, reload } = useQuery(listOfUsers, admin);
+  const billing = useQuery(billingSettings, admin);
   const [outcome, setOutcome] = useState<{ tone: "good" | "bad"; text: string } | null>(null);
   const [shown, setShown] = useState<AdminUser | null>(null);
   const users = known?.users ?? NOBODY;

@@ -1,13 +1,13 @@
 import { useCallback, useState } from "react";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
+import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { addToast, Button, Dialog, RadioGroup, Spinner, TriangleAlert } from "../ui/index.ts";
 import { tokenUsage } from "./billing-data.ts";
 
-const cloudflareAccounts = defineAnswer((api: AccountStub) => api.listCloudflareAccounts(), {
+const cloudflareAccounts = defineQuery((api: AccountStub) => api.listCloudflareAccounts(), {
   what: "the accounts that can pay",
   freshFor: 0,
 });
@@ -15,9 +15,9 @@ const cloudflareAccounts = defineAnswer((api: AccountStub) => api.listCloudflare
 /** Asks who pays beyond the free tokens, over any page, whenever the server needs to know. */
 export function BillingAccountDialog() {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value: usage, reload } = useAnswer(tokenUsage, api);
+  const { value: usage, reload } = useQuery(tokenUsage, api);
   const [dismissed, setDismissed] = useState(false);
-  useLookWhenBack(
+  useRefetchOnFocus(
     useCallback(() => {
       setDismissed(false);
       reload();
@@ -28,7 +28,7 @@ export function BillingAccountDialog() {
 }
 
 function ChooseAccount({ api, onDismiss }: { api: AccountStub; onDismiss: () => void }) {
-  const { value, loading, failed, reload } = useAnswer(cloudflareAccounts, api);
+  const { value, loading, failed, reload } = useQuery(cloudflareAccounts, api);
   const accounts = failed ? [] : value;
   /** None at first: a hurried press would have the wrong one pay. */
   const [chosen, choose] = useState<string | null>(null);

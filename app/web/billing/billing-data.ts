@@ -1,21 +1,21 @@
 import { useCallback, useEffect, useRef } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { useServerConfig } from "../foundation/server-config.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { teams } from "../foundation/teams.ts";
-import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
+import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 
-export const billingStatus = defineAnswer((api: AccountStub): PromiseLike<BillingStatus> => api.getBillingStatus(), {
+export const billingStatus = defineQuery((api: AccountStub): PromiseLike<BillingStatus> => api.getBillingStatus(), {
   what: "the plan",
   freshFor: 0,
 });
-export const tokenUsage = defineAnswer((api: AccountStub): PromiseLike<AiTokenUsage> => api.getCloudflareUsage(), {
+export const tokenUsage = defineQuery((api: AccountStub): PromiseLike<AiTokenUsage> => api.getCloudflareUsage(), {
   what: "the AI usage",
   freshFor: 0,
 });
-const billingCatalog = defineAnswer((api: AccountStub): PromiseLike<BillingCatalog> => api.getBillingCatalog(), {
+const billingCatalog = defineQuery((api: AccountStub): PromiseLike<BillingCatalog> => api.getBillingCatalog(), {
   what: "the plans on offer",
   freshFor: 0,
 });
@@ -23,7 +23,7 @@ const billingCatalog = defineAnswer((api: AccountStub): PromiseLike<BillingCatal
 const REREAD_EVERY = 5_000;
 /** A payment that takes its time may have been made anywhere: until it is here, `look` reads what it changes. */
 export function usePaymentPolling(api: AccountStub | null, look: () => void) {
-  const isAwaited = useAnswer(billingStatus, null).value?.pendingCheckout === true;
+  const isAwaited = useQuery(billingStatus, null).value?.pendingCheckout === true;
   const wasAwaited = useRef(false);
   useEffect(() => {
     // The last look may have been a moment too early.
@@ -48,9 +48,9 @@ export function useBillingData({ offers = false } = {}) {
   const config = useServerConfig();
   const isLimited = config?.hostedAiLimitsEnabled === true;
   const sells = config?.billingEnabled ?? config?.stripeBillingEnabled ?? false;
-  const usage = useAnswer(tokenUsage, isLimited ? api : null);
-  const status = useAnswer(billingStatus, sells ? api : null);
-  const catalog = useAnswer(billingCatalog, sells && offers ? api : null);
+  const usage = useQuery(tokenUsage, isLimited ? api : null);
+  const status = useQuery(billingStatus, sells ? api : null);
+  const catalog = useQuery(billingCatalog, sells && offers ? api : null);
   const reload = useCallback(async () => {
     if (!api) return;
     await Promise.all([
@@ -59,10 +59,10 @@ export function useBillingData({ offers = false } = {}) {
       sells && offers && billingCatalog.load(api, []),
     ]);
   }, [api, isLimited, sells, offers]);
-  useLookWhenBack(reload);
+  useRefetchOnFocus(reload);
   usePaymentPolling(api, reload);
   // Another team's allowance is another one.
-  const payer = useAnswer(teams, api).value?.activeOrgId;
+  const payer = useQuery(teams, api).value?.activeOrgId;
   const lastPayer = useRef(payer);
   useEffect(() => {
     if (lastPayer.current !== undefined && lastPayer.current !== payer) void reload();

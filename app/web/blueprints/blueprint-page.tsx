@@ -2,10 +2,10 @@ import { Link, useCanGoBack, useNavigate, useParams, useRouter } from "@tanstack
 import { useState } from "react";
 import type { Blueprint } from "../../../server-api/index.ts";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import { appFileName, saveGeneratedFile, tellOfSaved } from "../foundation/file-transfers.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
@@ -39,7 +39,7 @@ import { DeleteTemplateDialog } from "./delete-template-dialog.tsx";
 import { SignInToStart, StartApp } from "./start-app.tsx";
 import { type TemplateState, useFeatured, useTemplateState } from "./template-state.ts";
 
-const blueprintOf = defineAnswer((root: RootStub, id: string): PromiseLike<Blueprint | null> => root.getBlueprint(id), {
+const blueprintOf = defineQuery((root: RootStub, id: string): PromiseLike<Blueprint | null> => root.getBlueprint(id), {
   what: "a blueprint",
   freshFor: 0,
   everybodys: true,
@@ -69,7 +69,7 @@ export function BlueprintPage() {
 function LoadedTemplate({ id }: { id: string }) {
   const root = useRpcStub();
   const navigate = useNavigate();
-  const { value: blueprint, failed, error, reload } = useAnswer(blueprintOf, root, id);
+  const { value: blueprint, failed, error, reload } = useQuery(blueprintOf, root, id);
   useDocumentTitle(blueprint?.metadata.title);
   if (blueprint) return <Template blueprint={blueprint} />;
   const toExplore = { actionLabel: "Back to Explore", onAction: () => void navigate({ to: "/explore" }) };

@@ -1,7 +1,7 @@
 import type { Blueprint } from "../../../server-api/index.ts";
-import { useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { defineList } from "../foundation/list.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useList } from "../foundation/use-list.ts";
@@ -19,7 +19,7 @@ const GRID = "grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-4";
 export function ExplorePage() {
   useDocumentTitle("Explore");
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value: blueprints, loading, failed, reload } = useAnswer(featuredBlueprints, api);
+  const { value: blueprints, loading, failed, reload } = useQuery(featuredBlueprints, api);
   const { value: vendors } = useGatekeeperVendors(api);
   const [view, setView] = useSetting(viewSetting);
   const { found, search, setSearch, narrowed } = useList(blueprintList, blueprints ?? NONE);

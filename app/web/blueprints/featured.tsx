@@ -1,11 +1,11 @@
 import { Link } from "@tanstack/react-router";
 import type { Blueprint, GatekeeperVendor } from "../../../server-api/index.ts";
-import { defineAnswer } from "../foundation/answers.ts";
+import { defineQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { BindingBadge, bindingBadges } from "./binding-badges.tsx";
 import { BlueprintPreviewImage, BlueprintTile } from "./blueprint-art.tsx";
 
-export const featuredBlueprints = defineAnswer((api: AccountStub): PromiseLike<Blueprint[]> => api.listFeaturedBlueprints(), {
+export const featuredBlueprints = defineQuery((api: AccountStub): PromiseLike<Blueprint[]> => api.listFeaturedBlueprints(), {
   what: "featured blueprints",
   freshFor: 0,
 });

@@ -1,28 +1,28 @@
 /** How a template stands to the person: whose it is, whether they keep it, and whether it is a favorite. */
 import { useState } from "react";
 import type { BlueprintOrigin } from "../../../server-api/index.ts";
-import { defineAnswer, type Loaded, useAnswer } from "../foundation/answers.ts";
 import { openWorkspace } from "../foundation/open-workspace.ts";
+import { defineQuery, type Loaded, useQuery } from "../foundation/query-cache.ts";
 import { type AdminStub, useAdminApi } from "../foundation/session/admin-api.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { addToast } from "../ui/index.ts";
 
 /** Null for a template of somebody else. */
-const originOf = defineAnswer((api: AccountStub, id: string): PromiseLike<BlueprintOrigin | null> => api.getOwnBlueprint(id), {
+const originOf = defineQuery((api: AccountStub, id: string): PromiseLike<BlueprintOrigin | null> => api.getOwnBlueprint(id), {
   what: "blueprint user state",
   freshFor: 0,
 });
-const pinnedOf = defineAnswer((api: AccountStub, id: string) => api.isBlueprintPinned(id), {
+const pinnedOf = defineQuery((api: AccountStub, id: string) => api.isBlueprintPinned(id), {
   what: "blueprint user state",
   freshFor: 0,
 });
 type Kept = { uploaded: boolean } | null;
-const keptOf = defineAnswer((api: AccountStub, id: string): PromiseLike<Kept> => api.isBlueprintInLibrary(id), {
+const keptOf = defineQuery((api: AccountStub, id: string): PromiseLike<Kept> => api.isBlueprintInLibrary(id), {
   what: "library state",
   freshFor: 0,
 });
 
-const featuredOf = defineAnswer((admin: AdminStub, id: string) => admin.isBlueprintFeatured(id), {
+const featuredOf = defineQuery((admin: AdminStub, id: string) => admin.isBlueprintFeatured(id), {
   what: "admin featured state",
   freshFor: 0,
 });
@@ -33,9 +33,9 @@ const orNull = <Value>({ value, failed }: Loaded<Value>) => (value === undefined
 type Work = { name: string; send: () => PromiseLike<unknown>; done?: string; failed: string; log: string };
 
 export function useTemplateState(api: AccountStub | null, id: string) {
-  const origin = orNull(useAnswer(originOf, api, id));
-  const { value: pinned = false } = useAnswer(pinnedOf, api, id);
-  const kept = orNull(useAnswer(keptOf, api, id));
+  const origin = orNull(useQuery(originOf, api, id));
+  const { value: pinned = false } = useQuery(pinnedOf, api, id);
+  const kept = orNull(useQuery(keptOf, api, id));
   /** What is being done. */
   const [busy, setBusy] = useState<string | null>(null);
 
@@ -123,7 +123,7 @@ export type TemplateState = ReturnType<typeof useTemplateState>;
 /** Whether this template is featured, for the people who may change that; null for everybody else. */
 export function useFeatured(api: AccountStub | null, id: string) {
   const { admin } = useAdminApi(api);
-  const featured = useAnswer(featuredOf, admin, id).value ?? null;
+  const featured = useQuery(featuredOf, admin, id).value ?? null;
   const [busy, setBusy] = useState(false);
 
   async function toggle() {

@@ -1,10 +1,10 @@
 import { Link } from "@tanstack/react-router";
 import { useRef, useState } from "react";
 import { formatTimeAgo } from "../../common/amounts.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineList } from "../foundation/list.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useList } from "../foundation/use-list.ts";
@@ -28,7 +28,7 @@ import {
 } from "../ui/index.ts";
 import { DeleteTemplateDialog } from "./delete-template-dialog.tsx";
 
-const templates = defineAnswer(loadTemplates, { what: "blueprints", freshFor: 0 });
+const templates = defineQuery(loadTemplates, { what: "blueprints", freshFor: 0 });
 const templateList = defineList({
   words: ({ title, description }: TemplateItem) => [title, description],
   orders: { favorites: (a, b) => Number(b.pinned) - Number(a.pinned) || b.recency - a.recency },
@@ -42,7 +42,7 @@ const change = (id: string, changes: Partial<TemplateItem>) => (items: TemplateI
 export function TemplatesPage() {
   useDocumentTitle("Templates");
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value: items, failed, reload } = useAnswer(templates, api);
+  const { value: items, failed, reload } = useQuery(templates, api);
   const { found, search, setSearch } = useList(templateList, items ?? NONE);
   const upload = useUpload(api, reload);
   const [deleted, setDeleted] = useState<TemplateItem | null>(null);

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import type { BindingAssignment, Blueprint } from "../../../server-api/index.ts";
 import { useConnectedAccounts } from "../connections/connected-accounts.ts";
 import { connectionTypes } from "../connections/connection-types.ts";
-import { useAnswer } from "../foundation/answers.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { modelList } from "../foundation/selected-model.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -15,7 +15,7 @@ const NONE: never[] = [];
 export function useAssignments(api: AccountStub, { metadata: { bindings } }: Blueprint) {
   const siteName = useSiteName();
   const vendors = useGatekeeperVendors(api);
-  const known = useAnswer(modelList, api);
+  const known = useQuery(modelList, api);
   const { accounts, ready, failed } = useConnectedAccounts(api);
   const means = useMemo<Means>(
     () => ({ types: connectionTypes(vendors.value ?? NONE, siteName), accounts, models: known.value ?? NONE }),

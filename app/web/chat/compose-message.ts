@@ -1,6 +1,6 @@
 import type { MessageCapsule, MessageFormat, SlashCommand, SlashCommandRequest } from "../../../server-api/index.ts";
 import { formatMentionPositions } from "../foundation/output-formats.ts";
-import type { KeyGuardAnswer } from "../foundation/secrets/private-keys.ts";
+import type { KeyGuardAnswer } from "../foundation/secrets/private-key-guard.ts";
 import type { Toast } from "../ui/index.ts";
 import { exactSlashMatches } from "./slash-commands.ts";
 import { type Draft, findSlashToken, LOGO_SPACER, replaceRange, type SlashWord, tokensOf } from "./tokens.ts";

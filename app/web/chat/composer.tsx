@@ -1,10 +1,10 @@
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
-import { loadedLater } from "../foundation/loaded-later.tsx";
+import { lazyComponent } from "../foundation/lazy-component.tsx";
 import { isSendKeyEvent } from "../foundation/look/preferences.ts";
-import { guardPrivateKey } from "../foundation/secrets/private-keys.ts";
-import { lastingCall } from "../foundation/session/lasting-call.ts";
+import { guardPrivateKey } from "../foundation/secrets/private-key-guard.ts";
+import { callWithRetry } from "../foundation/session/retry-call.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
 import { ArrowUp, addToast, focusIfLost, focusOnArrival, IconButton, Square } from "../ui/index.ts";
@@ -42,11 +42,11 @@ import { useAttachmentTray } from "./use-attachment-tray.ts";
 import { useConnectionPicker } from "./use-connection-picker.ts";
 import { hasCommandKey, useTokenBox } from "./use-token-box.ts";
 
-const NewConnectionDialog = loadedLater(() =>
+const NewConnectionDialog = lazyComponent(() =>
   import("../connections/new-connection-dialog.tsx").then((module) => module.NewConnectionDialog),
 );
 
-const writeDown = (wav: Uint8Array) => lastingCall((api) => api.transcribeSpeech(wav));
+const writeDown = (wav: Uint8Array) => callWithRetry((api) => api.transcribeSpeech(wav));
 
 /** The studio's message box. It hands a finished message to its host, which knows where it goes. */
 export function ChatComposer(props: ComposerProps) {

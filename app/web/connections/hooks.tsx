@@ -1,12 +1,12 @@
 /** The hooks of a workspace, through which its connections wake its apps. */
 import { useState } from "react";
 import type { HookRecord } from "../../../server-api/index.ts";
-import { defineAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
+import { defineQuery } from "../foundation/query-cache.ts";
 import { addToast, Switch, Tooltip } from "../ui/index.ts";
 
-export const workspaceHooks = defineAnswer(
+export const workspaceHooks = defineQuery(
   (overseer: WorkspaceStub, _workspaceId: string): PromiseLike<HookRecord[]> => overseer.listHooks(),
   { what: "hooks", freshFor: 0 },
 );

@@ -2,9 +2,9 @@ import type { RpcStub } from "capnweb";
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { Gatekeeper } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, friendlyErrorMessage } from "../foundation/errors.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { loadSelectedAgentId, modelList, withAgentDisplayNames } from "../foundation/selected-model.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -34,7 +34,7 @@ type Props = {
   wanted?: Wanted;
 };
 
-const members = defineAnswer(
+const members = defineQuery(
   async (workspace: ReturnType<Props["getWorkspace"]>, _workspaceId: string) => (await workspace).listCollaborators(),
   { what: "who shares the workspace", freshFor: 0 },
 );
@@ -45,7 +45,7 @@ export function NewConnectionDialog(props: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const siteName = useSiteName();
   const vendors = useGatekeeperVendors(api);
-  const known = useAnswer(modelList, api);
+  const known = useQuery(modelList, api);
   const { accounts } = useConnectedAccounts(api);
   useEffect(() => {
     if (vendors.failed) addToast({ title: "Couldn't load connection options", variant: "error" });
@@ -194,7 +194,7 @@ const NOT_ADDED = { title: "Failed to add connection", log: "Failed to finalize 
 function AccountsNeeded({ getWorkspace }: Pick<Props, "getWorkspace">) {
   const { currentUser } = useAuthenticatedApi();
   const [workspace] = useState(getWorkspace);
-  const { value: people = NONE } = useAnswer(members, workspace, workspaceIdOf(workspace));
+  const { value: people = NONE } = useQuery(members, workspace, workspaceIdOf(workspace));
   const others = people.filter(({ profile }) => profile.id !== currentUser?.id).length;
   if (!others) return null;
   return (

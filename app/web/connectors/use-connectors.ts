@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from "react";
 import { useConnectedAccounts } from "../connections/connected-accounts.ts";
 import { openVendorPage } from "../connections/vendor-pages.ts";
-import { useAnswer } from "../foundation/answers.ts";
 import { invalidateGatekeeperApps } from "../foundation/frames/gatekeeper-apps.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { addableGatekeepers, useGatekeeperVendors } from "../foundation/vendors.ts";
 import { addToast } from "../ui/index.ts";
@@ -14,7 +14,7 @@ const NONE: never[] = [];
 export function useConnectors(api: AccountStub) {
   const { accounts, ready, failed } = useConnectedAccounts(api);
   const { value, failed: vendorsFailed } = useGatekeeperVendors(api);
-  const addable = useAnswer(addableGatekeepers, api).value ?? NONE;
+  const addable = useQuery(addableGatekeepers, api).value ?? NONE;
   const vendors = useMemo(() => (value ?? NONE).filter(({ unavailable }) => !unavailable), [value]);
   const away = (value?.length ?? 0) - vendors.length;
   useEffect(() => {

@@ -2,9 +2,9 @@
 import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
-import { useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { addToast, ConfirmDialog, QuestionCard } from "../ui/index.ts";
 import { approvalKinds, kindKey } from "./approval-kinds.ts";
 
@@ -31,7 +31,7 @@ export function ActionQuestion({ overseer, action }: { overseer: WorkspaceStub; 
     }
   }
   const kind = gatekeeperId && actionKind && autoApprovable ? { gatekeeperId, actionKind } : null;
-  const { value: known } = useAnswer(approvalKinds, kind && overseer, workspaceIdOf(overseer));
+  const { value: known } = useQuery(approvalKinds, kind && overseer, workspaceIdOf(overseer));
   const isRule = kind && known?.kinds.some((rule) => rule.alreadyEnabled && kindKey(rule) === kindKey(kind));
   return (
     <>

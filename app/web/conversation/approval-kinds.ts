@@ -1,6 +1,6 @@
 import type { ApprovableKind } from "../../../server-api/index.ts";
-import { defineAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { defineQuery } from "../foundation/query-cache.ts";
 
 export type ApprovalKind = ApprovableKind & { orphaned: boolean };
 type Kinds = {
@@ -13,7 +13,7 @@ export const kindKey = ({ gatekeeperId, actionKind }: Pick<ApprovalKind, "gateke
   `${gatekeeperId}:${actionKind.tag}`;
 
 /** What agents may do outside without asking, or could be let: what the connections offer, and rules that outlived them. */
-export const approvalKinds = defineAnswer(
+export const approvalKinds = defineQuery(
   async (overseer: WorkspaceStub, _workspaceId: string): Promise<Kinds> => {
     const [offered, approved] = await Promise.allSettled([
       overseer.listPreApprovableActions(),

@@ -1,9 +1,9 @@
 /** What a person is asked before something goes that a chat holds. Each question stands open while it has a subject. */
 import type { ChatMessage, ChatMetadata } from "../../../server-api/index.ts";
 import { formatList } from "../../common/format-list.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
 import { askBeforeLoss, useLoss } from "./confirm-data-loss.ts";
 import { appsMadeSince } from "./proposed-changes.ts";
@@ -91,7 +91,7 @@ type UndoProps = {
   onClose: () => void;
 };
 
-const changedSites = defineAnswer(
+const changedSites = defineQuery(
   async (workspace: WorkspaceStub, _workspaceId: string, version: number | null) =>
     version === null ? [] : workspace.listChangedSites(version),
   { what: "the websites that a change concerns", freshFor: 0 },
@@ -100,7 +100,7 @@ const changedSites = defineAnswer(
 export function UndoAccepted({ workspaceId, overseer, messages, sequence, onUndo, onClose }: UndoProps) {
   const accepted = messages.find((entry) => entry.sequence === sequence);
   const { version, mergeThrough } = accepted?.type === "merge" ? accepted : { version: null, mergeThrough: -1 };
-  const { value: sites = [] } = useAnswer(changedSites, overseer, workspaceId, version);
+  const { value: sites = [] } = useQuery(changedSites, overseer, workspaceId, version);
   const made = appsMadeSince(
     messages.filter((entry) => entry.sequence <= mergeThrough),
     0,

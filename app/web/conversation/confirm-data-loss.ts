@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { AcceptedLoss } from "../../../server-api/index.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { objectionsIn } from "../foundation/session/refusals.ts";
+import { objectionsIn } from "../foundation/session/server-errors.ts";
 
 /**
  * Does what may cost entries that people made in a chat's version of an app, and asks them first where it does. Answers whether it

@@ -5,7 +5,7 @@ import { PlanUsageButton } from "../billing/plan-usage-button.tsx";
 import { ChatComposer } from "../chat/composer.tsx";
 import type { ComposerProps } from "../chat/composer-props.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
-import { loadedLater } from "../foundation/loaded-later.tsx";
+import { lazyComponent } from "../foundation/lazy-component.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, type Setting, useSetting } from "../foundation/setting.ts";
@@ -45,7 +45,7 @@ import { NextPrompts, Transcript } from "./transcript.tsx";
 import { useChanges } from "./use-changes.ts";
 import { canEdit, isQuestion, useSending } from "./use-sending.ts";
 
-const LiveConversation = loadedLater(() => import("./live-conversation.tsx").then((module) => module.LiveConversation));
+const LiveConversation = lazyComponent(() => import("./live-conversation.tsx").then((module) => module.LiveConversation));
 
 type Props = {
   workspaceId: string;

@@ -3,7 +3,7 @@ import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { errorMessageOr, friendlyErrorMessage, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { type Objections, objectionsIn } from "../foundation/session/refusals.ts";
+import { type Objections, objectionsIn } from "../foundation/session/server-errors.ts";
 import { addToast } from "../ui/index.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
 import { askBeforeLoss } from "./confirm-data-loss.ts";

@@ -15,8 +15,8 @@ import {
 } from "../foundation/errors.ts";
 import { messageTooLongError } from "../foundation/limits.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { messageLimitDetail } from "../foundation/session/refusals.ts";
 import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
+import { messageLimitDetail } from "../foundation/session/server-errors.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
 import { useStudio } from "../studio/studio-context.tsx";

@@ -3,8 +3,8 @@
 import { useEffect, useState } from "react";
 import { isRecord } from "../../common/is-record.ts";
 import { localTaskTitle } from "../../common/local-task-title.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
-import { keepForAccount } from "../foundation/kept-for-account.ts";
+import { scopeToAccount } from "../foundation/account-storage.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { localStore } from "../foundation/storage.ts";
 import {
   callLocalEngine,
@@ -50,7 +50,7 @@ const newestFirst = (tasks: LocalTask[]) => tasks.toSorted((a, b) => taskTime(b)
 
 /** Newest first. */
 export function readLocalTasks(): LocalTask[] {
-  keepForAccount(TASKS_KEY, PINS_KEY);
+  scopeToAccount(TASKS_KEY, PINS_KEY);
   return readList(TASKS_KEY).filter(isTask);
 }
 export function writeLocalTasks(tasks: readonly LocalTask[]) {
@@ -115,7 +115,7 @@ export function useLocalTaskList(): readonly ListedTask[] {
 }
 
 /** What this page remembered can be lost, as on a full disk. The engine, which has the tasks, then gives them again. */
-const lostTasks = defineAnswer(
+const lostTasks = defineQuery(
   async (bridge: LocalBridge) => {
     if (localStore.get(TASKS_KEY) !== null || !(await bridge.workspace.get()).recent.length) return;
     await ensureLocalEngine(bridge);
@@ -128,7 +128,7 @@ const lostTasks = defineAnswer(
 /** Why the tasks on this computer are not in the list, and the way to try again. */
 export function useLostTasks() {
   const bridge = getLocalBridge();
-  const { failed, error, loading, reload } = useAnswer(lostTasks, bridge);
+  const { failed, error, loading, reload } = useQuery(lostTasks, bridge);
   return { problem: failed ? localEngineErrorText(error) : null, loading: bridge !== null && loading, reload };
 }
 
@@ -141,7 +141,7 @@ const tasksIn = (sessions: readonly unknown[]): LocalTask[] =>
       .map(({ id, title, directory, time }) => ({ id, title, directory, time })),
   );
 
-const everyTask = defineAnswer(
+const everyTask = defineQuery(
   async (bridge: LocalBridge) => {
     // The engine knows more tasks only if this list is full. It isn't started for nothing.
     if (readLocalTasks().length < MAX_LOCAL_TASKS) return [];
@@ -155,7 +155,7 @@ const everyTask = defineAnswer(
 /** For a search: also the tasks that are too old for the list. These are asked for while `searching`. */
 export function useEveryLocalTask(searching: boolean): { tasks: readonly LocalTask[]; loading: boolean } {
   const bridge = searching ? getLocalBridge() : null;
-  const { value: every = [], loading } = useAnswer(everyTask, bridge);
+  const { value: every = [], loading } = useQuery(everyTask, bridge);
   const listed = useLocalTaskList();
   return {
     tasks: [...new Map([...every, ...listed].map((task) => [task.id, task])).values()],

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { createEditor, EditorMemory } from "./code-mirror.ts";
 
-const editorMaker = defineAnswer(async (_: typeof globalThis) => (await import("./code-mirror.ts")).createEditor, {
+const editorMaker = defineQuery(async (_: typeof globalThis) => (await import("./code-mirror.ts")).createEditor, {
   what: "the editor",
   everybodys: true,
 });
@@ -25,7 +25,7 @@ export function CodeEditorPane(props: Props) {
   const place = useRef<HTMLDivElement>(null);
   const latest = useRef(props);
   latest.current = props;
-  const { value: create, failed } = useAnswer(editorMaker, globalThis);
+  const { value: create, failed } = useQuery(editorMaker, globalThis);
   const [editor, setEditor] = useState<ReturnType<typeof createEditor> | null>(null);
   useEffect(() => {
     if (!create) return;

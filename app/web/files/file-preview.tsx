@@ -5,13 +5,13 @@ import { decodeText } from "../../common/decode-text.ts";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { baseName } from "../engine/paths.ts";
 import { fromBase64 } from "../foundation/base64.ts";
-import { loadedLater } from "../foundation/loaded-later.tsx";
+import { lazyComponent } from "../foundation/lazy-component.tsx";
 import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
 import { TablePreview } from "./table-preview.tsx";
 
-const PdfPreview = loadedLater(() => import("./pdf-preview.tsx").then((module) => module.PdfPreview));
+const PdfPreview = lazyComponent(() => import("./pdf-preview.tsx").then((module) => module.PdfPreview));
 
 type Place = { files: FilesBridge; folder: string; path: string };
 

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useReducer, useState } from "react";
 import { isMacDesktop } from "../foundation/desktop.ts";
 import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
-import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
+import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { ContextMenu, IconButton, MenuItem, MenuSeparator, RefreshCw, TextInput, X } from "../ui/index.ts";
 import { fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
 import { SearchResults, SHORTEST_SEARCH } from "./file-search.tsx";
@@ -33,7 +33,7 @@ type FileResult = { ok: true; path?: string } | { ok: false; error?: string };
 export function LocalFileBrowser({ folder, refreshKey: given, openRequest, onDirtyChange, onShowApp }: LocalFileBrowserProps) {
   const [files] = useState(getLocalFilesBridge);
   const [returns, comeBack] = useReducer((count: number) => count + 1, 0);
-  useLookWhenBack(comeBack);
+  useRefetchOnFocus(comeBack);
   const refreshKey = `${given} ${returns}`;
   const tree = useFolderTree(folder, refreshKey);
   const view = useOpenFiles(folder, files, refreshKey);

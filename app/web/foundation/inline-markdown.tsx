@@ -1,4 +1,4 @@
-import { defineAnswer, useAnswer } from "./answers.ts";
+import { defineQuery, useQuery } from "./query-cache.ts";
 
 /** Links lead out of the studio; nothing but markdown is taken from the text. */
 async function loadRenderer(_: typeof globalThis) {
@@ -11,11 +11,11 @@ async function loadRenderer(_: typeof globalThis) {
   };
   return markdown;
 }
-const renderer = defineAnswer(loadRenderer, { what: "the markdown of short texts", everybodys: true });
+const renderer = defineQuery(loadRenderer, { what: "the markdown of short texts", everybodys: true });
 
 /** An administrator's short text, its paragraphs run together. */
 export function InlineMarkdown({ text, className = "" }: { text: string; className?: string }) {
-  const { value: markdown } = useAnswer(renderer, globalThis);
+  const { value: markdown } = useQuery(renderer, globalThis);
   // The renderer escapes markup and refuses script addresses.
   const html = markdown?.render(text) ?? "";
   return <div className={`[&_a]:underline [&_p]:inline ${className}`} dangerouslySetInnerHTML={{ __html: html }} />;

@@ -1,15 +1,15 @@
 /** The models that answer, by the names that the studio gives them, and the one this computer remembers as chosen. */
 import type { AiConfig, Model } from "../../../server-api/index.ts";
-import { defineAnswer } from "./answers.ts";
+import { defineQuery } from "./query-cache.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 import { defineSetting } from "./setting.ts";
 
 /** By their own names, which a template's suggestion needs. */
-export const modelList = defineAnswer((api: AccountStub): PromiseLike<Model[]> => api.listModels(), {
+export const modelList = defineQuery((api: AccountStub): PromiseLike<Model[]> => api.listModels(), {
   what: "AI models",
   freshFor: 0,
 });
-export const aiConfig = defineAnswer((api: AccountStub): PromiseLike<AiConfig> => api.getAiConfig(), {
+export const aiConfig = defineQuery((api: AccountStub): PromiseLike<AiConfig> => api.getAiConfig(), {
   what: "how AI runs here",
 });
 

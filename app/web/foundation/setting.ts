@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { keepForAccount } from "./kept-for-account.ts";
+import { scopeToAccount } from "./account-storage.ts";
 import { localStore } from "./storage.ts";
 
 export type Setting<T> = {
@@ -29,7 +29,7 @@ export function defineSetting<T>(key: string, read: (stored: string | null) => T
   };
   return {
     get() {
-      if (forAccount) keepForAccount(key);
+      if (forAccount) scopeToAccount(key);
       const held = localStore.get(key);
       const own = written.get(key);
       const text = own?.held === held ? own.text : held;
@@ -37,7 +37,7 @@ export function defineSetting<T>(key: string, read: (stored: string | null) => T
       return known.value;
     },
     set(value) {
-      if (forAccount) keepForAccount(key);
+      if (forAccount) scopeToAccount(key);
       const text = value === null ? null : typeof value === "string" ? value : JSON.stringify(value);
       if (text === null) localStore.remove(key);
       else localStore.set(key, text);

@@ -1,4 +1,4 @@
-import { useAnswer } from "./answers.ts";
+import { useQuery } from "./query-cache.ts";
 import { consent, useAuthenticatedApi } from "./session/session-context.tsx";
 
 const CAPTURE = "https://us.i.posthog.com/i/v0/e/";
@@ -11,7 +11,7 @@ export type StudioAnalytics = { capture: (event: string, properties: Record<stri
  */
 export function useStudioAnalytics(): StudioAnalytics | null {
   const { authenticatedApi, currentUser } = useAuthenticatedApi();
-  const allowed = useAnswer(consent, authenticatedApi).value?.analytics;
+  const allowed = useQuery(consent, authenticatedApi).value?.analytics;
   const key = document.querySelector<HTMLMetaElement>('meta[name="studio-analytics"]')?.content;
   if (!key || !allowed || !currentUser) return null;
   return {

@@ -1,14 +1,14 @@
 import type { OrgList } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "./answers.ts";
+import { defineQuery, useQuery } from "./query-cache.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
-import { useLookWhenBack } from "./use-look-when-back.ts";
+import { useRefetchOnFocus } from "./use-refetch-on-focus.ts";
 
 /** The person's teams, and the one whose AI allowance they use. */
-export const teams = defineAnswer((api: AccountStub): PromiseLike<OrgList> => api.listOrgs(), { what: "teams" });
+export const teams = defineQuery((api: AccountStub): PromiseLike<OrgList> => api.listOrgs(), { what: "teams" });
 export function useTeams(api: AccountStub): OrgList {
-  const { value, reload } = useAnswer(teams, api);
+  const { value, reload } = useQuery(teams, api);
   // Others decide who is in a team, and what it pays for.
-  useLookWhenBack(reload);
+  useRefetchOnFocus(reload);
   return value ?? { orgs: [], activeOrgId: null, withTokens: [] };
 }
 

@@ -1,7 +1,7 @@
 import { useRouter } from "@tanstack/react-router";
 import { useEffect, useMemo, useState } from "react";
-import { whenForgotten } from "./answers.ts";
 import { type Chosen, DEFAULT_PAGE_SIZE, type ListDefinition, paginateRows } from "./list.ts";
+import { whenForgotten } from "./query-cache.ts";
 
 type View = { search: string; chosen: Chosen<string>; order: string | undefined; page: number };
 /** How each list was left at each step of the window's history. */

@@ -1,17 +1,17 @@
 import type { NavigateOptions } from "@tanstack/react-router";
 import type { OutputFormat } from "../../../server-api/index.ts";
 import { STARTER_OUTPUT_FORMATS } from "../../common/starter-formats.ts";
-import { defineAnswer, useAnswer } from "./answers.ts";
+import { defineQuery, useQuery } from "./query-cache.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 
-const outputFormats = defineAnswer((api: AccountStub) => api.listOutputFormats(), {
+const outputFormats = defineQuery((api: AccountStub) => api.listOutputFormats(), {
   what: "output formats",
   freshFor: 30_000,
 });
 const NONE: readonly OutputFormat[] = [];
 
 /** The kinds of output that this deployment offers, in its order. */
-export const useOutputFormats = (api: AccountStub | null | undefined) => useAnswer(outputFormats, api).value ?? NONE;
+export const useOutputFormats = (api: AccountStub | null | undefined) => useQuery(outputFormats, api).value ?? NONE;
 
 const STARTERS: readonly OutputFormat[] = [...STARTER_OUTPUT_FORMATS].map(([blueprintId, output]) => ({
   blueprintId,
@@ -20,7 +20,7 @@ const STARTERS: readonly OutputFormat[] = [...STARTER_OUTPUT_FORMATS].map(([blue
 }));
 /** The same for a page that is never without any: where the deployment has none, those that the studio knows by itself. */
 export function useStarterFormats(api: AccountStub): readonly OutputFormat[] {
-  const { value, loading } = useAnswer(outputFormats, api);
+  const { value, loading } = useQuery(outputFormats, api);
   return value?.length ? value : loading ? NONE : STARTERS;
 }
 

@@ -1,16 +1,16 @@
 import type { AddableGatekeeper, GatekeeperVendor } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "./answers.ts";
+import { defineQuery, useQuery } from "./query-cache.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 
-const gatekeeperVendors = defineAnswer((api: AccountStub) => api.listGatekeeperVendors(), {
+const gatekeeperVendors = defineQuery((api: AccountStub) => api.listGatekeeperVendors(), {
   what: "available services",
   freshFor: 10_000,
 });
 /** The outside services that can be connected, also those that can't be reached now. */
-export const useGatekeeperVendors = (api: AccountStub | null | undefined) => useAnswer(gatekeeperVendors, api);
+export const useGatekeeperVendors = (api: AccountStub | null | undefined) => useQuery(gatekeeperVendors, api);
 
 /** Services that the person could add without a sign-in. */
-export const addableGatekeepers = defineAnswer(
+export const addableGatekeepers = defineQuery(
   async (api: AccountStub): Promise<AddableGatekeeper[]> => api.listAddableGatekeepers(),
   { what: "addable gatekeepers", freshFor: 0 },
 );

@@ -7,8 +7,8 @@ import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useList } from "../foundation/use-list.ts";
-import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
 import { outputFormatStart, useOutputFormats } from "../foundation/use-output-formats.ts";
+import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { outputKey, useOutputs } from "../studio/outputs.ts";
 import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
 import {
@@ -47,7 +47,7 @@ export function LibraryPage() {
   useDocumentTitle("Library");
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { outputs, gathering, failed, error, reload } = useOutputs(api);
-  useLookWhenBack(reload);
+  useRefetchOnFocus(reload);
   const isRefresh = outputs !== undefined;
   useEffect(() => {
     if (failed && isRefresh && !isConnectionError(error))

@@ -2,6 +2,12 @@
 import { Outlet, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
 import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { AuthModalProvider } from "../account/auth-modal.tsx";
+import { hasInsetChrome, isDesktop, showsDownloadPage } from "../foundation/desktop.ts";
+import { isConnectionError } from "../foundation/errors.ts";
+import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
+import { lazyComponent } from "../foundation/lazy-component.tsx";
+import { nextPaint } from "../foundation/next-frame.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import {
   isAgentsEmbed,
   isAlwaysPublic,
@@ -11,40 +17,36 @@ import {
   parseEmailLink,
   saveReturnTo,
   takeReturnTo,
-} from "../foundation/addresses.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
-import { hasInsetChrome, isDesktop, showsDownloadPage } from "../foundation/desktop.ts";
-import { isConnectionError } from "../foundation/errors.ts";
-import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
-import { loadedLater } from "../foundation/loaded-later.tsx";
-import { nextPaint } from "../foundation/next-frame.ts";
+} from "../foundation/route-access.ts";
 import { useServerConfig, useSignInSettings } from "../foundation/server-config.tsx";
 import { connection } from "../foundation/session/connection.ts";
 import { ConnectionLostPill, useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
-import { ServerAway } from "../foundation/session/server-away.tsx";
+import { ServerUnavailable } from "../foundation/session/server-unavailable.tsx";
 import { SERVER_AWAY } from "../foundation/session/session.ts";
 import { AuthProvider, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { StudioLayout } from "../studio/studio-shell.tsx";
 import { SharedFilesQuestion } from "../task/publish/shared-files-question.tsx";
 
-const AuthDialog = loadedLater(async () => {
+const AuthDialog = lazyComponent(async () => {
   // The screen that it opens on is there first.
   await nextPaint();
   return (await import("../account/auth-dialog.tsx")).AuthDialog;
 });
-const EmailVerificationGate = loadedLater(() =>
+const EmailVerificationGate = lazyComponent(() =>
   import("../account/email-verification-gate.tsx").then((module) => module.EmailVerificationGate),
 );
-const OnboardingSetup = loadedLater(() => import("../account/onboarding.tsx").then((module) => module.OnboardingSetup));
-const BillingAccountDialog = loadedLater(() =>
+const OnboardingSetup = lazyComponent(() => import("../account/onboarding.tsx").then((module) => module.OnboardingSetup));
+const BillingAccountDialog = lazyComponent(() =>
   import("../billing/billing-account-dialog.tsx").then((module) => module.BillingAccountDialog),
 );
-const BrowserFrame = loadedLater(() => import("../browser-frame/browser-frame.tsx").then((module) => module.BrowserFrame));
-const GuestShell = loadedLater(() => import("../browser-frame/guest-shell.tsx").then((module) => module.GuestShell));
-const EmailLinkPage = loadedLater(() => import("../public-pages/web-host-pages.tsx").then((module) => module.EmailLinkPage));
-const DownloadAppPage = loadedLater(() => import("../public-pages/web-host-pages.tsx").then((module) => module.DownloadAppPage));
+const BrowserFrame = lazyComponent(() => import("../browser-frame/browser-frame.tsx").then((module) => module.BrowserFrame));
+const GuestShell = lazyComponent(() => import("../browser-frame/guest-shell.tsx").then((module) => module.GuestShell));
+const EmailLinkPage = lazyComponent(() => import("../public-pages/web-host-pages.tsx").then((module) => module.EmailLinkPage));
+const DownloadAppPage = lazyComponent(() =>
+  import("../public-pages/web-host-pages.tsx").then((module) => module.DownloadAppPage),
+);
 
 /** Of the page that the router draws: on the way to another address, that is still the old one. */
 const usePath = () => useRouterState({ select: ({ matches, location }) => matches.at(-1)?.pathname ?? location.pathname });
@@ -98,7 +100,7 @@ function AuthGate({ path }: { path: string }) {
       </main>
     );
   }
-  if ((error || (isLoading && connectionLost)) && !isPublic) return <ServerAway sentence={error ?? SERVER_AWAY} />;
+  if ((error || (isLoading && connectionLost)) && !isPublic) return <ServerUnavailable sentence={error ?? SERVER_AWAY} />;
   if (isLoading && !isPublic) return <WaitingScreen>Loading...</WaitingScreen>;
   if (isPublic || guestHome) {
     const offersSignIn = guestHome || isPublicWhenSignedOut(path);
@@ -149,7 +151,7 @@ function ToSignIn() {
   return <WaitingScreen />;
 }
 
-const onboarded = defineAnswer(
+const onboarded = defineQuery(
   async (api: AccountStub): Promise<boolean> => {
     try {
       return await api.isOnboardingCompleted();
@@ -174,7 +176,7 @@ function OnboardingGate({
   connectionLost: boolean;
   path: string;
 }) {
-  const { value: isSetUp } = useAnswer(onboarded, authenticatedApi);
+  const { value: isSetUp } = useQuery(onboarded, authenticatedApi);
   const { history } = useRouter();
   const asksWhoPays = useServerConfig()?.cloudflareLimitsEnabled === true;
   useEffect(() => {

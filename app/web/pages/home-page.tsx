@@ -4,18 +4,20 @@ import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { DesktopSignInScreen } from "../account/desktop-sign-in-screen.tsx";
 import { isAgentSurfacePath, isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { loadedLater } from "../foundation/loaded-later.tsx";
+import { lazyComponent } from "../foundation/lazy-component.tsx";
 import { savePendingHomePrompt } from "../foundation/pending-prompt.ts";
-import type { AuthMode } from "../foundation/search-values.ts";
+import type { AuthMode } from "../foundation/search-params.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { StudioSidebar } from "../studio/studio-shell.tsx";
 import { addToast } from "../ui/index.ts";
 
-const StudioHome = loadedLater(() => import("../studio/home/studio-home.tsx").then((module) => module.StudioHome));
-const AgentHome = loadedLater(() => import("../studio/agents/agent-home.tsx").then((module) => module.AgentHome));
-const GuestAgentHome = loadedLater(() => import("../studio/agents/guest-agent-home.tsx").then((module) => module.GuestAgentHome));
-const WebHome = loadedLater(() => import("../studio/home/web-home.tsx").then((module) => module.WebHome));
-const LandingPage = loadedLater(() => import("../public-pages/landing/landing-page.tsx").then((module) => module.LandingPage));
+const StudioHome = lazyComponent(() => import("../studio/home/studio-home.tsx").then((module) => module.StudioHome));
+const AgentHome = lazyComponent(() => import("../studio/agents/agent-home.tsx").then((module) => module.AgentHome));
+const GuestAgentHome = lazyComponent(() =>
+  import("../studio/agents/guest-agent-home.tsx").then((module) => module.GuestAgentHome),
+);
+const WebHome = lazyComponent(() => import("../studio/home/web-home.tsx").then((module) => module.WebHome));
+const LandingPage = lazyComponent(() => import("../public-pages/landing/landing-page.tsx").then((module) => module.LandingPage));
 /** While it is still being checked who is there, the home that they will probably see is fetched. */
 export function expectHome({ signedIn }: { signedIn: boolean }) {
   if (!isDesktop() && !signedIn && window.location.pathname === "/") void LandingPage.fetch().catch(() => {});

@@ -4,15 +4,15 @@ import type { SharedChat, SharedMessage } from "../../../server-api/index.ts";
 import { ownWordsIn } from "../../common/kind-instructions.ts";
 import { CodeHighlightProvider } from "../chat/markdown/code-highlight.tsx";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { ConnectionLostPill, useConnectionLost, useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { RootStub } from "../foundation/session/rpc-session.ts";
 import { Button, Notice, Paperclip, Spinner } from "../ui/index.ts";
 import { PublicHeader } from "./public-header.tsx";
 
-const sharedChat = defineAnswer((root: RootStub, token: string): PromiseLike<SharedChat | null> => root.getSharedChat(token), {
+const sharedChat = defineQuery((root: RootStub, token: string): PromiseLike<SharedChat | null> => root.getSharedChat(token), {
   what: "a shared chat",
   freshFor: 0,
   everybodys: true,
@@ -21,7 +21,7 @@ const sharedChat = defineAnswer((root: RootStub, token: string): PromiseLike<Sha
 /** The page of `/share/$token`: a chat for anybody with the link, to be read. */
 export function SharedChatPage() {
   const { token } = useParams({ from: "/share/$token" });
-  const { value: chat, failed } = useAnswer(sharedChat, useRpcStub(), token);
+  const { value: chat, failed } = useQuery(sharedChat, useRpcStub(), token);
   const siteName = useSiteName();
   const connectionLost = useConnectionLost();
   useDocumentTitle(chat?.title || "Shared chat");

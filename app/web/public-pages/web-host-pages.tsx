@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import { DOWNLOAD_LINKS } from "../../common/download-links.ts";
 import { ConfirmEmailPage, PasswordResetPage } from "../account/email-link-pages.tsx";
-import { type EmailLink, parseSharedLink } from "../foundation/addresses.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { DOWNLOAD_LABELS, detectBrowserDownload } from "../foundation/downloads.ts";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
+import { type EmailLink, parseSharedLink } from "../foundation/route-access.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { Button, Notice } from "../ui/index.ts";

@@ -1,8 +1,8 @@
 import { Navigate } from "@tanstack/react-router";
 import { useEffect, useState } from "react";
 import type { ServerView } from "../../bridge/records.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { getRemoteBridge, type Remote } from "../foundation/remote-bridge.ts";
 import { PageBody, PageHead } from "../studio/page-head.tsx";
 import {
@@ -28,7 +28,7 @@ import { RoleBadge, ServerCard } from "./server-card.tsx";
 import { ServerForm } from "./server-form.tsx";
 import { ServerTerminal } from "./server-terminal.tsx";
 
-const page = defineAnswer(
+const page = defineQuery(
   async (remote: Remote) => {
     const [servers, activity] = await Promise.all([remote.list(), remote.activity()]);
     return { servers, activity: activity.toReversed() };
@@ -43,7 +43,7 @@ export function ServersPage() {
 
 function Servers({ remote }: { remote: Remote }) {
   useDocumentTitle("Servers");
-  const { value, failed, reload } = useAnswer(page, remote);
+  const { value, failed, reload } = useQuery(page, remote);
   // The connection may have ended with it.
   useEffect(() => remote.onTerminalExit(reload), [remote, reload]);
   const servers = value?.servers ?? [];
@@ -183,7 +183,7 @@ function keepInView(section: HTMLElement) {
   return () => window.removeEventListener("resize", resized);
 }
 
-const rules = defineAnswer((remote: Remote) => remote.settings(), {
+const rules = defineQuery((remote: Remote) => remote.settings(), {
   what: "the rules for servers",
   freshFor: 0,
   everybodys: true,
@@ -199,7 +199,7 @@ const PROMISES: readonly [text: string, sign: Icon][] = [
 ];
 
 function WithoutAsking({ remote }: { remote: Remote }) {
-  const { value, failed, reload } = useAnswer(rules, remote);
+  const { value, failed, reload } = useQuery(rules, remote);
   const change = (connectWithoutAsking: boolean) =>
     rules.change([], {
       now: () => ({ connectWithoutAsking }),

@@ -2,20 +2,20 @@ import { type SyntheticEvent, useState } from "react";
 import type { ApiKey } from "../../../server-api/index.ts";
 import { API_KEY_LIMIT, API_KEY_NAME_MAX_LENGTH } from "../../common/api-keys.ts";
 import { NewKey, useNewKey } from "../account/new-api-key.tsx";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Button, ConfirmDialog, Plus, TextInput } from "../ui/index.ts";
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
 import { useRequests } from "./team-requests.ts";
 
-const apiKeys = defineAnswer((api: AccountStub): PromiseLike<ApiKey[]> => api.listApiKeys(), { what: "API keys", freshFor: 0 });
+const apiKeys = defineQuery((api: AccountStub): PromiseLike<ApiKey[]> => api.listApiKeys(), { what: "API keys", freshFor: 0 });
 
 /** The keys with which the person's own programs call the models. */
 export function ApiKeySection() {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value: keys, failed, reload } = useAnswer(apiKeys, api);
+  const { value: keys, failed, reload } = useQuery(apiKeys, api);
   const [secret, setSecret] = useNewKey("own");
   const [revoked, setRevoked] = useState<{ key: ApiKey; open: boolean } | null>(null);
 

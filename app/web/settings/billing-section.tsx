@@ -7,8 +7,8 @@ import { cancellable, dateOf, goesOn, renewalSentence } from "../billing/renewal
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
 import { endedTeamWords, isTeams, percentTone, usagePercent } from "../billing/usage-windows.ts";
 import { usePurchases } from "../billing/use-purchases.ts";
-import { useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Button, ConfirmDialog, Progress, Spinner, Zap } from "../ui/index.ts";
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
@@ -19,7 +19,7 @@ export function BillingSection() {
   const { isLimited, sells, usage, status, catalog, reload } = figures;
   const counts = isLimited && !usage?.unlimited;
   const { authenticatedApi } = useAuthenticatedApi();
-  const { value: plan, failed, loading } = useAnswer(billingStatus, authenticatedApi);
+  const { value: plan, failed, loading } = useQuery(billingStatus, authenticatedApi);
   // Whoever pays each month can always end it, also where nothing is sold any more.
   const hasPlan = plan !== undefined && (sells || plan.renewal?.kind === "subscription" || plan.beside !== undefined);
   /** Until the server says what the person pays for, nothing more is sold to them. */

@@ -1,12 +1,12 @@
 import { useState } from "react";
 import type { VelmoDesktop } from "../../bridge/channels.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { getDesktopBridge } from "../foundation/desktop.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { Switch } from "../ui/index.ts";
 import { SettingsPanel } from "./panel.tsx";
 
 type BuildBridge = VelmoDesktop["build"];
-const autoBuild = defineAnswer(
+const autoBuild = defineQuery(
   async (bridge: BuildBridge): Promise<boolean> => {
     const reply = await bridge.settings().catch(() => null);
     if (!reply?.ok) throw new Error(reply?.error || "Could not read the setting.");
@@ -22,7 +22,7 @@ export function AppBuildSettings() {
 }
 
 function AutoBuild({ bridge }: { bridge: BuildBridge }) {
-  const { value, error } = useAnswer(autoBuild, bridge);
+  const { value, error } = useQuery(autoBuild, bridge);
   const [refused, setRefused] = useState(false);
   async function change(autoBuildApk: boolean) {
     setRefused(false);

@@ -1,12 +1,12 @@
 import { useState } from "react";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Button, ConfirmDialog, TextInput, Trash2 } from "../ui/index.ts";
 import { SettingsLine, SettingsPanel } from "./panel.tsx";
 
-const concerns = defineAnswer((api: AccountStub) => api.previewDeleteAccount(), {
+const concerns = defineQuery((api: AccountStub) => api.previewDeleteAccount(), {
   what: "whom the deletion of the account concerns",
   freshFor: 0,
 });
@@ -14,7 +14,7 @@ const concerns = defineAnswer((api: AccountStub) => api.previewDeleteAccount(), 
 /** Whom else it concerns that the person's account is deleted. */
 function OthersConcerned() {
   const { authenticatedApi } = useAuthenticatedApi();
-  const { value, failed } = useAnswer(concerns, authenticatedApi);
+  const { value, failed } = useQuery(concerns, authenticatedApi);
   const sentences = failed ? ["Whoever works in them loses them, too. A team that you own goes to somebody else in it."] : value;
   return sentences?.map((sentence) => (
     <span key={sentence} className="my-2 block text-ink">

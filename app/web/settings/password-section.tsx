@@ -1,19 +1,19 @@
 import { type SyntheticEvent, useId, useState } from "react";
 import { changePassword } from "../account/sign-in.ts";
 import { useFormSubmit } from "../account/use-form-submit.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Button, KeyRound, PasswordInput } from "../ui/index.ts";
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
 
-const hasPassword = defineAnswer((api: AccountStub) => api.hasPasswordLogin(), { what: "how the person signs in" });
+const hasPassword = defineQuery((api: AccountStub) => api.hasPasswordLogin(), { what: "how the person signs in" });
 const NONE = { current: "", next: "", repeat: "" };
 
 /** A new password, for those who sign in with one. */
 export function PasswordSection() {
   const { authenticatedApi, currentUser } = useAuthenticatedApi();
-  const { value: signsInWithIt } = useAnswer(hasPassword, authenticatedApi);
+  const { value: signsInWithIt } = useQuery(hasPassword, authenticatedApi);
   const [typed, setTyped] = useState(NONE);
   const { busy, error, setError, run } = useFormSubmit();
   const username = currentUser?.username;

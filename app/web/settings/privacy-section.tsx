@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { ConsentRecord } from "../../../server-api/index.ts";
-import { useAnswer } from "../foundation/answers.ts";
 import { isMissingMethodError } from "../foundation/errors.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { consent, useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Button, Notice, Spinner, Switch } from "../ui/index.ts";
 import { SettingsLine, SettingsPanel, Words } from "./panel.tsx";
@@ -9,7 +9,7 @@ import { SettingsLine, SettingsPanel, Words } from "./panel.tsx";
 /** What the person's data may be used for. */
 export function PrivacySection() {
   const { authenticatedApi } = useAuthenticatedApi();
-  const { value: record, failed, error, reload } = useAnswer(consent, authenticatedApi);
+  const { value: record, failed, error, reload } = useQuery(consent, authenticatedApi);
   return (
     <SettingsPanel title="Privacy and data use">
       {record ? (

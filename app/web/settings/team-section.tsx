@@ -2,18 +2,18 @@ import { type SyntheticEvent, useCallback, useEffect, useRef, useState } from "r
 import type { OrgDetail, OrgSummary } from "../../../server-api/index.ts";
 import { billingStatus, usePaymentPolling } from "../billing/billing-data.ts";
 import { dateOf } from "../billing/renewal.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { activateTeam, teams } from "../foundation/teams.ts";
-import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
+import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { addToast, Button, ConfirmDialog, IconButton, Plus, Spinner, TextInput, Trash2 } from "../ui/index.ts";
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
 import { TeamDetail } from "./team-detail.tsx";
 import { planLabel, type Requests, useRequests } from "./team-requests.ts";
 
-const teamDetail = defineAnswer((api: AccountStub, orgId: string): PromiseLike<OrgDetail> => api.getOrg(orgId), {
+const teamDetail = defineQuery((api: AccountStub, orgId: string): PromiseLike<OrgDetail> => api.getOrg(orgId), {
   what: "the team",
   freshFor: 0,
 });
@@ -21,7 +21,7 @@ const teamDetail = defineAnswer((api: AccountStub, orgId: string): PromiseLike<O
 /** The person's teams: who pays for their AI, and everything about the one that is chosen. */
 export function TeamSection() {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value: list, loading, error } = useAnswer(teams, api);
+  const { value: list, loading, error } = useQuery(teams, api);
   const [chosen, choose] = useState<string | null>(null);
   const requests = useRequests();
   const orgs = list?.orgs ?? [];
@@ -39,7 +39,7 @@ export function TeamSection() {
     billingStatus.ensure(api, []);
     void reload();
   }, [api, reload]);
-  useLookWhenBack(lookWhenBack);
+  useRefetchOnFocus(lookWhenBack);
   usePaymentPolling(api, reload);
 
   if (!list && loading) {
@@ -248,7 +248,7 @@ function OwnTeams({ orgs, activeOrgId, selected, onChoose, requests: { busy, run
 /** The chosen team. Until it is there the one before stays in sight, and nothing can be done with it. */
 function ShownTeam({ orgId, requests, reload }: { orgId: string; requests: Requests; reload: () => Promise<void> }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value, failed } = useAnswer(teamDetail, api, orgId);
+  const { value, failed } = useQuery(teamDetail, api, orgId);
   const before = useRef<OrgDetail>(undefined);
   if (value || failed) before.current = value;
   const team = before.current;

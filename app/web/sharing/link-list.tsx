@@ -3,7 +3,7 @@ import type { ShareLink } from "../../../server-api/index.ts";
 import { shortRelativeTime } from "../../common/amounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { useBriefly } from "../foundation/use-briefly.ts";
+import { useTemporaryState } from "../foundation/use-temporary-state.ts";
 import { addToast, Button, Check, Copy, focusIfLost, IconButton, Link, Pencil, TextInput, Trash2, X } from "../ui/index.ts";
 import { AccessRow, peopleLose } from "./access-row.tsx";
 import { AccessRoleBadge } from "./role-controls.tsx";
@@ -24,7 +24,7 @@ type Props = {
 
 export function LinkList({ links, overseer, findUrl, touched, highlight, refresh, removing }: Props) {
   const [copying, setCopying] = useState<string | null>(null);
-  const [copied, setCopied] = useBriefly<string>(COPIED_FOR);
+  const [copied, setCopied] = useTemporaryState<string>(COPIED_FOR);
   const [renaming, setRenaming] = useState<string | null>(null);
 
   async function copy(linkId: string) {

@@ -1,9 +1,9 @@
 import { useId, useState } from "react";
 import type { ObserverRequirement, WorkspaceRole } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
+import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { addToast, IconButton, ShieldCheck, Trash2 } from "../ui/index.ts";
 import { roleLabel } from "./access-roles.ts";
 import { InlineConfirm } from "./access-row.tsx";
@@ -86,7 +86,7 @@ function Requirement({ gatekeeperId, resourceTitle, resourceUrl, onRemove }: Obs
   );
 }
 
-const requirementsOf = defineAnswer(
+const requirementsOf = defineQuery(
   async (overseer: WorkspaceStub, _workspaceId: string) => {
     const [use, build] = await Promise.all([
       overseer.listObserverRequirements("use"),
@@ -112,8 +112,8 @@ export function RecipientVerification({
   /** Null while no link is being made. */
   linkRole: WorkspaceRole | null;
 }) {
-  const { value, failed, reload } = useAnswer(requirementsOf, overseer, workspaceId);
-  useLookWhenBack(reload);
+  const { value, failed, reload } = useQuery(requirementsOf, overseer, workspaceId);
+  useRefetchOnFocus(reload);
   const heading = "Recipient verification";
   if (failed) return <RecipientVerificationList requirements={null} failed heading={heading} />;
   if (!value) return null;

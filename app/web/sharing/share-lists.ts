@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useRef } from "react";
 import type { Collaborator, ShareLink } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { getSiteOrigin } from "../foundation/downloads.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { useBriefly } from "../foundation/use-briefly.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
+import { useTemporaryState } from "../foundation/use-temporary-state.ts";
 import { addToast } from "../ui/index.ts";
 
-const shareData = defineAnswer(
+const shareData = defineQuery(
   async (overseer: WorkspaceStub, _workspaceId: string) => {
     const [people, links] = await Promise.all([overseer.listCollaborators(), overseer.listShareLinks()]);
     return { people: people as Collaborator[], links: links as ShareLink[] };
@@ -19,9 +19,9 @@ const HIGHLIGHT = 2_200;
 
 /** Who has access and which links there are, with the row that a change has just touched. */
 export function useShareLists(overseer: WorkspaceStub, workspaceId: string) {
-  const { value, failed, reload } = useAnswer(shareData, overseer, workspaceId);
+  const { value, failed, reload } = useQuery(shareData, overseer, workspaceId);
   /** One person or one link is shown as changed, for a moment. */
-  const [touched, highlight] = useBriefly<string>(HIGHLIGHT);
+  const [touched, highlight] = useTemporaryState<string>(HIGHLIGHT);
   const keptOld = failed && value !== undefined;
   useEffect(() => {
     if (keptOld) addToast({ title: "Failed to load sharing info", variant: "error" });

@@ -1,8 +1,8 @@
 import { Link } from "@tanstack/react-router";
 import { type SyntheticEvent, useState } from "react";
 import { changePassword } from "../account/sign-in.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Button, Checkbox, Field, Notice, TextInput } from "../ui/index.ts";
@@ -10,12 +10,12 @@ import type { StartupDashboardData } from "./dashboard-data.ts";
 import { formatStartupDate } from "./labels.ts";
 import { ActionLink, Eyebrow, Lede, PageTitle, Rows, Sheet, StartupsTabLink, statusWords } from "./parts.tsx";
 
-const passwordLogin = defineAnswer((api: AccountStub) => api.hasPasswordLogin(), { what: "how the founder signs in" });
+const passwordLogin = defineQuery((api: AccountStub) => api.hasPasswordLogin(), { what: "how the founder signs in" });
 
 /** The founder's name and password, and the way out. */
 export function StartupsAccountTab({ data }: { data: StartupDashboardData }) {
   const { authenticatedApi: api, currentUser, logout } = useAuthenticatedApi();
-  const { value, failed } = useAnswer(passwordLogin, api);
+  const { value, failed } = useQuery(passwordLogin, api);
   const hasPassword = value ?? (failed ? false : undefined);
   const username = currentUser?.username;
   return (

@@ -4,8 +4,8 @@ import type { StartupApiAccess } from "../../../server-api/index.ts";
 import { formatTokenCount } from "../../common/amounts.ts";
 import { STARTUP_KEY_PREFIX } from "../../common/startup-registration.ts";
 import { CopyPill, NewKey, useNewKey } from "../account/new-api-key.tsx";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Button, Clock, Dialog, Notice, Pill } from "../ui/index.ts";
@@ -31,7 +31,7 @@ import {
 } from "./parts.tsx";
 import { QuickstartSample } from "./quickstart-sample.tsx";
 
-const apiAccess = defineAnswer((api: AccountStub): PromiseLike<StartupApiAccess> => api.getStartupApiAccess(), {
+const apiAccess = defineQuery((api: AccountStub): PromiseLike<StartupApiAccess> => api.getStartupApiAccess(), {
   what: "API access",
   freshFor: 0,
 });
@@ -39,7 +39,7 @@ const apiAccess = defineAnswer((api: AccountStub): PromiseLike<StartupApiAccess>
 /** The startup's one key, and how to call the API with it. */
 export function StartupApiAccessTab() {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value: access, loading, failed, error } = useAnswer(apiAccess, api);
+  const { value: access, loading, failed, error } = useQuery(apiAccess, api);
   if (!access)
     return failed ? (
       <>

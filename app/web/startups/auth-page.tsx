@@ -15,7 +15,7 @@ import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useServerConfig, useSignInSettings } from "../foundation/server-config.tsx";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
-import { ServerAway } from "../foundation/session/server-away.tsx";
+import { ServerUnavailable } from "../foundation/session/server-unavailable.tsx";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { setSessionToken } from "../foundation/session/token-store.ts";
 import { Button, Card, Notice } from "../ui/index.ts";
@@ -90,7 +90,7 @@ function StartupsAuthPage({ mode }: { mode: Mode }) {
   }, [isAuthenticated, navigate]);
   const config = useServerConfig();
 
-  if (error) return <ServerAway sentence={error} />;
+  if (error) return <ServerUnavailable sentence={error} />;
   return (
     <StartupsFrame
       name={mode}

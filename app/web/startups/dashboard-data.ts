@@ -1,6 +1,6 @@
 import type { BillingStatus, OrgSummary, StartupApiAccess, StartupRegistration } from "../../../server-api/index.ts";
-import { defineAnswer } from "../foundation/answers.ts";
 import { isConnectionError } from "../foundation/errors.ts";
+import { defineQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { tabStore } from "../foundation/storage.ts";
 
@@ -24,7 +24,7 @@ const orNothing = <T>(answer: PromiseLike<T>): Promise<T | null> =>
   });
 
 /** Everything that the tabs show, asked for each time that the dashboard opens. */
-export const dashboardData = defineAnswer(
+export const dashboardData = defineQuery(
   async (api: AccountStub): Promise<StartupDashboardData> => {
     const [registration, billing, teams] = await Promise.all([
       api.getStartupRegistration() as PromiseLike<StartupRegistration | null>,

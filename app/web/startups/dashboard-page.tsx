@@ -1,10 +1,10 @@
 import { useSearch } from "@tanstack/react-router";
 import { type ReactNode, useEffect, useState } from "react";
-import { useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
+import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { Button, Card, IconButton, X } from "../ui/index.ts";
 import { StartupsAccountTab } from "./account-tab.tsx";
 import { StartupApiAccessTab, StartupApiLockedTab } from "./api-tab.tsx";
@@ -29,9 +29,9 @@ function StartupsDashboard() {
   const label = STARTUP_DASHBOARD_TAB_LABELS[tab];
   useDocumentTitle(tab === "overview" ? "Startups Dashboard" : `${label} · Startups Dashboard`);
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value: data, failed, error, reload } = useAnswer(dashboardData, api);
+  const { value: data, failed, error, reload } = useQuery(dashboardData, api);
   // A decision may have come meanwhile.
-  useLookWhenBack(reload);
+  useRefetchOnFocus(reload);
 
   let view: ReactNode;
   if (!data) {

@@ -8,7 +8,7 @@ import { applyStoredThemeMode, applyThemeMode } from "../foundation/look/theme.t
 import { useAdminApi } from "../foundation/session/admin-api.ts";
 import { ConnectionLostPill, useConnectionLost, useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
-import { ServerAway } from "../foundation/session/server-away.tsx";
+import { ServerUnavailable } from "../foundation/session/server-unavailable.tsx";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { setSessionToken } from "../foundation/session/token-store.ts";
 import { Button, Notice } from "../ui/index.ts";
@@ -34,7 +34,7 @@ export function RegistrationsDeskPage() {
   const { authenticatedApi, isLoading, error } = useSessionAuth();
   const connectionLost = useConnectionLost();
 
-  if (error) return <ServerAway sentence={error} />;
+  if (error) return <ServerUnavailable sentence={error} />;
   return (
     <div className="startups text-base!">
       {connectionLost && <ConnectionLostPill />}

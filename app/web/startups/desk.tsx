@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer, whenForgotten } from "../foundation/answers.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineList } from "../foundation/list.ts";
+import { defineQuery, useQuery, whenForgotten } from "../foundation/query-cache.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { useList } from "../foundation/use-list.ts";
 import {
@@ -40,7 +40,7 @@ export const RegistrationBadge = ({ status }: { status: StartupStatus }) => {
 };
 const REGISTRATIONS_PAGE_SIZE = 20;
 
-const registrations = defineAnswer(
+const registrations = defineQuery(
   (admin: AdminStub, tab: StatusTab): PromiseLike<StartupRegistrationList> =>
     admin.listStartupRegistrations(tab === "all" ? undefined : tab),
   { what: "registrations", freshFor: 0 },
@@ -77,7 +77,7 @@ export const formatDay = (time: number) =>
 /** Every application, for whoever decides about them. */
 export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
   const [tab, setTab] = useState<StatusTab>("pending");
-  const { value: known, loading, failed, error, reload } = useAnswer(registrations, admin, tab);
+  const { value: known, loading, failed, error, reload } = useQuery(registrations, admin, tab);
   const list = useList(found, known?.registrations ?? NOTHING, REGISTRATIONS_PAGE_SIZE);
   const [pendingCount, setPendingCount] = useState(0);
   useEffect(() => {

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect } from "react";
 import { EmailVerificationGate } from "../account/email-verification-gate.tsx";
 import { useSignInSettings } from "../foundation/server-config.tsx";
 import { ConnectionLostPill, useConnectionLost } from "../foundation/session/rpc-context.tsx";
-import { ServerAway } from "../foundation/session/server-away.tsx";
+import { ServerUnavailable } from "../foundation/session/server-unavailable.tsx";
 import { SERVER_AWAY } from "../foundation/session/session.ts";
 import { AuthProvider, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { Spinner } from "../ui/index.ts";
@@ -27,7 +27,7 @@ export function FoundersOnly({ children }: { children: ReactNode }) {
   }, [signedOut, navigate]);
 
   if (!authenticatedApi) {
-    if (error || (isLoading && connectionLost)) return <ServerAway sentence={error ?? SERVER_AWAY} />;
+    if (error || (isLoading && connectionLost)) return <ServerUnavailable sentence={error ?? SERVER_AWAY} />;
     return (
       <StartupsFrame name="waiting" header={<StartupsHeader />}>
         <Waiting />

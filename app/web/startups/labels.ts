@@ -1,5 +1,5 @@
 import { STARTUP_STAGES, STARTUP_TEAM_SIZES } from "../../common/startup-registration.ts";
-import type { StartupDashboardTab } from "../foundation/search-values.ts";
+import type { StartupDashboardTab } from "../foundation/search-params.ts";
 
 export const STARTUP_STAGE_LABELS: Record<string, string> = {
   idea: "Idea",

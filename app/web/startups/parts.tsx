@@ -2,7 +2,7 @@
 import { Link } from "@tanstack/react-router";
 import type { ComponentProps, ReactNode } from "react";
 import type { StartupStatus } from "../../../server-api/index.ts";
-import type { StartupDashboardTab } from "../foundation/search-values.ts";
+import type { StartupDashboardTab } from "../foundation/search-params.ts";
 import { ArrowRight, ArrowUpRight, Button, type ButtonProps, Card, Check, Pill, Progress, type Tone } from "../ui/index.ts";
 
 type LinkLook = Omit<ComponentProps<"a">, "href" | "target" | "rel">;

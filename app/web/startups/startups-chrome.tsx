@@ -3,7 +3,7 @@ import { Link, useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import { useAvatarUrl } from "../foundation/avatars.ts";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
-import { STARTUP_DASHBOARD_TABS, type StartupDashboardTab } from "../foundation/search-values.ts";
+import { STARTUP_DASHBOARD_TABS, type StartupDashboardTab } from "../foundation/search-params.ts";
 import { type SignedIn, useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { LegalContact } from "../public-pages/legal-document.tsx";
 import { Avatar, Button, LogOut, Menu, MenuItem, MenuLabel, User, VelmoMark } from "../ui/index.ts";

@@ -1,23 +1,23 @@
 /** When the person's agents worked, wherever that was, kept current for the page that lists it. */
 import { useRef } from "react";
 import type { AgentRun } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
-import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
+import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 
 const RUNS_POLL_RUNNING_MS = 5_000;
 const RUNS_POLL_IDLE_MS = 20_000;
 
-const agentRuns = defineAnswer((api: AccountStub): PromiseLike<AgentRun[]> => api.listAgentRuns(), {
+const agentRuns = defineQuery((api: AccountStub): PromiseLike<AgentRun[]> => api.listAgentRuns(), {
   what: "agent runs",
   freshFor: 0,
 });
 
 /** Asked for again and again while the page is seen, more often while an agent works. */
 export function useAgentRuns(api: AccountStub) {
-  const { look, ...loaded } = useAnswer(agentRuns, api);
+  const { look, ...loaded } = useQuery(agentRuns, api);
   const isRunning = loaded.value?.some(({ status }) => status === "running") ?? false;
-  useLookWhenBack(look, isRunning ? RUNS_POLL_RUNNING_MS : RUNS_POLL_IDLE_MS);
+  useRefetchOnFocus(look, isRunning ? RUNS_POLL_RUNNING_MS : RUNS_POLL_IDLE_MS);
   // A failure is told until the next answer, not until the next question.
   const settled = useRef(loaded);
   if (!loaded.loading) settled.current = loaded;

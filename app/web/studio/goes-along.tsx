@@ -1,9 +1,9 @@
 import { RpcStub } from "capnweb";
 import type { Brimlo, SiteState, Workpiece } from "../../../server-api/index.ts";
 import { formatList } from "../../common/format-list.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { ItemsListener } from "../foundation/items-listener.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { holdSubscription } from "../foundation/subscriptions.ts";
@@ -27,7 +27,7 @@ async function readSite(workspace: WorkspaceStub, id: number): Promise<SiteState
   }
 }
 
-const reach = defineAnswer(
+const reach = defineQuery(
   async (api: AccountStub, id: string) => {
     const workspace = openWorkspace(api, id);
     try {
@@ -56,7 +56,7 @@ const reach = defineAnswer(
 /** Whom else it concerns that a workspace is deleted, and what becomes of its sites, domains and templates. Nothing where it has none. */
 export function GoesAlong({ workspaceId }: { workspaceId: string }) {
   const { authenticatedApi } = useAuthenticatedApi();
-  const { value, failed } = useAnswer(reach, authenticatedApi, workspaceId);
+  const { value, failed } = useQuery(reach, authenticatedApi, workspaceId);
   if (failed) return " Its sites go down and let go of their domains; its templates stay.";
   if (!value) return null;
   const { sites, domains, templates, people, unsaved } = value;

@@ -1,13 +1,13 @@
 import { useEffect } from "react";
 import type { OutputEntry } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 
 type Gathered = { outputs: readonly OutputEntry[]; catchingUp: boolean };
 
 export const outputKey = ({ workspaceId, workpieceId }: OutputEntry) => `${workspaceId}:${workpieceId}`;
 
-const outputList = defineAnswer(
+const outputList = defineQuery(
   async (api: AccountStub): Promise<Gathered> => {
     const told = await api.listOutputs();
     const known = outputList.get([]).value?.outputs;
@@ -21,7 +21,7 @@ const outputList = defineAnswer(
 
 /** Whatever was made in the person's workspaces and those shared with them, last active first. */
 export function useOutputs(api: AccountStub | null | undefined) {
-  const { value, loading, failed, error, reload } = useAnswer(outputList, api);
+  const { value, loading, failed, error, reload } = useQuery(outputList, api);
   const catchingUp = value?.catchingUp ?? false;
   useEffect(() => {
     // Whichever of the views that show them comes first asks for the rest.

@@ -1,7 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from "react";
 import type { BillingStatus, Model } from "../../../server-api/index.ts";
 import { billingStatus } from "../billing/billing-data.ts";
-import { useAnswer } from "../foundation/answers.ts";
 import {
   clampSidebarWidth,
   LAYOUT_RESET_EVENT,
@@ -9,6 +8,7 @@ import {
   sidebarCollapsedSetting,
   sidebarWidthSetting,
 } from "../foundation/layout-sizes.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { loadSelectedAgentId, modelList, saveSelectedAgentId, withAgentDisplayNames } from "../foundation/selected-model.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 
@@ -54,10 +54,10 @@ export function useStudio(): Studio {
 
 export function StudioProvider({ children }: { children: ReactNode }) {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
-  const { value: known } = useAnswer(modelList, api);
+  const { value: known } = useQuery(modelList, api);
   const models = useMemo(() => (known ? withAgentDisplayNames(known) : NO_MODELS), [known]);
   const [selectedModel, select] = useState<string | null>(null);
-  const { value: billing = null } = useAnswer(billingStatus, api);
+  const { value: billing = null } = useQuery(billingStatus, api);
   const [hidden, setHidden] = useState(() => sidebarCollapsedSetting.get() === "1");
   const [folds, setFolds] = useState(false);
   const [sidebarOver, setOver] = useState(false);

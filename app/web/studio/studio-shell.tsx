@@ -4,7 +4,7 @@ import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { StudioDialogHost } from "../foundation/dialogs.tsx";
 import { SIDEBAR_DEFAULT_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
-import { loadedLater } from "../foundation/loaded-later.tsx";
+import { lazyComponent } from "../foundation/lazy-component.tsx";
 import { nextPaint } from "../foundation/next-frame.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Drawer, PanelResizeHandle } from "../ui/index.ts";
@@ -18,9 +18,9 @@ import { useWorkbench } from "./workbench/workbench.ts";
 import { WorkbenchProvider } from "./workbench/workbench-provider.tsx";
 import { SidebarWorkspacesProvider } from "./workspaces.tsx";
 
-export const StudioSidebar = loadedLater(() => import("./sidebar/sidebar.tsx").then((module) => module.StudioSidebar));
-const WhatsNewDialog = loadedLater(() => import("./sidebar/whats-new.tsx").then((module) => module.WhatsNewDialog));
-const SidePanel = loadedLater(() => import("./workbench/workbench-panel.tsx").then((module) => module.SidePanel));
+export const StudioSidebar = lazyComponent(() => import("./sidebar/sidebar.tsx").then((module) => module.StudioSidebar));
+const WhatsNewDialog = lazyComponent(() => import("./sidebar/whats-new.tsx").then((module) => module.WhatsNewDialog));
+const SidePanel = lazyComponent(() => import("./workbench/workbench-panel.tsx").then((module) => module.SidePanel));
 
 /** What stands around every page of the desktop studio, also while nobody is signed in. */
 export function StudioLayout({ children }: { children: ReactNode }) {

@@ -1,14 +1,14 @@
 import { useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from "react";
 import type { BrimloMetadata, BrimloSummary } from "../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { isConnectionError } from "../foundation/errors.ts";
+import { lazyComponent } from "../foundation/lazy-component.tsx";
 import { defineList } from "../foundation/list.ts";
-import { loadedLater } from "../foundation/loaded-later.tsx";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { useLookWhenBack } from "../foundation/use-look-when-back.ts";
+import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
 import { GoesAlong } from "./goes-along.tsx";
 import {
@@ -55,7 +55,7 @@ async function onWorkspace<Result>(api: AccountStub, id: string, work: (workspac
   }
 }
 
-const workspaceList = defineAnswer(
+const workspaceList = defineQuery(
   async (api: AccountStub) => {
     const asked = beginList();
     return withNews(await api.listBrimlos(), asked);
@@ -73,8 +73,8 @@ export const workspacesByName = defineList({ words: ({ title }: BrimloSummary) =
  */
 export function useWorkspaceList(api: AccountStub) {
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  const { value: brimlos = NO_WORKSPACES, loading, failed, reload, look } = useAnswer(workspaceList, api);
-  useLookWhenBack(look, brimlos.some(({ working }) => working) ? LOOK_EVERY : undefined);
+  const { value: brimlos = NO_WORKSPACES, loading, failed, reload, look } = useQuery(workspaceList, api);
+  useRefetchOnFocus(look, brimlos.some(({ working }) => working) ? LOOK_EVERY : undefined);
   useEffect(() => {
     const ends = [
       onWorkspaceDeleted((id) => workspaceList.update([], (list) => list.filter((workspace) => workspace.id !== id))),
@@ -109,7 +109,7 @@ export function useWorkspaceList(api: AccountStub) {
   return { brimlos, loading: loading && brimlos === NO_WORKSPACES, failed, reload };
 }
 
-const ShareWorkspaceDialog = loadedLater(() =>
+const ShareWorkspaceDialog = lazyComponent(() =>
   import("../sharing/share-workspace-dialog.tsx").then((module) => module.ShareWorkspaceDialog),
 );
 type Shared = { overseer: WorkspaceStub; metadata: BrimloMetadata };

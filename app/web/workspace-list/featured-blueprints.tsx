@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { BlueprintCard, featuredBlueprints } from "../blueprints/featured.tsx";
-import { useAnswer } from "../foundation/answers.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { ArrowRight, EmptyState, LayoutGrid, Skeleton } from "../ui/index.ts";
@@ -11,7 +11,7 @@ const GRID = "grid max-w-200 gap-4 sm:grid-cols-2";
 /** What somebody without a workspace can begin with. */
 export function FeaturedBlueprints() {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value: blueprints, failed } = useAnswer(featuredBlueprints, api);
+  const { value: blueprints, failed } = useQuery(featuredBlueprints, api);
   const { value: vendors } = useGatekeeperVendors(api);
   if (!blueprints && !failed) {
     return (

@@ -2,8 +2,8 @@
 import { useState } from "react";
 import { VendorLogo } from "../connections/vendor-logo.tsx";
 import { type ApprovalKind, approvalKinds, kindKey } from "../conversation/approval-kinds.ts";
-import { useAnswer } from "../foundation/answers.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { addToast, Button, EmptyState, Notice, ShieldCheck, Spinner, Switch } from "../ui/index.ts";
 
 function stateOf({ orphaned, alreadyEnabled, by }: ApprovalKind): string {
@@ -14,7 +14,7 @@ function stateOf({ orphaned, alreadyEnabled, by }: ApprovalKind): string {
 
 export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
   const workspaceId = workspaceIdOf(overseer);
-  const { value, failed, reload } = useAnswer(approvalKinds, overseer, workspaceId);
+  const { value, failed, reload } = useQuery(approvalKinds, overseer, workspaceId);
   const [pending, setPending] = useState<ReadonlySet<string>>(new Set());
   const isIncomplete = failed || value?.isPartial;
   if (isIncomplete && !value?.kinds.length) {

@@ -3,7 +3,7 @@ import type { BrimloConnection, Workpiece } from "../../../server-api/index.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { withApp } from "../foundation/open-workspace.ts";
-import { lastingCall } from "../foundation/session/lasting-call.ts";
+import { callWithRetry } from "../foundation/session/retry-call.ts";
 import { signedInAccount } from "../foundation/session/token-store.ts";
 import { addToast } from "../ui/index.ts";
 import type { Told } from "./app-frame/app-host.ts";
@@ -67,7 +67,7 @@ export function sendLater(
     if (!given.length) return;
     const writer = signedInAccount();
     let lost = given;
-    lastingCall((api) =>
+    callWithRetry((api) =>
       withApp(api, { workspaceId, brimloId }, async (app) => {
         const connection = (await app.connectToBrimlo(chatId, page)) as unknown as RpcStub<BrimloConnection>;
         // What the app refuses of it keeps nothing else back.

@@ -6,8 +6,8 @@ import { type ChatCode, NO_CHAT_CODE } from "../conversation/chat-code.ts";
 import { type ChatReports, NO_REPORTS } from "../conversation/chat-reports.ts";
 import { ConsoleLogs } from "../conversation/console-logs.ts";
 import { ConversationPanel } from "../conversation/conversation-panel.tsx";
-import { useAnswer } from "../foundation/answers.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
+import { useQuery } from "../foundation/query-cache.ts";
 import { useSetting } from "../foundation/setting.ts";
 import { NARROW_WINDOW, useRoomForOwnPanel, useWindowWidth } from "../studio/room.ts";
 import { addToast, PanelResizeHandle, Progress, SegmentedControl } from "../ui/index.ts";
@@ -26,7 +26,7 @@ import { WorkspaceHeader } from "./workspace-header.tsx";
 
 /** The apps that something outside wakes; asked again whenever a hook was bound, switched or deleted. */
 function useHookedApps(overseer: WorkspaceStub, actions: readonly ActionRecord[] | null): ReadonlySet<number> {
-  const { value, reload } = useAnswer(workspaceHooks, overseer, workspaceIdOf(overseer));
+  const { value, reload } = useQuery(workspaceHooks, overseer, workspaceIdOf(overseer));
   const bound = (actions ?? []).flatMap(({ type, hookId, enabled }) => (type === "bindHook" ? `${hookId} ${enabled}` : []));
   const state = bound.join();
   useEffect(() => void (state && reload()), [state, reload]);

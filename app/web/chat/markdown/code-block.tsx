@@ -1,6 +1,6 @@
 import { useContext, useEffect, useRef, useState } from "react";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
-import { useBriefly } from "../../foundation/use-briefly.ts";
+import { useTemporaryState } from "../../foundation/use-temporary-state.ts";
 import { Check, Copy } from "../../ui/index.ts";
 import { CodeHighlightContext } from "./code-highlight.tsx";
 import { highlightNow, knownLanguage, loadGrammars } from "./highlighter.ts";
@@ -21,7 +21,7 @@ export function MarkdownCodeBlock({ code, language }: { code: string; language: 
 }
 
 function CopyCode({ code }: { code: string }) {
-  const [copied, setCopied] = useBriefly<boolean>(1_500);
+  const [copied, setCopied] = useTemporaryState<boolean>(1_500);
   const label = copied ? "Copied" : "Copy code";
   return (
     <button type="button" aria-label={label} onClick={async () => setCopied(await copyToClipboard(code))}>

@@ -1,13 +1,13 @@
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 
 type Formula = { tex: string; display: boolean };
-const typesetter = defineAnswer(async (_: typeof globalThis) => (await import("./typeset-math.tsx")).TypesetMath, {
+const typesetter = defineQuery(async (_: typeof globalThis) => (await import("./typeset-math.tsx")).TypesetMath, {
   what: "the typesetter of formulas",
   everybodys: true,
 });
 
 /** A formula. The typesetter and its fonts are fetched with the first one; until then its source shows. */
 export function MathFormula(formula: Formula) {
-  const { value: Typeset } = useAnswer(typesetter, globalThis);
+  const { value: Typeset } = useQuery(typesetter, globalThis);
   return Typeset ? <Typeset {...formula} /> : <code>{formula.tex}</code>;
 }

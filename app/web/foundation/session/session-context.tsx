@@ -1,8 +1,8 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import type { ConsentRecord, CurrentUser } from "../../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../answers.ts";
 import { getDesktopBridge } from "../desktop.ts";
-import { setSession } from "./lasting-call.ts";
+import { defineQuery, useQuery } from "../query-cache.ts";
+import { setSession } from "./retry-call.ts";
 import { useRpcStub } from "./rpc-context.tsx";
 import type { AccountStub } from "./rpc-session.ts";
 import { createSession, type SessionState } from "./session.ts";
@@ -50,11 +50,11 @@ export function SessionAuthProvider({ children }: { children: ReactNode }) {
   return <SessionContext value={value}>{children}</SessionContext>;
 }
 
-const whoIsSignedIn = defineAnswer((api: AccountStub) => api.whoami(), { what: "who is signed in" });
-const administration = defineAnswer((api: AccountStub) => api.amIAdmin(), { what: "the person's rights" });
+const whoIsSignedIn = defineQuery((api: AccountStub) => api.whoami(), { what: "who is signed in" });
+const administration = defineQuery((api: AccountStub) => api.amIAdmin(), { what: "the person's rights" });
 
 /** What the person lets others do with their data. The shell follows it. */
-export const consent = defineAnswer((api: AccountStub): PromiseLike<ConsentRecord> => api.getConsent(), {
+export const consent = defineQuery((api: AccountStub): PromiseLike<ConsentRecord> => api.getConsent(), {
   what: "what the person allows",
 });
 
@@ -92,9 +92,9 @@ export function AuthProvider({
     setSession(authenticatedApi);
     return () => setSession(null);
   }, [authenticatedApi]);
-  const { value: currentUser = null, failed: userFailed, reload: reloadUser } = useAnswer(whoIsSignedIn, authenticatedApi);
-  const { value: isAdmin = false } = useAnswer(administration, authenticatedApi);
-  const allowed = useAnswer(consent, authenticatedApi).value?.analytics;
+  const { value: currentUser = null, failed: userFailed, reload: reloadUser } = useQuery(whoIsSignedIn, authenticatedApi);
+  const { value: isAdmin = false } = useQuery(administration, authenticatedApi);
+  const allowed = useQuery(consent, authenticatedApi).value?.analytics;
   useEffect(() => {
     if (allowed !== undefined) getDesktopBridge()?.auth?.allowAnalytics?.(allowed);
   }, [allowed]);

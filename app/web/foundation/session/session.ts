@@ -1,6 +1,6 @@
 import { createListeners } from "../../../common/listeners.ts";
-import { forgetAnswers } from "../answers.ts";
 import { isConnectionError, isInvalidSessionError } from "../errors.ts";
+import { clearQueries } from "../query-cache.ts";
 import type { AccountStub, RootStub } from "./rpc-session.ts";
 
 export type SessionState = {
@@ -49,7 +49,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
   const toEnd = new Set<string>();
 
   function change(next: SessionState) {
-    if (next === SIGNED_OUT) forgetAnswers();
+    if (next === SIGNED_OUT) clearQueries();
     state = next;
     tell();
   }
@@ -59,7 +59,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
     // Somebody who is signed in, or was only kept out by a server that is away, sees nothing of the attempt.
     const refresh = held?.token === token || (state.error !== null && state.token === token);
     if (!refresh) {
-      forgetAnswers();
+      clearQueries();
       release(held?.api ?? null);
       held = null;
       change({ ...state, authenticatedApi: null, isLoading: true, error: null });

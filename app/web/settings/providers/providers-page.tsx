@@ -1,10 +1,10 @@
 import { Navigate } from "@tanstack/react-router";
 import { useCallback, useState } from "react";
 import type { AiConfig, Model } from "../../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { defineList } from "../../foundation/list.ts";
+import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 import { aiConfig, modelList } from "../../foundation/selected-model.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
@@ -29,7 +29,7 @@ import {
 import { AddModelDialog } from "./add-model-dialog.tsx";
 import { isBuiltIn, isGateway } from "./model-form.ts";
 
-const quickModel = defineAnswer((api: AccountStub): PromiseLike<string | null> => api.getQuickModel(), {
+const quickModel = defineQuery((api: AccountStub): PromiseLike<string | null> => api.getQuickModel(), {
   what: "the quick model",
   freshFor: 0,
 });
@@ -40,7 +40,7 @@ const NONE: never[] = [];
 export function ProvidersPage() {
   useDocumentTitle("AI Providers");
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const answers = [useAnswer(modelList, api), useAnswer(aiConfig, api), useAnswer(quickModel, api)] as const;
+  const answers = [useQuery(modelList, api), useQuery(aiConfig, api), useQuery(quickModel, api)] as const;
   const [{ value: known }, { value: config }, { value: quick }] = answers;
   const { found, search, setSearch } = useList(models, known ?? NONE);
   const [adding, setAdding] = useState(false);

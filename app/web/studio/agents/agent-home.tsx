@@ -1,9 +1,9 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useState } from "react";
 import type { Agent } from "../../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
+import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { addToast, Button, Plus, TextButton } from "../../ui/index.ts";
@@ -16,13 +16,13 @@ import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
 import { coworkersPage, useCoworkersUrl } from "./coworkers.ts";
 import { NewAgentDialog } from "./new-agent-dialog.tsx";
 
-const agentList = defineAnswer((api: AccountStub): PromiseLike<Agent[]> => api.listAgents(), { what: "agents", freshFor: 0 });
+const agentList = defineQuery((api: AccountStub): PromiseLike<Agent[]> => api.listAgents(), { what: "agents", freshFor: 0 });
 
 /** The home of the agents' side of the studio, for somebody who is signed in. */
 export function AgentHome({ prompt }: { prompt?: string }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const seed = useHomeSeed(prompt);
-  const { value: agents, failed, reload } = useAnswer(agentList, api);
+  const { value: agents, failed, reload } = useQuery(agentList, api);
   // Chosen for what is being written, it stays with that.
   const task = useTaskInHand({ api, modelId: useStudio().selectedModel });
   const { agentId } = useChoices(task);

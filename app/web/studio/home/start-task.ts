@@ -14,7 +14,7 @@ import { friendlyErrorMessage } from "../../foundation/errors.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
-import { messageLimitDetail } from "../../foundation/session/refusals.ts";
+import { messageLimitDetail } from "../../foundation/session/server-errors.ts";
 import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
 import { applyKindInstruction, withInstructionHere } from "./kind-request.ts";

@@ -3,8 +3,8 @@ import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
 import { useEveryLocalTask } from "../../engine/task-list.ts";
-import { parseSharedLink } from "../../foundation/addresses.ts";
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
+import { parseSharedLink } from "../../foundation/route-access.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { Kbd, keyLabel, PanelRight, returnFocus, Search } from "../../ui/index.ts";
@@ -18,7 +18,7 @@ import { useChatSearch } from "./chat-search.ts";
 import type { TextRun } from "./matching.ts";
 import { type Choice, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
 
-const paletteLists = defineAnswer(
+const paletteLists = defineQuery(
   async (api: AccountStub): Promise<PaletteLists & { asked: number }> => {
     const asked = beginList();
     const [workspaces, templates, formats] = await Promise.all([api.listBrimlos(), loadTemplates(api), api.listOutputFormats()]);
@@ -30,7 +30,7 @@ const NOTHING = { workspaces: [], templates: [], formats: [], asked: 0 };
 
 function useLists(): PaletteLists {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const { value: lists = NOTHING } = useAnswer(paletteLists, api);
+  const { value: lists = NOTHING } = useQuery(paletteLists, api);
   const { favorites, recent } = useSidebarWorkspaces();
   return useMemo(() => {
     // The sidebar knows a task that was only just started.

@@ -5,10 +5,10 @@ import type { BrimloSummary, ChatSearchHit, OutputFormat } from "../../../../ser
 import { localTaskTitle } from "../../../common/local-task-title.ts";
 import { baseName } from "../../engine/paths.ts";
 import type { LocalTask } from "../../engine/task-list.ts";
-import { parseSharedLink, type SharedLink } from "../../foundation/addresses.ts";
 import { resetStoredLayout } from "../../foundation/layout-sizes.ts";
 import { outputFormatIcon } from "../../foundation/output-format-icons.ts";
-import { parseSearch } from "../../foundation/search-values.ts";
+import { parseSharedLink, type SharedLink } from "../../foundation/route-access.ts";
+import { parseSearch } from "../../foundation/search-params.ts";
 import { outputFormatStart } from "../../foundation/use-output-formats.ts";
 import { Folder, type Icon, Laptop, LayoutGrid, LayoutTemplate, Link, MessageCircle, Plus, RotateCcw } from "../../ui/index.ts";
 import type { StudioPage } from "../pages.ts";

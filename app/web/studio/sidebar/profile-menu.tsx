@@ -1,13 +1,13 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import { areTasksWorking } from "../../engine/task-badges.ts";
-import { useAnswer } from "../../foundation/answers.ts";
 import { useAvatarUrl } from "../../foundation/avatars.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
 import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { detectBrowserDownload, getSiteOrigin } from "../../foundation/downloads.ts";
 import type { ThemeMode } from "../../foundation/look/theme.ts";
 import { useTheme } from "../../foundation/look/theme-provider.tsx";
+import { useQuery } from "../../foundation/query-cache.ts";
 import { aiConfig } from "../../foundation/selected-model.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { activateTeam, useTeams } from "../../foundation/teams.ts";
@@ -48,7 +48,7 @@ export function ProfileMenu() {
   const { themeMode, setThemeMode } = useTheme();
   const navigate = useNavigate();
   const download = detectBrowserDownload(isDesktop());
-  const ai = useAnswer(aiConfig, authenticatedApi).value;
+  const ai = useQuery(aiConfig, authenticatedApi).value;
   const { orgs, activeOrgId } = useTeams(authenticatedApi);
 
   async function signOut() {

@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { BrowserCommand, TabState } from "../../../bridge/records.ts";
-import { observeElementBounds, usePopupOverlap } from "../../foundation/frames/laid-over.ts";
+import { observeElementBounds, usePopupOverlap } from "../../foundation/frames/overlay-bounds.ts";
 import {
   ArrowLeft,
   ArrowRight,

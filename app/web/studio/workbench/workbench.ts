@@ -2,8 +2,8 @@
 import { createContext, useContext } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
 import type { TabState } from "../../../bridge/records.ts";
+import { scopeToAccount } from "../../foundation/account-storage.ts";
 import { getDesktopBridge } from "../../foundation/desktop.ts";
-import { keepForAccount } from "../../foundation/kept-for-account.ts";
 import { localStore } from "../../foundation/storage.ts";
 
 export type PanelTabKind = "files" | "browser" | "canvas" | "video";
@@ -68,7 +68,7 @@ const isTab = (value: unknown): value is PanelTab => {
 
 /** The panel as this account left it; whatever of it is damaged gets its default. */
 export function readWorkbenchState(): WorkbenchState {
-  keepForAccount(WORKBENCH_KEY);
+  scopeToAccount(WORKBENCH_KEY);
   const stored = localStore.read(WORKBENCH_KEY) as Partial<Record<keyof WorkbenchState, unknown>> | null;
   const { open, expanded, width, tabs, activeId } = stored ?? {};
   // A chosen video was only lent to the page that played it.

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
-import { useBriefly } from "../../foundation/use-briefly.ts";
+import { useTemporaryState } from "../../foundation/use-temporary-state.ts";
 import { Check, Copy, GitFork, IconButton, Pin, PinOff, Square, Volume2 } from "../../ui/index.ts";
 import { speakableText } from "../../voice/speakable-text.ts";
 import type { ReplyBlock } from "../timeline.ts";
@@ -25,7 +25,7 @@ const COPIED_MS = 1_500;
 
 /** What can be done with an answer, and when it was written. */
 export function ReplyBar({ text, at, now, latest, pinned, onTogglePin, onFork, speaking, onReadAloud }: ReplyBarProps) {
-  const [copied, setCopied] = useBriefly<boolean>(COPIED_MS);
+  const [copied, setCopied] = useTemporaryState<boolean>(COPIED_MS);
   const [forking, setForking] = useState(false);
 
   async function copy() {

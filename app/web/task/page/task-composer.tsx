@@ -10,7 +10,7 @@ import { partsOf } from "../../chat/task-attachments.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
-import { guardPrivateKey } from "../../foundation/secrets/private-keys.ts";
+import { guardPrivateKey } from "../../foundation/secrets/private-key-guard.ts";
 import {
   ArrowUp,
   Button,

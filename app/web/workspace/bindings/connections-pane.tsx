@@ -4,9 +4,9 @@ import type { BindingRecord, Brimlo, Workpiece } from "../../../../server-api/in
 import { workspaceHooks } from "../../connections/hooks.tsx";
 import { LogoTile } from "../../connections/logo-tile.tsx";
 import { NewConnectionDialog } from "../../connections/new-connection-dialog.tsx";
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../../foundation/open-workspace.ts";
+import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../../foundation/vendors.ts";
 import {
@@ -39,7 +39,7 @@ type Props = {
   onConnectionsChange: () => void;
 };
 
-const appBindings = defineAnswer(
+const appBindings = defineQuery(
   (brimlo: RpcStub<Brimlo>, _workspaceId: string, _appId: number, chatId: number | null) => brimlo.listBindings(chatId),
   { what: "gatekeepers", freshFor: 0 },
 );
@@ -49,8 +49,8 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
   const branding = useVendorBranding(useAuthenticatedApi().authenticatedApi);
   const workspaceId = workspaceIdOf(overseer);
   // Asked for each time the tab is opened, and not before.
-  const { value: bindings, failed, reload } = useAnswer(appBindings, isVisible ? brimlo : null, workspaceId, app.id, chatId);
-  const { value: everyHook, reload: reloadHooks } = useAnswer(workspaceHooks, isVisible ? overseer : null, workspaceId);
+  const { value: bindings, failed, reload } = useQuery(appBindings, isVisible ? brimlo : null, workspaceId, app.id, chatId);
+  const { value: everyHook, reload: reloadHooks } = useQuery(workspaceHooks, isVisible ? overseer : null, workspaceId);
   const hooks = (everyHook ?? []).filter(({ brimloId }) => brimloId === app.id);
   useEffect(() => {
     if (!reloadTrigger) return;

@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState, useSyncExternalStore } from "react";
-import { loadedLater } from "../../foundation/loaded-later.tsx";
+import { lazyComponent } from "../../foundation/lazy-component.tsx";
 import { Button, Download, EmptyState, Files, IconButton, Notice, TriangleAlert } from "../../ui/index.ts";
 import { CodeFileList, type CodeFileListHandle } from "./code-file-list.tsx";
 import { DiffControls } from "./diff-controls.tsx";
@@ -10,8 +10,8 @@ import { FileChanges, filesIn } from "./files.ts";
 import type { SharedCode } from "./shared-code.ts";
 import { useOpenFile } from "./use-open-file.ts";
 
-const CodeFileEditor = loadedLater(() => import("./code-file-editor.tsx").then((module) => module.CodeFileEditor));
-const DiffView = loadedLater(() => import("./diff-view.tsx").then((module) => module.DiffView));
+const CodeFileEditor = lazyComponent(() => import("./code-file-editor.tsx").then((module) => module.CodeFileEditor));
+const DiffView = lazyComponent(() => import("./diff-view.tsx").then((module) => module.DiffView));
 
 type Props = {
   code: SharedCode;

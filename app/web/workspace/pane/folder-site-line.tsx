@@ -1,11 +1,11 @@
 import { Link } from "@tanstack/react-router";
 import { getLocalBridge, type LocalBridge } from "../../engine/engine-client.ts";
 import { readLocalTasks } from "../../engine/task-list.ts";
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 import { SiteLink } from "./site-link.tsx";
 
 /** The newest task in the folder that was published to the workspace; null where this computer has none. */
-const taskOf = defineAnswer(
+const taskOf = defineQuery(
   async (bridge: LocalBridge, workspaceId: string) => {
     const tasks = readLocalTasks();
     for (const dir of new Set(tasks.map(({ directory }) => directory))) {
@@ -26,7 +26,7 @@ type Props = {
 
 /** Says of a website that was published from a folder where it is changed: what is done in its workspace reaches no visitor. */
 export function FolderSiteLine({ workspaceId, address, owner }: Props) {
-  const task = useAnswer(taskOf, getLocalBridge(), workspaceId).value;
+  const task = useQuery(taskOf, getLocalBridge(), workspaceId).value;
   return (
     <p role="status" className="flex-none border-b border-line px-4 py-2 text-small text-ink-faint">
       <span className="text-ink-soft">

@@ -2,7 +2,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import type { DomainOffer, DomainShopState, Registrant } from "../../../../server-api/index.ts";
 import { formatRupees } from "../../../common/amounts.ts";
 import { useCheckout } from "../../account/checkout.ts";
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { addToast, Button, Field, Search, TextInput } from "../../ui/index.ts";
@@ -35,7 +35,7 @@ const DEFAULT_REGISTRANT: Registrant = {
   postcode: "",
 };
 
-const domainShop = defineAnswer((api: AccountStub): PromiseLike<DomainShopState | null> => api.getDomainShop(), {
+const domainShop = defineQuery((api: AccountStub): PromiseLike<DomainShopState | null> => api.getDomainShop(), {
   what: "the domain shop",
   freshFor: 0,
 });
@@ -58,7 +58,7 @@ type Props = {
 /** Where a person buys a domain for a published site. Away where the server sells none. */
 export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
   const { authenticatedApi } = useAuthenticatedApi();
-  const { value: shop, reload } = useAnswer(domainShop, authenticatedApi);
+  const { value: shop, reload } = useQuery(domainShop, authenticatedApi);
   const { busy: paying, buy } = useCheckout(authenticatedApi);
   const [text, setText] = useState("");
   const [offers, setOffers] = useState<DomainOffer[] | null>(null);

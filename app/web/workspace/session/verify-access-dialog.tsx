@@ -3,7 +3,7 @@ import type { ObserverNeed, VendorDescription } from "../../../../server-api/ind
 import { type ConnectedAccount, useConnectedAccounts } from "../../connections/connected-accounts.ts";
 import { LogoTile } from "../../connections/logo-tile.tsx";
 import { openVendorPage } from "../../connections/vendor-pages.ts";
-import { useAnswer } from "../../foundation/answers.ts";
+import { useQuery } from "../../foundation/query-cache.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { addableGatekeepers, useGatekeeperVendors } from "../../foundation/vendors.ts";
 import { addToast, Button, Dialog, Pill, Plug, RefreshCw, Select, Spinner } from "../../ui/index.ts";
@@ -23,7 +23,7 @@ export function VerifyAccessDialog({
 }) {
   const { accounts, ready, failed } = useConnectedAccounts(api, { withForced: true });
   const vendors = useGatekeeperVendors(api);
-  const addable = useAnswer(addableGatekeepers, api);
+  const addable = useQuery(addableGatekeepers, api);
   useEffect(() => {
     if (failed) addToast({ title: "Failed to load your connected accounts", variant: "error" });
   }, [failed]);

@@ -1,12 +1,12 @@
 import type { RpcStub } from "capnweb";
 import { useEffect, useState } from "react";
 import type { Brimlo, WorkspaceBlueprint } from "../../../../server-api/index.ts";
-import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { getSiteOrigin } from "../../foundation/downloads.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
-import { useBriefly } from "../../foundation/use-briefly.ts";
+import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
+import { useTemporaryState } from "../../foundation/use-temporary-state.ts";
 import {
   ArrowRight,
   addToast,
@@ -33,7 +33,7 @@ type Props = {
   onClose: () => void;
 };
 
-const workspaceBlueprints = defineAnswer(
+const workspaceBlueprints = defineQuery(
   (overseer: WorkspaceStub, _workspaceId: string): PromiseLike<WorkspaceBlueprint[]> => overseer.listBlueprints(),
   { what: "blueprints", freshFor: 0 },
 );
@@ -47,7 +47,7 @@ const HEADS = {
 
 /** Makes templates of the app on screen, and looks after those that the workspace has. Show it anew for each opening. */
 export function TemplatesDialog({ overseer, brimlo, workspace, onClose }: Props) {
-  const { value: blueprints, failed, reload } = useAnswer(workspaceBlueprints, overseer, workspace.id);
+  const { value: blueprints, failed, reload } = useQuery(workspaceBlueprints, overseer, workspace.id);
   /** The form on screen: for a new template, or for this one. */
   const [form, setForm] = useState<{ editing: WorkspaceBlueprint | null } | null>(null);
   const [formState, setFormState] = useState<FormState>("untouched");
@@ -178,7 +178,7 @@ type RowProps = {
 
 function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate, onRetry }: RowProps) {
   const { id, title, description, version, codeVersionDate, dirty } = blueprint;
-  const [copied, setCopied] = useBriefly<boolean>(COPIED_MS);
+  const [copied, setCopied] = useTemporaryState<boolean>(COPIED_MS);
   const [running, setRunning] = useState<"update" | "retry" | null>(null);
   async function run(what: "update" | "retry") {
     setRunning(what);

@@ -3,7 +3,7 @@ import type { RejectedChange, TaskChangesList } from "../../../../bridge/records
 import { fetchSessionDiff, getLocalBridge, type LocalBridge } from "../../../engine/engine-client.ts";
 import type { SessionDiff } from "../../../engine/engine-records.ts";
 import { errorMessageOr } from "../../../foundation/errors.ts";
-import { useBriefly } from "../../../foundation/use-briefly.ts";
+import { useTemporaryState } from "../../../foundation/use-temporary-state.ts";
 
 /** The shell's record of what each task changed, when this shell keeps one. */
 export function getLocalChangesBridge(): LocalBridge["changes"] | null {
@@ -49,7 +49,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   useEffect(() => void read(), [read, version]);
 
   /** What the next press would put back: a path, or null for everything. */
-  const [armed, arm] = useBriefly<{ path: string | null }>(CONFIRM_WINDOW_MS);
+  const [armed, arm] = useTemporaryState<{ path: string | null }>(CONFIRM_WINDOW_MS);
   const isArmed = (path: string | null) => armed !== null && armed.path === path;
 
   /** Runs `work` unless some runs already, then reads the list again. `work` gives its failure, or null. */

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import type { LiveSite, LiveSiteAction } from "../../../../bridge/records.ts";
-import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/laid-over.ts";
+import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/overlay-bounds.ts";
 import { getRemoteBridge } from "../../../foundation/remote-bridge.ts";
 import { BrowserActionsMenu } from "../../../studio/workbench/browser-actions.tsx";
 import {

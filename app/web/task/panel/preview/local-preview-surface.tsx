@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useRef, useState } from "react";
 import type { PreviewDevice } from "../../../../bridge/records.ts";
 import { within } from "../../../../common/with-timeout.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
-import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/laid-over.ts";
+import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/overlay-bounds.ts";
 
 /** How many pixels the page has across on each device: a desktop's window has whatever room there is. A tablet's is shown smaller where there is less. */
 export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number | null>> = { desktop: null, tablet: 768, mobile: 390 };

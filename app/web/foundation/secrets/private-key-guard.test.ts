@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { containsPrivateKey } from "../../../common/private-keys.ts";
-import { guardPrivateKey } from "./private-keys.ts";
+import { guardPrivateKey } from "./private-key-guard.ts";
 
 const marker = (edge: string, type = "OPENSSH") => `-----${edge} ${type} PRIVATE KEY-----`;
 const marked = (body: string, type?: string) => `${marker("BEGIN", type)}\n${body}\n${marker("END", type)}`;

@@ -4,7 +4,7 @@ import { connection } from "./connection.ts";
 import { SERVER_AWAY } from "./session.ts";
 
 /** In place of a page whose person is known to nobody while the server is away. They are still signed in. */
-export function ServerAway({ sentence }: { sentence: string }) {
+export function ServerUnavailable({ sentence }: { sentence: string }) {
   const [trying, setTrying] = useState(false);
   async function tryAgain() {
     setTrying(true);

@@ -5,7 +5,7 @@ import { localStore } from "./storage.ts";
  * Makes the values under these keys those of whoever is signed in. What another account left there is laid aside until it
  * is back; what belongs to nobody yet goes to the first who signs in.
  */
-export function keepForAccount(...keys: [string, ...string[]]): void {
+export function scopeToAccount(...keys: [string, ...string[]]): void {
   const ownerKey = `${keys[0]}-account`;
   const account = signedInAccount();
   const owner = localStore.get(ownerKey);

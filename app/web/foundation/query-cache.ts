@@ -1,5 +1,5 @@
 /**
- * How a page loads something: `defineAnswer` says once what is asked, `useAnswer` reads it wherever it is shown. The answer is
+ * How a page loads something: `defineQuery` says once what is asked, `useQuery` reads it wherever it is shown. The answer is
  * held for everybody, asked for again with each new session, and stays on screen meanwhile and when asking fails.
  */
 import { useCallback, useEffect, useSyncExternalStore } from "react";
@@ -30,13 +30,13 @@ const NOTHING: Loaded<never> = { value: undefined, loading: true, failed: false 
 const everything = new Set<() => void>();
 
 /** Another person signs in, or nobody: nothing of the one before may be shown. */
-export function forgetAnswers() {
+export function clearQueries() {
   for (const forget of everything) forget();
 }
 /** For what else is known only of the person who is signed in. */
 export const whenForgotten = (forget: () => void) => void everything.add(forget);
 
-export function defineAnswer<Source extends object, Args extends readonly Key[], Value>(
+export function defineQuery<Source extends object, Args extends readonly Key[], Value>(
   ask: (source: Source, ...args: Args) => PromiseLike<Value>,
   { what, freshFor = Number.POSITIVE_INFINITY, everybodys = false }: Options,
 ) {
@@ -144,14 +144,14 @@ export function defineAnswer<Source extends object, Args extends readonly Key[],
 }
 
 type DefinedAnswer<Source extends object, Args extends readonly Key[], Value> = ReturnType<
-  typeof defineAnswer<Source, Args, Value>
+  typeof defineQuery<Source, Args, Value>
 >;
 
 /**
  * An answer as it is now. Without a source, such as a session that isn't there yet, nothing is asked. `reload` is for after a change,
  * of which an answer on its way may not know; `look` is for looking again and again.
  */
-export function useAnswer<Source extends object, Args extends readonly Key[], Value>(
+export function useQuery<Source extends object, Args extends readonly Key[], Value>(
   answer: DefinedAnswer<Source, Args, Value>,
   source: Source | null | undefined,
   ...args: Args

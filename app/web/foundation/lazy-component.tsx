@@ -4,7 +4,7 @@ import { type ComponentType, type ReactNode, useLayoutEffect, useReducer, useSta
  * A part of a page whose code is fetched when it is first drawn, or earlier by `fetch`. Until it is there, `meanwhile` stands in its
  * place. React's own `lazy` isn't used: what comes soon after a placeholder it holds back for 300 ms.
  */
-export function loadedLater<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+export function lazyComponent<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   let Part: ComponentType<Props> | undefined;
   const fetch = async () => {
     Part ??= await load();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { objectionsIn } from "./refusals.ts";
+import { objectionsIn } from "./server-errors.ts";
 
 const clash = "These files were changed elsewhere: a.ts of “Book”. With both edits, this doesn’t start. “Book”: no page";
 const broken = "“Book”: no page\n“Shop”: no server";

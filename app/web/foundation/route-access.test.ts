@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { createReturnPath, parseEmailLink, parseSharedLink } from "./addresses.ts";
-import * as search from "./search-values.ts";
+import { createReturnPath, parseEmailLink, parseSharedLink } from "./route-access.ts";
+import * as search from "./search-params.ts";
 
 test.each([
   ["/", "?auth=verify&token=abc", { kind: "verify", token: "abc" }],

@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest";
-import { defineAnswer, forgetAnswers } from "./answers.ts";
+import { clearQueries, defineQuery } from "./query-cache.ts";
 
 /** A list that is asked for, with answers that come when the test says so. */
 function follow(freshFor?: number) {
   const asked: { by: string; answer: (list: string[]) => void; fail: () => void }[] = [];
-  const list = defineAnswer(
+  const list = defineQuery(
     ({ by }: { by: string }, _folder: string) =>
       new Promise<string[]>((answer, reject) => asked.push({ by, answer, fail: () => reject(new Error("No.")) })),
     { what: "things", freshFor },
@@ -72,7 +72,7 @@ test("work that needs the answer waits for it, also over a new session, and asks
   await expect(list.wait(second, ["a"])).resolves.toEqual(["one"]);
 
   const left = list.wait(second, ["b"]);
-  forgetAnswers();
+  clearQueries();
   await expect(left).rejects.toThrow();
   await settle();
 });
@@ -95,6 +95,6 @@ test("a refused change is taken back from what is held by then, and signing out 
   expect(shown().value).toEqual(["one", "theirs"]);
   const heard = vi.fn();
   list.subscribe(["a"], heard);
-  forgetAnswers();
+  clearQueries();
   expect([shown().value, heard.mock.calls.length]).toEqual([undefined, 1]);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { lastingCall, setSession } from "./lasting-call.ts";
+import { callWithRetry, setSession } from "./retry-call.ts";
 import type { AccountStub } from "./rpc-session.ts";
 
 /** Each session that the call is made over breaks, so many times. */
@@ -15,6 +15,6 @@ function breaking(times: number) {
 }
 
 test("a call outlasts lost connections, unless it is itself what ends each of them", async () => {
-  expect(await lastingCall(breaking(3))).toBe("done");
-  await expect(lastingCall(breaking(Number.POSITIVE_INFINITY))).rejects.toThrow("connection was lost");
+  expect(await callWithRetry(breaking(3))).toBe("done");
+  await expect(callWithRetry(breaking(Number.POSITIVE_INFINITY))).rejects.toThrow("connection was lost");
 });

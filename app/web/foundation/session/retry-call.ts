@@ -18,7 +18,7 @@ export function setSession(api: AccountStub | null) {
  * Makes a call that outlasts the connection, and the page that asked for it: when the connection was lost meanwhile, it is made again
  * over the next one. For calls that may run twice, and hold what nobody should have to say again.
  */
-export async function lastingCall<T>(call: (api: AccountStub) => PromiseLike<T>): Promise<T> {
+export async function callWithRetry<T>(call: (api: AccountStub) => PromiseLike<T>): Promise<T> {
   const caller = signedInAccount();
   for (let left = MOST_REPEATS; ; left--) {
     const asked = newest;

@@ -1,12 +1,12 @@
 /**
  * Every address of the studio. To add a page: import it lazily in its line, so that its code is fetched when somebody
- * goes there. Who may see an address, and in which frame, is decided by its path in `pages/gate.tsx`.
+ * goes there. Who may see an address, and in which frame, is decided by its path in `pages/route-guard.tsx`.
  */
 import { createRootRoute, createRoute, createRouter, lazyRouteComponent as lazy, redirect } from "@tanstack/react-router";
 import { CrashPage, NotFoundPage } from "./foundation/error-pages.tsx";
 import * as search from "./foundation/search-params.ts";
-import { RootRoute } from "./pages/gate.tsx";
 import { HomePage } from "./pages/home-page.tsx";
+import { RootRoute } from "./pages/route-guard.tsx";
 
 const rootRoute = createRootRoute({ component: RootRoute });
 const parent = { getParentRoute: () => rootRoute };

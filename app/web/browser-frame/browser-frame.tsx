@@ -7,7 +7,7 @@ import { useServerConfig } from "../foundation/server-config.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { CommandPalette } from "../studio/palette/command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "../studio/palette/command-palette-event.ts";
-import { usePageWidth, useWindowWidth } from "../studio/room.ts";
+import { usePageWidth, useWindowWidth } from "../studio/panel-layout.ts";
 import { StudioProvider } from "../studio/studio-context.tsx";
 import { SidebarWorkspacesProvider } from "../studio/workspaces.tsx";
 import { Drawer, IconButton, List } from "../ui/index.ts";

@@ -5,7 +5,7 @@ import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Button, Cloud, Laptop, Plus } from "../ui/index.ts";
 import { KIND_THUMBNAILS } from "./home/kind-drawings.tsx";
-import { useTaskInHand } from "./home/task-in-hand.ts";
+import { useNewTaskDraft } from "./home/new-task-draft.ts";
 import { CLOUD } from "./home/task-place.ts";
 import { PageBody, PageHead } from "./page-head.tsx";
 import { useStudio } from "./studio-context.tsx";
@@ -60,7 +60,7 @@ export const ComputersPage = () => (isDesktop() ? <Computers /> : <Navigate to="
 function Computers() {
   useDocumentTitle("Computers");
   const { authenticatedApi } = useAuthenticatedApi();
-  const task = useTaskInHand({ api: authenticatedApi, modelId: useStudio().selectedModel });
+  const task = useNewTaskDraft({ api: authenticatedApi, modelId: useStudio().selectedModel });
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Computers">

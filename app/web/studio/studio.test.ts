@@ -7,13 +7,13 @@ import { isSendKeyEvent, PREFERENCES_KEY, readPreferences } from "../foundation/
 import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "../foundation/selected-model.ts";
 import { Settings } from "../ui/index.ts";
 import { runDuration } from "./agent-runs.ts";
-import { fuzzyScore, splitHighlightMatches } from "./palette/matching.ts";
+import { fuzzyScore, splitHighlightMatches } from "./palette/fuzzy-match.ts";
 import { paletteGroups } from "./palette/palette-items.ts";
 import { createStudioProject, moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
 import { orderTasks } from "./sidebar/task-order.ts";
 import { mergeTemplateItems } from "./templates.ts";
 import { readWorkbenchState, WORKBENCH_KEY } from "./workbench/workbench.ts";
-import { announceWorkspaceDeleted, announceWorkspaceTitle, beginList, onWorkspaceTitle, withNews } from "./workspace-news.ts";
+import { announceWorkspaceDeleted, announceWorkspaceTitle, beginList, onWorkspaceTitle, withNews } from "./workspace-events.ts";
 
 const stored = new Map<string, string>();
 let touch = false;

@@ -10,7 +10,7 @@ import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
-import { GoesAlong } from "./goes-along.tsx";
+import { DeletionImpact } from "./deletion-impact.tsx";
 import {
   announceWorkspaceDeleted,
   announceWorkspaceTitle,
@@ -18,7 +18,7 @@ import {
   onWorkspaceDeleted,
   onWorkspaceTitle,
   withNews,
-} from "./workspace-news.ts";
+} from "./workspace-events.ts";
 
 export type SidebarWorkspaces = {
   /** Pinned, the last active first. */
@@ -242,7 +242,7 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
             : deleting && (
                 <>
                   Delete {title}? This cannot be undone.
-                  <GoesAlong workspaceId={deleting.workspace.id} />
+                  <DeletionImpact workspaceId={deleting.workspace.id} />
                 </>
               )
         }

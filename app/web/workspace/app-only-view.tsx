@@ -2,7 +2,7 @@ import { useNavigate, useSearch } from "@tanstack/react-router";
 import type { BrimloMetadata, Workpiece } from "../../../server-api/index.ts";
 import { ExportMenu } from "../exports/export-menu.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { NARROW_WINDOW, useWindowWidth } from "../studio/room.ts";
+import { NARROW_WINDOW, useWindowWidth } from "../studio/panel-layout.ts";
 import { Button, EmptyState, Notice } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
 import { sendLater } from "./left-words.ts";

@@ -8,9 +8,9 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { ShareWorkspaceDialog } from "../sharing/share-workspace-dialog.tsx";
-import { GoesAlong } from "../studio/goes-along.tsx";
+import { DeletionImpact } from "../studio/deletion-impact.tsx";
 import { OpenSidePanelButton } from "../studio/workbench/open-side-panel-button.tsx";
-import { announceWorkspaceDeleted } from "../studio/workspace-news.ts";
+import { announceWorkspaceDeleted } from "../studio/workspace-events.ts";
 import {
   Activity,
   addToast,
@@ -154,7 +154,7 @@ export function WorkspaceHeader(props: Props) {
         description={
           <>
             This removes <strong className="font-medium">{metadata.title}</strong>. You can't undo this.
-            <GoesAlong workspaceId={metadata.id} />
+            <DeletionImpact workspaceId={metadata.id} />
           </>
         }
         confirmLabel="Delete"

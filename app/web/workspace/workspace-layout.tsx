@@ -9,7 +9,7 @@ import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { useQuery } from "../foundation/query-cache.ts";
 import { useSetting } from "../foundation/setting.ts";
-import { NARROW_WINDOW, useRoomForOwnPanel, useWindowWidth } from "../studio/room.ts";
+import { NARROW_WINDOW, useRoomForOwnPanel, useWindowWidth } from "../studio/panel-layout.ts";
 import { addToast, PanelResizeHandle, Progress, SegmentedControl } from "../ui/index.ts";
 import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";

@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useApps } from "../foundation/use-apps.ts";
-import { announceWorkspaceDeleted, announceWorkspaceTitle } from "../studio/workspace-news.ts";
+import { announceWorkspaceDeleted, announceWorkspaceTitle } from "../studio/workspace-events.ts";
 import { Spinner } from "../ui/index.ts";
 import { AppOnlyView } from "./app-only-view.tsx";
 import { OpenErrorScreen } from "./session/open-error-screen.tsx";

@@ -8,8 +8,8 @@ import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { addToast, Button, Plus, TextButton } from "../../ui/index.ts";
 import { StudioKindComposer } from "../home/kind-composer.tsx";
+import { useChoices, useNewTaskDraft } from "../home/new-task-draft.ts";
 import { useHomeSeed } from "../home/studio-home.tsx";
-import { useChoices, useTaskInHand } from "../home/task-in-hand.ts";
 import { useStudio } from "../studio-context.tsx";
 import { StudioTopBar } from "../top-bar.tsx";
 import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
@@ -24,7 +24,7 @@ export function AgentHome({ prompt }: { prompt?: string }) {
   const seed = useHomeSeed(prompt);
   const { value: agents, failed, reload } = useQuery(agentList, api);
   // Chosen for what is being written, it stays with that.
-  const task = useTaskInHand({ api, modelId: useStudio().selectedModel });
+  const task = useNewTaskDraft({ api, modelId: useStudio().selectedModel });
   const { agentId } = useChoices(task);
   const bind = (id?: string) => task.choose({ agentId: id });
   const bound = agents?.find(({ id }) => id === agentId);

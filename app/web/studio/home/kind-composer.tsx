@@ -16,8 +16,8 @@ import { addToast, Button, MessageCircle, Notice, OutsideLink, Spinner, Tooltip 
 import { useStudio } from "../studio-context.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
 import type { StudioKind } from "./kinds.ts";
+import { type NewTaskDraft, tellWhetherItRunsHere, useChoices, useNewTaskDraft } from "./new-task-draft.ts";
 import { type StartStep, startInCloud, startOnThisComputer } from "./start-task.ts";
-import { type TaskInHand, tellWhetherItRunsHere, useChoices, useTaskInHand } from "./task-in-hand.ts";
 import {
   CLOUD,
   isAutomationPrompt,
@@ -59,7 +59,7 @@ const LOCAL_TASK_PLACEHOLDER = "Assign a task";
 export function StudioKindComposer(props: Props) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { selectedModel } = useStudio();
-  const task = useTaskInHand({ api: authenticatedApi, modelId: selectedModel });
+  const task = useNewTaskDraft({ api: authenticatedApi, modelId: selectedModel });
   return <TaskComposer key={task.id} task={task} {...props} />;
 }
 
@@ -71,7 +71,7 @@ function TaskComposer({
   channel,
   seed,
   filesSeed,
-}: Props & { task: TaskInHand }) {
+}: Props & { task: NewTaskDraft }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { selectedModel, modelForMessage } = useStudio();
   const navigate = useNavigate();

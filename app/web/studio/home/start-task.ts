@@ -19,7 +19,7 @@ import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
 import { applyKindInstruction, withInstructionHere } from "./kind-request.ts";
 import type { StudioKind } from "./kinds.ts";
-import { setInTask } from "./task-in-hand.ts";
+import { setInTask } from "./new-task-draft.ts";
 import type { TaskPlace } from "./task-place.ts";
 
 const NOT_STARTED = "Could not start the task";

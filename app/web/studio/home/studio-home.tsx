@@ -14,7 +14,7 @@ import { HomeComposer } from "./home-composer.tsx";
 import type { ComposerSeed, FilesSeed } from "./kind-composer.tsx";
 import { KindPickerDialog } from "./kind-picker.tsx";
 import { type KindPicker, kindOfFormat } from "./kinds.ts";
-import { goOnWithLeftTask } from "./task-in-hand.ts";
+import { goOnWithLeftTask } from "./new-task-draft.ts";
 import { TaskTopBar } from "./task-top-bar.tsx";
 import "./home.css";
 

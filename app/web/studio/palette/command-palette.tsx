@@ -12,10 +12,10 @@ import { useStudioPages } from "../pages.ts";
 import { useStudioProjects } from "../projects.ts";
 import { loadTemplates } from "../templates.ts";
 import { useMaybeWorkbench } from "../workbench/workbench.ts";
-import { beginList, withNews } from "../workspace-news.ts";
+import { beginList, withNews } from "../workspace-events.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 import { useChatSearch } from "./chat-search.ts";
-import type { TextRun } from "./matching.ts";
+import type { TextRun } from "./fuzzy-match.ts";
 import { type Choice, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
 
 const paletteLists = defineQuery(

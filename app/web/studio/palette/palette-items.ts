@@ -14,7 +14,7 @@ import { Folder, type Icon, Laptop, LayoutGrid, LayoutTemplate, Link, MessageCir
 import type { StudioPage } from "../pages.ts";
 import type { StudioProject } from "../projects.ts";
 import type { TemplateItem } from "../templates.ts";
-import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
+import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./fuzzy-match.ts";
 
 export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
 /** An address that was pasted leads where it leads, and nothing is searched for it: it may hold a key. */

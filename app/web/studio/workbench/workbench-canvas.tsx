@@ -7,7 +7,7 @@ import {
   drawStroke,
   readCanvasStrokes,
   saveCanvasStrokes,
-} from "./workbench-strokes.ts";
+} from "./canvas-strokes.ts";
 
 const TOOLS: readonly [CanvasStroke["tool"], string, Icon][] = [
   ["pen", "Pen", Pencil],

@@ -8,7 +8,7 @@ import { noteTaskSeen } from "../../engine/task-badges.ts";
 import { filesVersionOf } from "../../engine/use-workspace-state.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { notifyTaskFinished } from "../../foundation/notify-finished.ts";
-import { PAGE_MIN_WIDTH, useRoomForOwnPanel } from "../../studio/room.ts";
+import { PAGE_MIN_WIDTH, useRoomForOwnPanel } from "../../studio/panel-layout.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
 import { addToast, IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";

@@ -14,7 +14,7 @@ export const NARROW_WINDOW = 860;
 type Wishes = { windowWidth: number; sidebarWidth: number; panelWidth: number | null; pageWidth: number };
 
 /** The sidebar gets narrower, then folds; after that the panel gets narrower, then lies over the page. */
-export function shareRoom({ windowWidth, sidebarWidth, panelWidth, pageWidth }: Wishes) {
+export function fitPanels({ windowWidth, sidebarWidth, panelWidth, pageWidth }: Wishes) {
   const panel = panelWidth === null ? 0 : Math.max(PANEL_MIN_WIDTH, Math.min(panelWidth, windowWidth * PANEL_MAX_SHARE));
   const left = windowWidth - pageWidth - panel;
   const panelOver = panelWidth !== null && windowWidth < pageWidth + PANEL_MIN_WIDTH;

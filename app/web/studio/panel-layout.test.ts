@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { shareRoom } from "./room.ts";
+import { fitPanels } from "./panel-layout.ts";
 
 test.each([
   // window, page, panel → who gives way
@@ -12,7 +12,7 @@ test.each([
   [660, 470, null, ["the sidebar folds"]],
   [400, 470, 560, ["the sidebar folds", "the panel lies over the page"]],
 ])("in %i pixels, with a page of %i and a panel of %s: %j", (windowWidth, pageWidth, panelWidth, expected) => {
-  const room = shareRoom({ windowWidth, sidebarWidth: 420, panelWidth, pageWidth });
+  const room = fitPanels({ windowWidth, sidebarWidth: 420, panelWidth, pageWidth });
   const given = [room.sidebarFolds && "the sidebar folds", room.panelOver !== null && "the panel lies over the page"].filter(
     Boolean,
   );

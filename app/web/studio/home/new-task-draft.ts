@@ -15,7 +15,7 @@ import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { signedInAccount } from "../../foundation/session/token-store.ts";
 import { addToast } from "../../ui/index.ts";
 import { readStudioProjects } from "../projects.ts";
-import { type Choices, type KeptTask, keepTask, keptTask, leftTask } from "./kept-task.ts";
+import { type Choices, type KeptTask, keepTask, keptTask, leftTask } from "./new-task-recovery.ts";
 import { createNewWorkspace } from "./new-workspace.ts";
 import { initialTaskPlace } from "./task-place.ts";
 
@@ -62,7 +62,7 @@ function begin(kept: KeptTask | null) {
   if (kept) openChoicesForOtherWords(task, kept.text);
   return task;
 }
-export type TaskInHand = ReturnType<typeof begin>;
+export type NewTaskDraft = ReturnType<typeof begin>;
 const nothingChosen = (): Choices => ({
   place: initialTaskPlace(undefined, hasLocalBridge()),
   projectId: null,
@@ -70,9 +70,9 @@ const nothingChosen = (): Choices => ({
   page: "/",
 });
 /** Opens again what nobody chose for the wish in hand. */
-const openChoices = (task: TaskInHand): Choices => ({ ...nothingChosen(), page: task.chosen.page, ...task.meant });
+const openChoices = (task: NewTaskDraft): Choices => ({ ...nothingChosen(), page: task.chosen.page, ...task.meant });
 /** A folder that came back with its words is not meant for others that take their place. */
-function openChoicesForOtherWords(task: TaskInHand, before: string) {
+function openChoicesForOtherWords(task: NewTaskDraft, before: string) {
   const stop = task.message.subscribe(() => {
     const { text } = ownWords(task.message);
     const goesOn = text.startsWith(before.slice(0, 3)) || text.endsWith(before.slice(-3));
@@ -82,10 +82,10 @@ function openChoicesForOtherWords(task: TaskInHand, before: string) {
     task.fit(openChoices(task));
   });
 }
-const isUntouched = ({ message }: TaskInHand) => !ownWords(message).text.trim() && !message.tray.get().length;
+const isUntouched = ({ message }: NewTaskDraft) => !ownWords(message).text.trim() && !message.tray.get().length;
 
-let inHand: TaskInHand | null = null;
-function takeInHand(kept: KeptTask | null): TaskInHand {
+let inHand: NewTaskDraft | null = null;
+function takeInHand(kept: KeptTask | null): NewTaskDraft {
   inHand?.message.tray.close();
   inHand?.workspace.release();
   inHand = begin(kept);
@@ -111,7 +111,7 @@ async function tellWhatIsGone({ files, chosen: { place } }: KeptTask) {
 }
 
 /** What is chosen for the words or files that are there; a page that finds neither begins with what the person chose for them. */
-export function useChoices(task: TaskInHand): Choices {
+export function useChoices(task: NewTaskDraft): Choices {
   useState(() => {
     if (isUntouched(task)) task.chosen = openChoices(task);
   });
@@ -119,7 +119,7 @@ export function useChoices(task: TaskInHand): Choices {
 }
 
 /** The one that is being written, or a new one. */
-export function useTaskInHand(now: Around): TaskInHand {
+export function useNewTaskDraft(now: Around): NewTaskDraft {
   around = now;
   return useSyncExternalStore(watch, () => {
     if (inHand?.account === account()) return inHand;

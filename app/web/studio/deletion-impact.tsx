@@ -54,7 +54,7 @@ const reach = defineQuery(
 );
 
 /** Whom else it concerns that a workspace is deleted, and what becomes of its sites, domains and templates. Nothing where it has none. */
-export function GoesAlong({ workspaceId }: { workspaceId: string }) {
+export function DeletionImpact({ workspaceId }: { workspaceId: string }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value, failed } = useQuery(reach, authenticatedApi, workspaceId);
   if (failed) return " Its sites go down and let go of their domains; its templates stay.";

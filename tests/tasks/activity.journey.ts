@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { ActivityEntry, ActivityMessage, ActivitySnapshot, CommandEntry } from "../../app/bridge/records.ts";
-import { commandFooter } from "../../app/web/task/panel/activity/activity-words.ts";
+import { commandFooter } from "../../app/web/task/panel/activity/activity-labels.ts";
 import { newAccount } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";

@@ -1,6 +1,6 @@
 /** The files that a task edited, told apart from those that it put back as they were. */
 import { type EngineMessage, isToolPart } from "../engine/engine-records.ts";
-import { createsFile, editStats, relativeToFolder, toolCategory, toolFilePath } from "./tool-calls.ts";
+import { createsFile, editStats, relativeToFolder, toolCategory, toolFilePath } from "./tool-call-labels.ts";
 
 export type EditedFile = {
   /** As the tool gave it. */

@@ -13,7 +13,7 @@ import {
   toolProgressLabel,
   toolTargetLabel,
   verbAndTarget,
-} from "./tool-calls.ts";
+} from "./tool-call-labels.ts";
 
 const record = turn.record as unknown as EngineMessage[];
 let count = 0;

@@ -12,7 +12,7 @@ import {
   isVisibleText,
   type ToolPart,
 } from "../engine/engine-records.ts";
-import { editStats, planTodos, summarizeToolGroup, type ToolOutcome, toolCategory, toolOutcome } from "./tool-calls.ts";
+import { editStats, planTodos, summarizeToolGroup, type ToolOutcome, toolCategory, toolOutcome } from "./tool-call-labels.ts";
 
 /** Until when: the agent's current step ends, or, since it was stopped or failed, the person has it read. */
 export type Waits = "step" | "person";

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { showInFolder } from "../../foundation/file-transfers.ts";
 import { addToast, Button, KeyRound, Smartphone } from "../../ui/index.ts";
-import { tellFailure } from "../tell-failure.ts";
+import { showError } from "../show-error.ts";
 import { ToolchainProgressBar } from "./build-card.tsx";
 import { type FolderBuild, useBuildHere, useBuildView } from "./folder-build.ts";
 
@@ -43,7 +43,7 @@ function Actions({ build, busy, lastShown }: Props & { build: FolderBuild }) {
       else if (!saved.canceled)
         addToast({ title: "Could not back up the signing key", description: saved.error, variant: "error" });
     } catch (error) {
-      tellFailure("Could not back up the signing key", error);
+      showError("Could not back up the signing key", error);
     }
     setIsBackingUp(false);
   }

@@ -20,7 +20,7 @@ import {
   X,
 } from "../../ui/index.ts";
 import { useNow } from "../clock.ts";
-import { tellFailure } from "../tell-failure.ts";
+import { showError } from "../show-error.ts";
 import {
   autoBuildLine,
   buildingTitle,
@@ -29,7 +29,7 @@ import {
   formatBuildClock,
   formatBuildSize,
   readyTitle,
-} from "./build-words.ts";
+} from "./build-labels.ts";
 import { type FolderBuild, useBuildHere, useBuildView } from "./folder-build.ts";
 import { QrInstallCard } from "./qr-install-card.tsx";
 
@@ -247,7 +247,7 @@ function ResultActions({ artifacts, isReady, build, folder, onRebuild, isInstall
         addToast({ title: "APK saved", description: saved.path, variant: "success", action: showInFolder(saved.path) });
       else if (!saved.canceled) addToast({ title: "Could not save the APK", description: saved.error, variant: "error" });
     } catch (error) {
-      tellFailure("Could not save the APK", error);
+      showError("Could not save the APK", error);
     }
     setIsSaving(false);
   }
@@ -293,7 +293,7 @@ function ResultActions({ artifacts, isReady, build, folder, onRebuild, isInstall
       )}
       {isReady && again}
       {artifacts.length > 0 && (
-        <Button onClick={() => void open().catch((error) => tellFailure("Could not open the folder", error))}>
+        <Button onClick={() => void open().catch((error) => showError("Could not open the folder", error))}>
           <FolderOpen />
           Open folder
         </Button>

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { BuildSnapshot } from "../../../bridge/records.ts";
 import type { TimelineTurn } from "../timeline.ts";
-import { formatBuildClock, formatBuildSize } from "./build-words.ts";
+import { formatBuildClock, formatBuildSize } from "./build-labels.ts";
 import { type BuildBridge, createFolderBuild } from "./folder-build.ts";
 import { placeBuilds } from "./place-builds.ts";
 

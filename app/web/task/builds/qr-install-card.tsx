@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState } from "react";
 import { encode } from "uqr";
 import { CircleCheck, IconButton, Spinner, X } from "../../ui/index.ts";
 import { useNow } from "../clock.ts";
-import { formatBuildClock } from "./build-words.ts";
+import { formatBuildClock } from "./build-labels.ts";
 import { type BuildBridge, useBuildHere } from "./folder-build.ts";
 
 type Install =

@@ -22,16 +22,16 @@ import { usePreviewRestore } from "../panel/preview-restore.ts";
 import { TaskSidePanel } from "../panel/task-side-panel.tsx";
 import { SiteNews, useFolderSite } from "../publish/publish-site-button.tsx";
 import { useRemotePreviewState } from "../remote-preview.ts";
+import { showError } from "../show-error.ts";
 import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
 import { TaskStatusPill } from "../task-status-mark.tsx";
-import { tellFailure } from "../tell-failure.ts";
 import { isReminder } from "../timeline.ts";
-import { countChanges } from "../tool-calls.ts";
+import { countChanges } from "../tool-call-labels.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { type LocalWorkspace, useLocalWorkspace } from "../use-local-workspace.ts";
-import { messageBoxOf } from "./left-behind.ts";
 import { isForOther } from "./requests.ts";
 import { TaskComposer } from "./task-composer.tsx";
+import { messageBoxOf } from "./task-view-state.ts";
 import { Transcript } from "./transcript.tsx";
 import { type ServerQuestions, useServerQuestions } from "./use-server-questions.ts";
 import { useTaskPanel } from "./use-task-panel.ts";
@@ -101,7 +101,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
     busy,
     stopped: status === "stopped",
     repoOnGitHub: isOnGitHub(workspace, folder),
-    send: (text) => send(text).catch((error) => tellFailure("Could not send", error)),
+    send: (text) => send(text).catch((error) => showError("Could not send", error)),
     onFallback: (title) => void addToast({ title, variant: "error" }),
   });
 
@@ -117,7 +117,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
           // Unless another task is on screen by now.
           row.current?.querySelector<HTMLElement>("form textarea[aria-label=Message]")?.focus();
         },
-        (error) => tellFailure("Could not take it back", error),
+        (error) => showError("Could not take it back", error),
       );
     },
     [takeFromEngine, box, row],
@@ -197,11 +197,11 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
                     github.message(text);
                     await send(text, parts).catch((error) => {
                       // That stands above the chat by now, with ways on.
-                      if (error.message !== FOLDER_GONE) tellFailure("Could not send", error);
+                      if (error.message !== FOLDER_GONE) showError("Could not send", error);
                       throw error;
                     });
                   }}
-                  onStop={() => void stop().catch((error) => tellFailure("Could not stop", error))}
+                  onStop={() => void stop().catch((error) => showError("Could not stop", error))}
                 />
               </div>
             </div>

@@ -2,8 +2,8 @@ import { type ReactNode, useState } from "react";
 import { OutOfTokensDialog } from "../../billing/out-of-tokens-dialog.tsx";
 import { getLocalBridge } from "../../engine/engine-client.ts";
 import { TextButton, Unplug } from "../../ui/index.ts";
-import { tellFailure } from "../tell-failure.ts";
-import type { Again } from "./retry-steps.ts";
+import { showError } from "../show-error.ts";
+import type { Again } from "./retry-prompt.ts";
 
 /** A line of the transcript that is neither asked nor answered: a failure, a pause, something to know. */
 export function NoticeRow({
@@ -62,7 +62,7 @@ export function AwaitsNetwork() {
     <div role="status">
       <NoticeRow icon={<Unplug className="size-3.5 text-warn" />}>
         Waiting for the connection. Velmo goes on by itself once it is back.{" "}
-        <TextButton onClick={() => void goOn().catch((error) => tellFailure("Could not go on", error))}>Go on now</TextButton> or{" "}
+        <TextButton onClick={() => void goOn().catch((error) => showError("Could not go on", error))}>Go on now</TextButton> or{" "}
         <TextButton onClick={() => void workspace?.action({ type: "resume:dismiss" })}>leave it</TextButton>
       </NoticeRow>
     </div>

@@ -6,7 +6,7 @@ import { speakableText } from "../../voice/speakable-text.ts";
 import { formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
 import { pickFirstRequest, previewRunOf, requestedFolder } from "./requests.ts";
-import { isReadOnlyCommand, retryRequestText } from "./retry-steps.ts";
+import { isReadOnlyCommand, retryRequestText } from "./retry-prompt.ts";
 import { draftAfterSending } from "./task-composer.tsx";
 
 afterEach(() => vi.unstubAllGlobals());

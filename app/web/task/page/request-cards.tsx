@@ -6,8 +6,8 @@ import { MarkdownText, markdownContent } from "../../chat/markdown/markdown-text
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { useLocalTaskList } from "../../engine/task-list.ts";
 import { Pill, QuestionCard, TextInput } from "../../ui/index.ts";
-import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./left-behind.ts";
 import { type PreviewRun, singleChoiceAnswers } from "./requests.ts";
+import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./task-view-state.ts";
 
 type PermissionCardProps = {
   request: PermissionRequest;

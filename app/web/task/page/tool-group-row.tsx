@@ -12,7 +12,7 @@ import {
   toolCategory,
   toolProgressLabel,
   verbAndTarget,
-} from "../tool-calls.ts";
+} from "../tool-call-labels.ts";
 
 type Props = {
   block: ToolsBlock;

@@ -13,13 +13,12 @@ import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
 import { FastOpenNoteRow } from "../fast-open/fast-open-note.tsx";
 import type { FastOpen } from "../fast-open/use-fast-open.ts";
+import { showError } from "../show-error.ts";
 import type { TaskStatus } from "../task-status.ts";
-import { tellFailure } from "../tell-failure.ts";
 import { buildTaskTurns, type ReplyBlock, type TimelineTurn } from "../timeline.ts";
-import { findActiveTool, toolProgressLabel } from "../tool-calls.ts";
+import { findActiveTool, toolProgressLabel } from "../tool-call-labels.ts";
 import type { LocalTaskHandle } from "../use-local-task.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
-import { readingPlaceOf } from "./left-behind.ts";
 import { MadeDocuments } from "./made-documents.tsx";
 import { AwaitsNetwork, NoticeRow, RetryLink, UnavailableBox } from "./notice-row.tsx";
 import { PinnedReplies } from "./reply-bar.tsx";
@@ -27,11 +26,12 @@ import { useReplyPins } from "./reply-pins.ts";
 import { EngineQuestionCard, PermissionCard, ServerQuestionCard } from "./request-cards.tsx";
 import { isForOther, type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest, previewRunOf } from "./requests.ts";
 import { QuietNotice, type Step, StepLine } from "./step-line.tsx";
+import { readingPlaceOf } from "./task-view-state.ts";
 import { ReplyContext, type TranscriptView, Turn } from "./turn.tsx";
 import { useEarlierTurns } from "./use-earlier-turns.ts";
 import { useReadAloud } from "./use-read-aloud.ts";
-import { useReadingPlace } from "./use-reading-place.ts";
 import { useRetryWithSteps } from "./use-retry.ts";
+import { useScrollRestoration } from "./use-scroll-restoration.ts";
 import type { ServerQuestions } from "./use-server-questions.ts";
 
 type Props = {
@@ -69,7 +69,7 @@ export function Transcript(props: Props) {
   const lastTurn = turns.at(-1);
   const lastBuild = useMemo(() => lastBuildIn(turns), [turns]);
 
-  const { retry, retrying } = useRetryWithSteps(id, messages, busy, send, (error) => tellFailure("Could not send", error));
+  const { retry, retrying } = useRetryWithSteps(id, messages, busy, send, (error) => showError("Could not send", error));
   const lastAnswered = turns.findLast((turn) => !waits(turn));
   useReadOut(busy, status === "completed" ? lastAnswered : undefined);
   const lastStep = lastAnswered?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan" && kind !== "build");
@@ -78,7 +78,7 @@ export function Transcript(props: Props) {
   const sendNow = useMemo(() => {
     if (!live || busy) return null;
     return () =>
-      void send("", [{ type: "text", synthetic: true, text: SENT_NOW }]).catch((error) => tellFailure("Could not send", error));
+      void send("", [{ type: "text", synthetic: true, text: SENT_NOW }]).catch((error) => showError("Could not send", error));
   }, [live, busy, send]);
   const isAsked = chat.permissions.length > 0;
   const view = useMemo<TranscriptView>(
@@ -114,7 +114,7 @@ export function Transcript(props: Props) {
   });
   const earlier = useEarlierTurns(turns, scroller);
   const { reveal } = earlier;
-  onMove.current = useReadingPlace({ id, left, scroller, turns, isWhole: task.whole, reveal, toEnd });
+  onMove.current = useScrollRestoration({ id, left, scroller, turns, isWhole: task.whole, reveal, toEnd });
   useEffect(() => {
     follow.current = toEnd;
   }, [follow, toEnd]);
@@ -154,9 +154,7 @@ export function Transcript(props: Props) {
           {phase.kind === "unavailable" && !phase.deleted && (
             <UnavailableBox message={phase.message}>
               {phase.folderGone && (
-                <Button
-                  onClick={() => void task.chooseFolder().catch((error) => tellFailure("Could not use that folder", error))}
-                >
+                <Button onClick={() => void task.chooseFolder().catch((error) => showError("Could not use that folder", error))}>
                   Choose where it is now…
                 </Button>
               )}
@@ -296,7 +294,7 @@ function Replies({
       try {
         await navigate({ to: "/local/$id", params: { id: await fork(forkAt) } });
       } catch (error) {
-        tellFailure("Could not fork the task", error);
+        showError("Could not fork the task", error);
       }
     },
     [fork, navigate],
@@ -332,7 +330,7 @@ function useRequests(
   const [notice, setNotice] = useState<{ text: string; turn: string | undefined } | null>(null);
   const failed = (error: unknown) => {
     if (error instanceof AnsweredBefore) setNotice({ text: error.message, turn });
-    else tellFailure("Could not answer", error);
+    else showError("Could not answer", error);
   };
   const telling = (answer: Promise<unknown>) => {
     setNotice(null);

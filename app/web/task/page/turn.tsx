@@ -9,7 +9,7 @@ import { AwaitsNetwork, NoticeRow, RetryLink, TokensLink } from "./notice-row.ts
 import { PlanCard } from "./plan-card.tsx";
 import { ReplyBar } from "./reply-bar.tsx";
 import { replyAnchorId } from "./reply-pins.ts";
-import type { Again } from "./retry-steps.ts";
+import type { Again } from "./retry-prompt.ts";
 import { SentMessage } from "./sent-message.tsx";
 import { ToolGroupRow } from "./tool-group-row.tsx";
 

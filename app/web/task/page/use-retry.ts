@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { EngineMessage, LocalMessagePart } from "../../engine/engine-records.ts";
 import { getActivityBridge } from "../activity-entries.ts";
-import { type Again, retryRequestText, wordsBeforeFailure } from "./retry-steps.ts";
+import { type Again, retryRequestText, wordsBeforeFailure } from "./retry-prompt.ts";
 
 /** One press sends one request: a second one has to wait until the task works, the first has failed, or this long. */
 export const RETRY_LOCK_MS = 10_000;

@@ -2,12 +2,12 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { TASK_PANEL_REQUEST_EVENT, takeTaskPanelRequest } from "../../engine/task-panel-request.ts";
 import { useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
-import type { Sign } from "../panel/follow.ts";
+import { useSignsOfWork } from "../panel/activity-signals.ts";
+import type { Sign } from "../panel/auto-switch-tab.ts";
 import { panelOpenerOf } from "../panel/panel-opener.ts";
 import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
-import { useSignsOfWork } from "../panel/signs.ts";
-import { leavePanel, panelLeftIn } from "./left-behind.ts";
+import { leavePanel, panelLeftIn } from "./task-view-state.ts";
 
 /** In a narrower window the panel opens only when the person opens it. */
 const ROOM_TO_OPEN = 1_100;

@@ -1,5 +1,5 @@
 /** When a task's closed side panel opens by itself. */
-import { type Sign, TAB_OF_SIGN } from "./follow.ts";
+import { type Sign, TAB_OF_SIGN } from "./auto-switch-tab.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
 /** One for each task. A panel that the person closed stays closed until they open it. */

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import type { ActivityEntry, LiveSite } from "../../../bridge/records.ts";
-import { createFollower, followDecision, type Standing } from "./follow.ts";
+import { signOf } from "./activity-signals.ts";
+import { createFollower, followDecision, type Standing } from "./auto-switch-tab.ts";
 import { createPanelOpener } from "./panel-opener.ts";
 import { clampTaskPanelWidth } from "./panel-width.ts";
 import { formatPickPrompt } from "./preview/use-element-picker.ts";
@@ -11,7 +12,6 @@ import {
   rememberTaskPreview,
   savedTaskPreview,
 } from "./preview-restore.ts";
-import { signOf } from "./signs.ts";
 
 const NOW = 1_000_000;
 const standing: Standing = {

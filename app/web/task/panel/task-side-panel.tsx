@@ -13,13 +13,13 @@ import { type FolderSite, PublishSiteButton } from "../publish/publish-site-butt
 import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
+import { useSignsOfWork } from "./activity-signals.ts";
+import { createFollower, followSetting, type Sign } from "./auto-switch-tab.ts";
 import { ChangesPane } from "./changes/changes-pane.tsx";
-import { createFollower, followSetting, type Sign } from "./follow.ts";
 import { PanelTabButton } from "./panel-tab-button.tsx";
 import { type Asked, PANEL_TABS, type TaskPanelTab } from "./panel-tabs.ts";
 import { PlanTab } from "./plan-tab.tsx";
 import { PreviewTab } from "./preview/preview-tab.tsx";
-import { useSignsOfWork } from "./signs.ts";
 import { TerminalArea, type TerminalView } from "./terminal-area.tsx";
 import { getLocalTerminalBridge } from "./terminal-tabs.tsx";
 

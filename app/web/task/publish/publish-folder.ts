@@ -8,8 +8,8 @@ import { getLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
-import { isGone } from "./live-address.ts";
 import type { PublishProgress } from "./progress.ts";
+import { isGone } from "./published-url.ts";
 import SITE_CLIENT_SOURCE from "./site/client.js?raw";
 import SITE_SERVER_SOURCE from "./site/server.js?raw";
 

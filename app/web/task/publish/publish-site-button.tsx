@@ -3,8 +3,8 @@ import { samePath } from "../../engine/paths.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { ArrowUpRight, Button, Spinner, Tooltip, Upload } from "../../ui/index.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
-import { liveAddress } from "./live-address.ts";
 import { publish, publishStageLabel, usePublishProgress } from "./progress.ts";
+import { publishedUrl } from "./published-url.ts";
 
 const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
 
@@ -23,7 +23,7 @@ export function useFolderSite({ folder, workspace: { state, act } }: Place, file
     setUrl(null);
     if (!isWindows || isBusy) return;
     act({ type: "site:get", dir: folder })
-      .then((answer) => (answer?.site ? liveAddress(authenticatedApi, answer.site) : null))
+      .then((answer) => (answer?.site ? publishedUrl(authenticatedApi, answer.site) : null))
       .then(
         (address) => current && setUrl(address),
         () => {},

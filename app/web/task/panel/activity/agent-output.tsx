@@ -1,7 +1,7 @@
 import { memo, useLayoutEffect, useRef } from "react";
 import type { CommandEntry, OutputPiece } from "../../../../bridge/records.ts";
 import { ScrollArea } from "../../../ui/index.ts";
-import { commandFooter } from "./activity-words.ts";
+import { commandFooter } from "./activity-labels.ts";
 import { outputBlocks } from "./output-blocks.ts";
 import { readTerminalText, type TextStyle } from "./terminal-text.ts";
 import { useStayAtEnd } from "./use-stay-at-end.ts";

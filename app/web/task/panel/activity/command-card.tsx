@@ -3,7 +3,7 @@ import type { CommandEntry, OutputPiece } from "../../../../bridge/records.ts";
 import { FlaskConical, Pill, SquareTerminal } from "../../../ui/index.ts";
 import { useNow } from "../../clock.ts";
 import { ActivityCard } from "./activity-card.tsx";
-import { commandStatus, outputTail } from "./activity-words.ts";
+import { commandStatus, outputTail } from "./activity-labels.ts";
 
 /** More of one line doesn't fit the widest panel. */
 const LINE_LENGTH = 400;

@@ -2,7 +2,7 @@ import { memo, type ReactNode } from "react";
 import type { ActivityEntry, ConnectionEntry, MilestoneEntry, OutputPiece, PermissionEntry } from "../../../../bridge/records.ts";
 import { CircleCheck, GitBranch, ListChecks, Search, Server, ShieldCheck, TriangleAlert, Wrench } from "../../../ui/index.ts";
 import { ActivityCard } from "./activity-card.tsx";
-import { answerText, entryTime, formatDuration, questionText, toolTitle, turnSummaryText } from "./activity-words.ts";
+import { answerText, entryTime, formatDuration, questionText, toolTitle, turnSummaryText } from "./activity-labels.ts";
 import { CommandActivityCard } from "./command-card.tsx";
 import { FileActivityCard } from "./file-card.tsx";
 

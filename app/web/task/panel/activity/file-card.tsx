@@ -2,10 +2,10 @@ import { Fragment } from "react";
 import type { FileEntry } from "../../../../bridge/records.ts";
 import { getLocalFilesBridge } from "../../../files/files-bridge.ts";
 import { FilePlus, FileText, Pencil, Trash2, Visible } from "../../../ui/index.ts";
-import { relativeToFolder } from "../../tool-calls.ts";
+import { relativeToFolder } from "../../tool-call-labels.ts";
 import { LineCounts } from "../line-counts.tsx";
 import { ActivityCard } from "./activity-card.tsx";
-import { entryTime, fileVerb } from "./activity-words.ts";
+import { entryTime, fileVerb } from "./activity-labels.ts";
 
 const ICONS = { read: FileText, create: FilePlus, edit: Pencil, delete: Trash2 };
 

@@ -1,7 +1,7 @@
 import type { FileChange } from "../../../../bridge/records.ts";
 import type { SessionDiff } from "../../../engine/engine-records.ts";
 import { changedFileKey, dropNoOpChanges, type EditedFile } from "../../edited-files.ts";
-import { relativeToFolder } from "../../tool-calls.ts";
+import { relativeToFolder } from "../../tool-call-labels.ts";
 
 /** One file of the Changes tab. */
 export type ChangeRow = Omit<FileChange, "status"> & {

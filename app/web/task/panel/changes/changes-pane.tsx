@@ -4,15 +4,15 @@ import { pluralize } from "../../../../common/pluralize.ts";
 import { Button, GitBranch, IconButton, LongList, Notice, RefreshCw, SquareTerminal } from "../../../ui/index.ts";
 import { changedFileKey, type EditedFile } from "../../edited-files.ts";
 import type { Asked } from "../panel-tabs.ts";
+import { BackgroundProcesses } from "./background-processes.tsx";
 import { type ChangeRow, engineRows, trackedRows } from "./change-rows.ts";
 import { ChangedFile } from "./changed-file.tsx";
 import { Failures } from "./failures.tsx";
-import { firstPress } from "./first-press.ts";
+import { ignoreDoubleClick } from "./ignore-double-click.ts";
 import { FileReview, ReviewAll } from "./review-buttons.tsx";
-import { StillRunning } from "./still-running.tsx";
+import { KeptFile, Line, UndoHistory } from "./undo-history.tsx";
 import { useNextFile } from "./use-next-file.ts";
 import { useTaskChanges } from "./use-task-changes.ts";
-import { KeptFile, Line, WaysBack } from "./ways-back.tsx";
 
 /** The most files that a notice names. */
 const MOST_NAMED = 8;
@@ -161,7 +161,7 @@ export function ChangesPane(props: ChangesPaneProps) {
               action={
                 rows?.length === 0 &&
                 !working && (
-                  <Button size="small" disabled={changes.busy} onClick={firstPress(() => changes.keep(null))}>
+                  <Button size="small" disabled={changes.busy} onClick={ignoreDoubleClick(() => changes.keep(null))}>
                     Dismiss
                   </Button>
                 )
@@ -182,7 +182,7 @@ export function ChangesPane(props: ChangesPaneProps) {
             </Notice>
           )}
         </div>
-        {!working && <StillRunning sessionId={sessionId} version={version} />}
+        {!working && <BackgroundProcesses sessionId={sessionId} version={version} />}
         {branch && (
           <Line icon={<GitBranch />}>
             This task also switched Git’s branch from <b className="font-medium">{branch.from}</b> to{" "}
@@ -213,9 +213,9 @@ export function ChangesPane(props: ChangesPaneProps) {
             {(drawn) => <ul>{drawn.map(fileOf)}</ul>}
           </LongList>
         )}
-        <WaysBack decisions={decisions} changes={changes} canDecide={!working} head={isDecided ? next.summary : undefined}>
+        <UndoHistory decisions={decisions} changes={changes} canDecide={!working} head={isDecided ? next.summary : undefined}>
           {below.map(keptFileOf)}
-        </WaysBack>
+        </UndoHistory>
       </div>
     </div>
   );

@@ -2,14 +2,14 @@ import type { ReactNode } from "react";
 import { baseName } from "../../../engine/paths.ts";
 import { announce, Button, Check, type Icon, Undo2 } from "../../../ui/index.ts";
 import type { ChangeRow } from "./change-rows.ts";
-import { firstPress } from "./first-press.ts";
+import { ignoreDoubleClick } from "./ignore-double-click.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
 
 /** Keeps every change, or puts every file back. */
 export function ReviewAll({ changes }: { changes: TaskChanges }) {
   return (
     <div className="ml-auto flex">
-      <Button variant="quiet" size="small" disabled={changes.busy} onClick={firstPress(() => changes.keep(null))}>
+      <Button variant="quiet" size="small" disabled={changes.busy} onClick={ignoreDoubleClick(() => changes.keep(null))}>
         Accept all
       </Button>
       <PutBackButton changes={changes} path={null} question="Undo all?" className="min-w-32">
@@ -52,7 +52,7 @@ export function FileReview({
         disabled={changes.busy}
         aria-label={`Accept ${path}`}
         title={`Accept ${path}`}
-        onClick={firstPress(() => changes.keep(path))}
+        onClick={ignoreDoubleClick(() => changes.keep(path))}
       >
         <ShortText Icon={Check}>Accept</ShortText>
       </Button>
@@ -103,7 +103,7 @@ function PutBackButton({
       disabled={changes.busy}
       aria-label={label}
       title={label}
-      onClick={firstPress(() => {
+      onClick={ignoreDoubleClick(() => {
         if (!armed) announce(`${path === null ? question : `Reject ${path}?`} Press again to do it.`);
         changes.putBack(path);
       })}

@@ -31,11 +31,11 @@ import {
 } from "../../../ui/index.ts";
 import type { LocalWorkspace } from "../../use-local-workspace.ts";
 import { LocalPreviewSurface } from "./local-preview-surface.tsx";
-import { OpenPoints } from "./open-points.tsx";
 import { Progress } from "./progress.tsx";
 import { PageProblem, RunFailureView } from "./run-failure.tsx";
 import { RunnerOutput } from "./runner-output.tsx";
 import { Failure, PickButton, type Pinning, pinName, ToolButton, Toolbar } from "./toolbar.tsx";
+import { UnresolvedChecks } from "./unresolved-checks.tsx";
 import { useElementPicker } from "./use-element-picker.ts";
 import { useRunnerActions } from "./use-runner-actions.ts";
 
@@ -215,7 +215,7 @@ export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin
         </Notice>
       )}
       {problem && <PageProblem error={problem} asking={sending === "run:fix"} onFix={() => void fix()} />}
-      {shown && !busy && runner.verification && <OpenPoints check={runner.verification} />}
+      {shown && !busy && runner.verification && <UnresolvedChecks check={runner.verification} />}
       {shown ? (
         <LocalPreviewSurface
           url={shown}

@@ -8,7 +8,7 @@ import {
   outputTail,
   questionText,
   toolTitle,
-} from "./activity-words.ts";
+} from "./activity-labels.ts";
 import { outputBlocks } from "./output-blocks.ts";
 
 const NOW = 1_000_000;

@@ -14,7 +14,7 @@ test("a message that an earlier version left in a task is there, names its lost 
   const open = async () => {
     vi.stubGlobal("window", Object.assign(new EventTarget(), { localStorage, sessionStorage: storage() }));
     vi.resetModules();
-    const { messageBoxOf, readingPlaceOf } = await import("./left-behind.ts");
+    const { messageBoxOf, readingPlaceOf } = await import("./task-view-state.ts");
     return { box: messageBoxOf("ses_1"), other: messageBoxOf("ses_2"), place: readingPlaceOf("ses_1") };
   };
   const place = { turn: "a", offset: 3 };

@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useState } from "react";
 import { Button, SquareTerminal } from "../../../ui/index.ts";
+import { Line } from "./undo-history.tsx";
 import { getLocalChangesBridge } from "./use-task-changes.ts";
-import { Line } from "./ways-back.tsx";
 
 const LOOK_AGAIN_MS = 4_000;
 
 /** What the task's commands left running, until it has ended. */
-export function StillRunning({ sessionId, version }: { sessionId: string; version: string }) {
+export function BackgroundProcesses({ sessionId, version }: { sessionId: string; version: string }) {
   const [commands, setCommands] = useState<readonly string[]>([]);
   const [isEnding, setEnding] = useState(false);
   const look = useCallback(async () => {

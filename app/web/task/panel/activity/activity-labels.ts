@@ -2,7 +2,7 @@
 import type { CommandEntry, FileEntry, OutputPiece, ToolEntry, TurnSummary } from "../../../../bridge/records.ts";
 import { pluralize } from "../../../../common/pluralize.ts";
 import { formatElapsed } from "../../clock.ts";
-import { toolPhrase } from "../../tool-calls.ts";
+import { toolPhrase } from "../../tool-call-labels.ts";
 import { plainTerminalText } from "./terminal-text.ts";
 
 type Milliseconds = number | null | undefined;

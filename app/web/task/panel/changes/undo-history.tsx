@@ -3,7 +3,7 @@ import type { ChangeDecision } from "../../../../bridge/records.ts";
 import { pluralize } from "../../../../common/pluralize.ts";
 import { Button, ChevronRight, GitBranch, LongList, User } from "../../../ui/index.ts";
 import type { ChangeRow } from "./change-rows.ts";
-import { firstPress } from "./first-press.ts";
+import { ignoreDoubleClick } from "./ignore-double-click.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
 
 /** How many files of a decision, and how many decisions, are listed at once: what stands below must stay in view. */
@@ -27,7 +27,7 @@ type Props = {
 };
 
 /** What the person decided, the latest on top, each with its way back. */
-export function WaysBack({ decisions, changes, canDecide, head, children }: Props) {
+export function UndoHistory({ decisions, changes, canDecide, head, children }: Props) {
   const [isWhole, showWhole] = useState(false);
   const latest = { accepted: decisions.find(isOf("accepted")), undone: decisions.find(isOf("undone")) };
   const shown = isWhole ? decisions : decisions.slice(0, MOST_DECISIONS);
@@ -110,7 +110,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
             size="small"
             disabled={changes.busy}
             aria-label={only && `${kind === "accepted" ? "Take back" : "Bring back"} ${only.path}`}
-            onClick={firstPress(takeBack)}
+            onClick={ignoreDoubleClick(takeBack)}
           >
             {kind === "accepted" ? "Take back" : only ? "Bring back" : "Bring all back"}
           </Button>
@@ -145,7 +145,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
                         size="small"
                         disabled={changes.busy}
                         aria-label={`Bring back ${path}`}
-                        onClick={firstPress(() => {
+                        onClick={ignoreDoubleClick(() => {
                           // The next one is wanted here, too.
                           setOpen(true);
                           void changes.bringBack(path);
@@ -190,7 +190,7 @@ export function KeptFile({
             size="small"
             disabled={changes.busy}
             aria-label={`Undo it too: ${path}`}
-            onClick={firstPress(() => changes.putBackSaved(path))}
+            onClick={ignoreDoubleClick(() => changes.putBackSaved(path))}
           >
             Undo it too
           </Button>

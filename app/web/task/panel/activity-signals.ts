@@ -4,7 +4,7 @@ import type { ActivityEntry, WorkspaceSnapshot } from "../../../bridge/records.t
 import { samePath } from "../../engine/paths.ts";
 import { useActivityEntries } from "../activity-entries.ts";
 import { useRemotePreviewState } from "../remote-preview.ts";
-import type { Sign } from "./follow.ts";
+import type { Sign } from "./auto-switch-tab.ts";
 
 /** What an entry of the activity feed is a sign of. A file on a server is no change in the task's folder. */
 export function signOf(entry: ActivityEntry): Sign | null {

@@ -9,7 +9,7 @@ export function isGone(error: unknown): boolean {
 }
 
 /** Where visitors find a folder's site now: in its workspace it may have been moved or taken down. Where nobody can say, as it was last. */
-export async function liveAddress(api: AccountStub, site: PublishedSite): Promise<string | null> {
+export async function publishedUrl(api: AccountStub, site: PublishedSite): Promise<string | null> {
   try {
     const { published } = await withApp(api, site, async (app) => app.getSite());
     return published?.url ?? null;

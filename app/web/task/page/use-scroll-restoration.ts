@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef } from "react";
-import { leaveReadingPlace, type ReadingPlace } from "./left-behind.ts";
+import { leaveReadingPlace, type ReadingPlace } from "./task-view-state.ts";
 
 const turnsIn = (scroller: HTMLElement) => scroller.querySelectorAll<HTMLElement>("[data-turn]");
 const topOf = (element: HTMLElement) => element.getBoundingClientRect().top;
@@ -20,7 +20,7 @@ function placeIn(scroller: HTMLElement): ReadingPlace | null {
  * Brings the person back to where they had read in a task, and remembers how far that is now. `turns` is the drawn chat and
  * `isWhole` says whether more of it may come.
  */
-export function useReadingPlace({
+export function useScrollRestoration({
   id,
   left,
   scroller,

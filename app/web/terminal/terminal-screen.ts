@@ -2,7 +2,7 @@ import { FitAddon } from "@xterm/addon-fit";
 import { Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
 import { copyToClipboard } from "../foundation/clipboard.ts";
-import { focusOnArrival } from "../ui/focus-trail.ts";
+import { focusOnArrival } from "../ui/focus-restoration.ts";
 import { isApple } from "../ui/keys.ts";
 import { linkTerminal, type TerminalState } from "./terminal-link.ts";
 import type { TerminalSource } from "./terminal-source.ts";

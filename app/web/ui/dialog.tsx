@@ -1,7 +1,7 @@
 import { Dialog as Primitive } from "radix-ui";
 import { type ReactNode, useState } from "react";
 import { Button, IconButton } from "./button.tsx";
-import { returnFocus } from "./focus-trail.ts";
+import { returnFocus } from "./focus-restoration.ts";
 import { X } from "./icons.ts";
 
 type DialogProps = {

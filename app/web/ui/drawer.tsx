@@ -1,6 +1,6 @@
 import { Dialog as Primitive } from "radix-ui";
 import { type ReactNode, useRef } from "react";
-import { returnFocus } from "./focus-trail.ts";
+import { returnFocus } from "./focus-restoration.ts";
 
 type Props = { label: string; side?: "left" | "right"; onClose: () => void; children: ReactNode };
 

@@ -1,7 +1,6 @@
 /** The design system: every screen is composed from these. `docs/ui.md` says which control is for what. */
 export { agentGradient, nameHue } from "./agent-colors.ts";
-export { Visible } from "./agreed-to.tsx";
-export { announce } from "./announce.ts";
+export { Visible } from "./approval-details.tsx";
 export { Avatar } from "./avatar.tsx";
 export { VelmoMark, Wordmark } from "./brand.tsx";
 export { Button, type ButtonProps, IconButton, type IconButtonProps, OutsideLink, TextButton } from "./button.tsx";
@@ -10,7 +9,7 @@ export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./c
 export { ConfirmDialog, Dialog } from "./dialog.tsx";
 export { Drawer } from "./drawer.tsx";
 export { Field, PasswordInput, SearchInput, TextArea, TextInput } from "./field.tsx";
-export { focusIfLost, focusNext, focusOnArrival, returnFocus } from "./focus-trail.ts";
+export { focusIfLost, focusNext, focusOnArrival, returnFocus } from "./focus-restoration.ts";
 export * from "./icons.ts";
 export { isApple, keyLabel } from "./keys.ts";
 export { LongList } from "./long-list.tsx";
@@ -29,6 +28,7 @@ export { PanelResizeHandle } from "./panel-resize-handle.tsx";
 export { Popover } from "./popover.tsx";
 export { UiProvider } from "./provider.tsx";
 export { QuestionCard } from "./question-card.tsx";
+export { announce } from "./screen-reader.ts";
 export { Select } from "./select.tsx";
 export { Count, Kbd, Notice, Pill, Progress, Skeleton, Spinner, type Tone } from "./status.tsx";
 export { Tab, TabList, TabPanel, Tabs } from "./tabs.tsx";

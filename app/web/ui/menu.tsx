@@ -1,6 +1,6 @@
 import { DropdownMenu as AtControl, ContextMenu as AtPointer } from "radix-ui";
 import { type ComponentProps, createContext, type ReactNode, useContext, useRef } from "react";
-import { noteFocus } from "./focus-trail.ts";
+import { noteFocus } from "./focus-restoration.ts";
 import { Check, ChevronRight } from "./icons.ts";
 import { keyLabel } from "./keys.ts";
 import { Kbd } from "./status.tsx";

@@ -1,6 +1,6 @@
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
 import type { QuestionView } from "../../bridge/records.ts";
-import { AgreedTo, Facts, Visible } from "./agreed-to.tsx";
+import { ApprovalDetails, Facts, Visible } from "./approval-details.tsx";
 import { Button } from "./button.tsx";
 import { Checkbox } from "./choices.tsx";
 import {
@@ -23,7 +23,7 @@ import {
   Undo2,
   Upload,
 } from "./icons.ts";
-import { useFreshPress } from "./use-fresh-press.ts";
+import { useMisclickGuard } from "./use-misclick-guard.ts";
 
 const SIGNS: Readonly<Record<NonNullable<QuestionView["about"]>, Icon>> = {
   command: SquareTerminal,
@@ -99,7 +99,7 @@ export function QuestionCard({
   const bar = useRef<HTMLDivElement>(null);
   const shown = JSON.stringify([title, where, agreed, wayBack, covers]);
   const { middle, below, unread, readOn } = useReading(shown);
-  const guard = useFreshPress(whole, bar, `${unread} ${shown}`);
+  const guard = useMisclickGuard(whole, bar, `${unread} ${shown}`);
   const Sign = about ? SIGNS[about] : CircleHelp;
   // Agreed to like the rest, and read like it.
   const coversApart = !tick && covers;
@@ -151,7 +151,7 @@ export function QuestionCard({
               className={`min-h-0 scroll-p-2 scroll-smooth overflow-auto -outline-offset-2 ${children ? "" : "max-h-[416px] *:not-first:border-t *:not-first:border-line"}`}
             >
               {agreed.map((part, at) => (
-                <AgreedTo key={at} part={part} />
+                <ApprovalDetails key={at} part={part} />
               ))}
               {children && <div className="grid gap-3 p-1">{children}</div>}
               {coversApart && <p className="px-3 py-2 text-small text-ink-soft">{coversApart}</p>}

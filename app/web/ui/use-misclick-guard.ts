@@ -8,7 +8,7 @@ const STANDS_MS = 300;
  * since before is no press; a fresh one, or a screen reader's, means its button wherever that has just scrolled. `bar` is what must
  * stand, `shown` names what it agrees to, and `whole` is marked as disabled until then; the handlers belong on it.
  */
-export function useFreshPress(whole: RefObject<HTMLElement | null>, bar: RefObject<HTMLElement | null>, shown: string) {
+export function useMisclickGuard(whole: RefObject<HTMLElement | null>, bar: RefObject<HTMLElement | null>, shown: string) {
   /** Where the buttons stand, since when there and since when the same, and when they were last drawn: no other time counts. */
   const seen = useRef({ x: 0, y: 0, shown: "", there: Number.POSITIVE_INFINITY, same: Number.POSITIVE_INFINITY, until: 0 });
   const began = useRef(true);

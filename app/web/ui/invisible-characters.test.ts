@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parsePatchText } from "../../common/patch-text.ts";
-import { changedParts, type Reading, visibleLines, visiblePieces, withoutKeptEnds } from "./visible-text.ts";
+import { changedParts, type Reading, visibleLines, visiblePieces, withoutKeptEnds } from "./invisible-characters.ts";
 
 /** One text for each line, with unseen characters in brackets. */
 const seen = (text: string, reading: Reading = "code") =>

@@ -9,7 +9,7 @@ import {
   visibleLines,
   visiblePieces,
   withoutKeptEnds,
-} from "./visible-text.ts";
+} from "./invisible-characters.ts";
 
 const WRAPS = "min-w-0 flex-1 whitespace-pre-wrap wrap-anywhere [tab-size:4]";
 
@@ -123,7 +123,7 @@ function countOf(patch: string, mark: string): number {
 }
 
 /** A part of what the person agrees to, whole. */
-export function AgreedTo({ part }: { part: Agreed }) {
+export function ApprovalDetails({ part }: { part: Agreed }) {
   switch (part.kind) {
     case "commands":
       return (

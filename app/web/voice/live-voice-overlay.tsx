@@ -4,7 +4,7 @@ import { speechLanguage } from "../foundation/look/preferences.ts";
 import { defineSetting, useSetting } from "../foundation/setting.ts";
 import { IconButton, Mic, MicOff, returnFocus, Select, X } from "../ui/index.ts";
 import { createLiveVoice, type LiveState } from "./live-voice.ts";
-import { chooseLiveVoice, voicesFor } from "./spoken-text.ts";
+import { chooseLiveVoice, voicesFor } from "./speech-chunks.ts";
 import { useMicrophoneLevel } from "./use-microphone-level.ts";
 import "./live-voice.css";
 

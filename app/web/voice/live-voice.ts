@@ -2,7 +2,7 @@ import { createListeners } from "../../common/listeners.ts";
 import { speechLanguage } from "../foundation/look/preferences.ts";
 import { joinTranscripts, newRecognizer, type Recognizer } from "./recognizer.ts";
 import { NO_MICROPHONE } from "./record-speech.ts";
-import { isInterruption, nextSpokenChunk } from "./spoken-text.ts";
+import { isInterruption, nextSpokenChunk } from "./speech-chunks.ts";
 
 /** After this much silence, what was said is sent. */
 const SILENCE_MS = 1_100;

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { ActivityEntry, QuestionCard, WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { withInserted } from "../../chat/composer-state.ts";
 import type { EngineMessage, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
-import { speakableText } from "../../voice/speakable-text.ts";
+import { speakableText } from "../../voice/markdown-to-speech.ts";
 import { formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
 import { pickFirstRequest, previewRunOf, requestedFolder } from "./requests.ts";

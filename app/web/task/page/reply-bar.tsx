@@ -2,7 +2,7 @@ import { useState } from "react";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { useTemporaryState } from "../../foundation/use-temporary-state.ts";
 import { Check, Copy, GitFork, IconButton, Pin, PinOff, Square, Volume2 } from "../../ui/index.ts";
-import { speakableText } from "../../voice/speakable-text.ts";
+import { speakableText } from "../../voice/markdown-to-speech.ts";
 import type { ReplyBlock } from "../timeline.ts";
 import { formatMoment, formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";

@@ -5,7 +5,7 @@ import { RestoreFocus } from "../../chat/restore-focus.tsx";
 import { AnsweredBefore } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
 import { announce, Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
-import { speakableText } from "../../voice/speakable-text.ts";
+import { speakableText } from "../../voice/markdown-to-speech.ts";
 import { BuildActions } from "../builds/build-actions.tsx";
 import { BuildContext, useBuildView, useFolderBuild } from "../builds/folder-build.ts";
 import { lastBuildIn, placeBuilds } from "../builds/place-builds.ts";

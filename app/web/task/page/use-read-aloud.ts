@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { speechLanguage } from "../../foundation/look/preferences.ts";
-import { speakableText } from "../../voice/speakable-text.ts";
+import { speakableText } from "../../voice/markdown-to-speech.ts";
 
 const getSpeech = () => (typeof window !== "undefined" && "speechSynthesis" in window ? window.speechSynthesis : null);
 

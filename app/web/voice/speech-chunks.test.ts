@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { chooseLiveVoice, isInterruption, nextSpokenChunk } from "./spoken-text.ts";
+import { chooseLiveVoice, isInterruption, nextSpokenChunk } from "./speech-chunks.ts";
 
 test("an answer is spoken in whole sentences as it grows, and code as one word about it", () => {
   const answer = "One. Two\n```js\na. b. c\n``` see https://a.example/b and [this](https://c.example) **now**";

@@ -1,4 +1,4 @@
-import { speakableText } from "./speakable-text.ts";
+import { speakableText } from "./markdown-to-speech.ts";
 
 /** What can be said next of an answer that is still being written, and where that ends; null until a sentence is complete. */
 export function nextSpokenChunk(text: string, start: number, isFinal: boolean): { text: string; end: number } | null {

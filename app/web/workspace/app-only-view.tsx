@@ -5,13 +5,13 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { NARROW_WINDOW, useWindowWidth } from "../studio/panel-layout.ts";
 import { Button, EmptyState, Notice } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
-import { sendLater } from "./left-words.ts";
+import { useTellGone } from "./app-notices.ts";
 import { AppTabs } from "./pane/app-tabs.tsx";
 import { FolderSiteLine } from "./pane/folder-site-line.tsx";
 import { firstOf } from "./pane/view-mode.ts";
-import { CopyUnsent } from "./session/unsent-words.tsx";
+import { CopyUnsent } from "./session/copy-unsent.tsx";
+import { sendLater } from "./unsent-app-edits.ts";
 import { useApp } from "./use-app.ts";
-import { useTellGone } from "./workpieces.ts";
 import { WorkspaceHead } from "./workspace-header.tsx";
 
 /** All that somebody sees who may only use the apps. */

@@ -13,6 +13,7 @@ import { NARROW_WINDOW, useRoomForOwnPanel, useWindowWidth } from "../studio/pan
 import { addToast, PanelResizeHandle, Progress, SegmentedControl } from "../ui/index.ts";
 import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
+import { useServerLogs, useTellGone } from "./app-notices.ts";
 import { useSharedCode } from "./code/use-shared-code.ts";
 import { AppPane } from "./pane/app-pane.tsx";
 import { OutputsRail } from "./pane/outputs-rail.tsx";
@@ -21,7 +22,6 @@ import { usePaneSizes } from "./pane/use-pane-sizes.ts";
 import { railExpandedSetting } from "./pane/view-mode.ts";
 import { DocumentPreview } from "./preview/document-preview.ts";
 import { useApp } from "./use-app.ts";
-import { useServerLogs, useTellGone } from "./workpieces.ts";
 import { WorkspaceHeader } from "./workspace-header.tsx";
 
 /** The apps that something outside wakes; asked again whenever a hook was bound, switched or deleted. */

@@ -5,7 +5,7 @@ import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { AppWindow, addToast, Button, EmptyState, keyLabel, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { APP_SANDBOX, AppHost, type Remedy, type Told } from "./app-host.ts";
-import { keepKeyboard } from "./keyboard.ts";
+import { guardFocus } from "./focus-guard.ts";
 
 type Props = Told & {
   brimlo: RpcStub<Brimlo>;
@@ -53,7 +53,7 @@ const tellOfPrinting = () =>
 export function AppFrame(props: Props) {
   const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, turns = 0, isVisible = true } = props;
   const { onConsoleLog, onEscape, onVersion, onWritten, savesAll, onLeft } = props;
-  const [host] = useState(() => new AppHost(keepKeyboard));
+  const [host] = useState(() => new AppHost(guardFocus));
   useLayoutEffect(() => {
     host.told = { onConsoleLog, onEscape, onVersion, onWritten, savesAll, onLeft };
   });

@@ -6,8 +6,8 @@ import { STALE_PAGE_ERROR } from "../../../common/stale-page-error.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
 import { AppLink, type Call } from "./app-link.ts";
+import type { guardFocus, Keyboard } from "./focus-guard.ts";
 import { buildFramePage } from "./frame-page.ts";
-import type { Keyboard, keepKeyboard } from "./keyboard.ts";
 import { printPage } from "./print-page.ts";
 
 const UI_BUNDLE_TIMEOUT = 20_000;
@@ -74,15 +74,15 @@ export class AppHost {
   #isOutdated = false;
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
-  #keepKeyboard: typeof keepKeyboard;
+  #guardFocus: typeof guardFocus;
   #keyboard: Keyboard | null = null;
   #presses: MessagePort | null = null;
   #link: AppLink | null = null;
   #session: Disposable | null = null;
   #startTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(watchKeyboard: typeof keepKeyboard) {
-    this.#keepKeyboard = watchKeyboard;
+  constructor(watchKeyboard: typeof guardFocus) {
+    this.#guardFocus = watchKeyboard;
   }
 
   subscribe = this.#listeners.subscribe;
@@ -222,7 +222,7 @@ export class AppHost {
   setFrame = (frame: HTMLIFrameElement | null) => {
     this.#keyboard?.stop();
     this.#frame = frame;
-    this.#keyboard = frame && this.#keepKeyboard(frame, () => this.#fail(TAKES_KEYBOARD, "repair"));
+    this.#keyboard = frame && this.#guardFocus(frame, () => this.#fail(TAKES_KEYBOARD, "repair"));
     this.#presses = null;
   };
 

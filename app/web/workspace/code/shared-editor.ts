@@ -6,9 +6,9 @@ import * as Y from "yjs";
 import { fileId } from "../../../common/code-document.ts";
 import { editorKeys } from "../../files/editor-theme.ts";
 import { languageForFileName } from "../../files/languages.ts";
+import { pastedLines, windowsLines } from "./crlf-lines.ts";
 import { codeEditor, foldingByIndent, READ_ONLY } from "./editor-parts.ts";
 import { hasRoom } from "./files.ts";
-import { pastedLines, windowsLines } from "./windows-lines.ts";
 
 /** What an editor left of a text: the way back, the cursor, and where it was scrolled to. */
 type Memory = { undo: Y.UndoManager; selection?: EditorSelection; scroll?: StateEffect<unknown> };

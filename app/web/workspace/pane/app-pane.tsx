@@ -22,11 +22,11 @@ import { AppFrame } from "../app-frame/app-frame.tsx";
 import { ConnectionsPane } from "../bindings/connections-pane.tsx";
 import { CodeWorkspace } from "../code/code-workspace.tsx";
 import type { SharedCode } from "../code/shared-code.ts";
-import { sendLater } from "../left-words.ts";
 import { SitePublishDialog, useSite } from "../publish/site-publish-dialog.tsx";
+import { sendLater } from "../unsent-app-edits.ts";
 import { AppIcon } from "./app-icon.tsx";
 import { AppTabs } from "./app-tabs.tsx";
-import { EarlierEntries } from "./earlier-entries.tsx";
+import { DataVersions } from "./data-versions.tsx";
 import { FolderSiteLine } from "./folder-site-line.tsx";
 import { SiteLink } from "./site-link.tsx";
 import type { AppChoice } from "./use-app-choice.ts";
@@ -244,7 +244,7 @@ function VersionLine({ app, told, isChats, address }: VersionProps) {
           </>
         )}
       </p>
-      <EarlierEntries app={app} told={told} />
+      <DataVersions app={app} told={told} />
     </div>
   );
 }

@@ -5,8 +5,8 @@ import { copyAndTell } from "../../foundation/clipboard.ts";
 import { addToast, Check, CircleCheck, Clock, Copy, IconButton, Pill, RefreshCw, Trash2 } from "../../ui/index.ts";
 import { DomainLine } from "./domain-line.tsx";
 import { DomainShop, type RegistrantForm } from "./domain-shop.tsx";
-import { describeDomain, dnsRecordFor } from "./site-words.ts";
-import { useWork } from "./use-work.ts";
+import { describeDomain, dnsRecordFor } from "./site-labels.ts";
+import { useAsyncAction } from "./use-async-action.ts";
 
 type Props = {
   brimlo: RpcStub<Brimlo>;
@@ -20,7 +20,7 @@ type Props = {
 export function CustomDomains({ brimlo, status, onStatus, disabled, onForm }: Props) {
   const [hostname, setHostname] = useState("");
   /** By "add", or the domain that is being checked or removed. */
-  const { running, error, run } = useWork();
+  const { running, error, run } = useAsyncAction();
   const { published, domainTarget } = status;
   if (!published || !domainTarget) return null;
   const domains = published.domains ?? [];

@@ -7,8 +7,8 @@ import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { addToast, Button, Field, Search, TextInput } from "../../ui/index.ts";
 import { DomainLine } from "./domain-line.tsx";
-import { describeDomainPurchase } from "./site-words.ts";
-import { useWork } from "./use-work.ts";
+import { describeDomainPurchase } from "./site-labels.ts";
+import { useAsyncAction } from "./use-async-action.ts";
 
 const REGISTRANT_FIELDS: { key: keyof Registrant; label: string; wide?: boolean; placeholder?: string; complete: string }[] = [
   { key: "name", label: "Full name", wide: true, complete: "name" },
@@ -62,7 +62,7 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
   const { busy: paying, buy } = useCheckout(authenticatedApi);
   const [text, setText] = useState("");
   const [offers, setOffers] = useState<DomainOffer[] | null>(null);
-  const { running, error, setError, run } = useWork();
+  const { running, error, setError, run } = useAsyncAction();
   /** What was typed into the form outlives a "Cancel". */
   const [details, setDetails] = useState<Registrant | null>(null);
   /** The registrant's form is open: for this domain, or by itself. */

@@ -21,8 +21,8 @@ import {
 } from "../../ui/index.ts";
 import { CustomDomains } from "./custom-domains.tsx";
 import type { RegistrantForm } from "./domain-shop.tsx";
-import { suggestSiteSlug } from "./site-words.ts";
-import { useWork } from "./use-work.ts";
+import { suggestSiteSlug } from "./site-labels.ts";
+import { useAsyncAction } from "./use-async-action.ts";
 
 type Props = {
   brimlo: RpcStub<Brimlo>;
@@ -69,7 +69,7 @@ export function useSite(brimlo: RpcStub<Brimlo>, app: Workpiece) {
 export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = "", isDraft, isPreview }: Props) {
   const [open, setOpen] = useState(false);
   const [address, setAddress] = useState("");
-  const { running, error, setError, run } = useWork();
+  const { running, error, setError, run } = useAsyncAction();
   const busy = running !== null;
   const [leaving, setLeaving] = useState(false);
   const [registrant, setRegistrant] = useState<RegistrantForm>("away");

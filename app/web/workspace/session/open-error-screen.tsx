@@ -4,8 +4,8 @@ import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { PageBody } from "../../studio/page-head.tsx";
 import { Button, CircleAlert, EmptyState, type Icon, LayoutGrid, Lock, Plug } from "../../ui/index.ts";
 import { WorkspaceHead } from "../workspace-header.tsx";
+import { CopyUnsent } from "./copy-unsent.tsx";
 import type { OpenFailure, WorkspaceOpenError } from "./open-failures.ts";
-import { CopyUnsent } from "./unsent-words.tsx";
 
 const WORKSPACE_OPEN_ERRORS: Record<OpenFailure, { title: string; message: string; Sign: Icon; retryable: boolean }> = {
   "access-denied": {

@@ -16,7 +16,7 @@ import { addToast, Button, Notice, Popover, Skeleton } from "../../ui/index.ts";
  * What was set aside of the app's entries, with the way back. Not shown for an app of which nothing ever was. `told` is another record
  * whenever there is news of the app.
  */
-export function EarlierEntries({ app, told }: { app: RpcStub<Brimlo>; told: Workpiece }) {
+export function DataVersions({ app, told }: { app: RpcStub<Brimlo>; told: Workpiece }) {
   const [open, setOpen] = useState(false);
   const [some, setSome] = useState(false);
   useEffect(() => {

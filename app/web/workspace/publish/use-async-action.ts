@@ -2,7 +2,7 @@ import { useState } from "react";
 import { errorMessageOr } from "../../foundation/errors.ts";
 
 /** One piece of work at a time: its name while it goes on, and what went wrong with the last. `run` answers whether it worked. */
-export function useWork() {
+export function useAsyncAction() {
   const [running, setRunning] = useState<string | null>(null);
   const [error, setError] = useState("");
   async function run(name: string, work: () => Promise<void>, fallback: string): Promise<boolean> {

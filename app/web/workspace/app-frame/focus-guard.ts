@@ -11,7 +11,7 @@ export type Keyboard = { pressed: () => void; stop: () => void };
  * The keyboard is the person's. They give it to an app by a press in it, reported with `pressed`, or by Tab. If the app takes it
  * from somebody who is writing elsewhere, they get it back; `onTaken` hears of an app that keeps taking it.
  */
-export function keepKeyboard(frame: HTMLIFrameElement, onTaken: () => void): Keyboard {
+export function guardFocus(frame: HTMLIFrameElement, onTaken: () => void): Keyboard {
   const over = new AbortController();
   const on = { signal: over.signal, capture: true };
   let writing: EventTarget | null = document.activeElement;

@@ -1,7 +1,7 @@
 import { insertNewlineAndIndent } from "@codemirror/commands";
 import { EditorState, type TransactionSpec } from "@codemirror/state";
 import { expect, test } from "vitest";
-import { windowsLines } from "./windows-lines.ts";
+import { windowsLines } from "./crlf-lines.ts";
 
 const state = EditorState.create({
   doc: "one\r\ntwo\r\nthree",

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { DomainPurchase, SiteDomain } from "../../../../server-api/index.ts";
-import { describeDomain, describeDomainPurchase, dnsRecordFor, suggestSiteSlug } from "./site-words.ts";
+import { describeDomain, describeDomainPurchase, dnsRecordFor, suggestSiteSlug } from "./site-labels.ts";
 
 test.each([
   ["My Cool App!", "my-cool-app"],

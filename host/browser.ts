@@ -2,7 +2,6 @@ import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
-import { readBody } from "./answers.ts";
 import { app } from "./app.ts";
 import { Chromium } from "./chromium.ts";
 import type { Command, DevToolsEvent, EventOf, Page, Params, Protocol, ProtocolResult } from "./devtools.ts";
@@ -14,6 +13,7 @@ import { answerAs, fulfil } from "./paused-requests.ts";
 import { permissionsFor } from "./permissions.ts";
 import { writePreferences } from "./preferences.ts";
 import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
+import { readBody } from "./responses.ts";
 import { live, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
 
 /** What a page of the host does with the events that concern it. */

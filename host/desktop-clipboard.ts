@@ -2,7 +2,7 @@
 import { toChromium } from "./addresses.ts";
 import { app } from "./app.ts";
 import { copying } from "./clipboard.ts";
-import { type Copied, PUT, TAKE } from "./copied.ts";
+import { type Copied, PUT, TAKE } from "./clipboard-formats.ts";
 import { webContents } from "./web-contents.ts";
 
 const WORLD = "velmo-clipboard";

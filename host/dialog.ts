@@ -2,8 +2,8 @@ import { existsSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { app } from "./app.ts";
-import { askOnPage } from "./ask-on-page.ts";
 import { escapeHtml, pageHtml } from "./pages.ts";
+import { askOnPage } from "./prompt-page.ts";
 
 export type MessageBoxOptions = {
   message: string;

@@ -6,8 +6,8 @@ import { errorAnswered } from "./dialog.ts";
 import { session } from "./session.ts";
 
 export { app } from "./app.ts";
-export type { ContextMenuParams } from "./clicked-place.ts";
 export { clipboard } from "./clipboard.ts";
+export type { ContextMenuParams } from "./context-menu-params.ts";
 export { dialog, type MessageBoxOptions } from "./dialog.ts";
 export type { DownloadItem } from "./downloads.ts";
 export { WebFrameMain } from "./frame.ts";

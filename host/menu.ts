@@ -1,9 +1,9 @@
 import { app } from "./app.ts";
-import { askOnPage } from "./ask-on-page.ts";
-import { clicked } from "./clicked-place.ts";
+import { clicked } from "./context-menu-params.ts";
 import { menuKeys, normalKeys } from "./keys.ts";
 import { edit } from "./page-clipboards.ts";
 import { escapeHtml, pageHtml } from "./pages.ts";
+import { askOnPage } from "./prompt-page.ts";
 import { webContents } from "./web-contents.ts";
 import { BaseWindow, enterWindow } from "./window.ts";
 

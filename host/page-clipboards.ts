@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Browser } from "./browser.ts";
 import { copying } from "./clipboard.ts";
-import { type Copied, PUT, TAKE } from "./copied.ts";
+import { type Copied, PUT, TAKE } from "./clipboard-formats.ts";
 import { readDesktop, textOf, writeDesktop } from "./desktop-clipboard.ts";
 import { HOST_PAGES, offerPage } from "./pages.ts";
 import type { WebContents } from "./web-contents.ts";

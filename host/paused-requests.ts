@@ -1,11 +1,11 @@
 /** Answers the requests that Chromium holds back for the host: as their partition wants it, or with an answer of the host's own. */
 import type { IncomingMessage } from "node:http";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
-import { readBody, readStart, toAnswer, toRequest } from "./answers.ts";
 import type { Chromium } from "./chromium.ts";
 import type { EventOf, Protocol } from "./devtools.ts";
 import { relayOnce } from "./relay.ts";
 import { resourceName } from "./requests.ts";
+import { readBody, readStart, toAnswer, toRequest } from "./responses.ts";
 import { hookHeaders } from "./send-request.ts";
 import type { Session } from "./session.ts";
 

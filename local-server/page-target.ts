@@ -1,5 +1,5 @@
 import { RpcTarget } from "capnweb";
-import { Refusal } from "./refusal.ts";
+import { Refusal } from "./public-error.ts";
 
 /** What the texts and lists of one call come to at most, where its method doesn't take long ones. */
 const MOST_SAID = 20_000;

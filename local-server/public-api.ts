@@ -1,7 +1,7 @@
 import type { GatekeeperLoginOptions, PublicApi, ServerConfig } from "../server-api/index.ts";
 import { AccountTarget } from "./accounts/account-api.ts";
 import { PageTarget } from "./page-target.ts";
-import { Refusal } from "./refusal.ts";
+import { Refusal } from "./public-error.ts";
 import type { Services } from "./services.ts";
 import { shownSettings } from "./settings.ts";
 

@@ -11,9 +11,9 @@ import type { Session } from "./accounts/sessions.ts";
 import { ApiFailure } from "./api/api-failure.ts";
 import { answerModelCall } from "./models/model-proxy.ts";
 import { sendPage } from "./pages.ts";
-import { Refusal } from "./refusal.ts";
+import { Refusal } from "./public-error.ts";
 import type { Services } from "./services.ts";
-import { answerSite } from "./sites/site-visits.ts";
+import { answerSite } from "./sites/serve-site.ts";
 
 type Exchange = { request: IncomingMessage; response: ServerResponse; url: URL };
 /** What answers the paths that an expression matches; its groups are handed on. */

@@ -1,13 +1,13 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { WebSocketServer } from "ws";
 import { followCoworkers } from "./accounts/coworkers.ts";
+import { serveAnonymous } from "./anonymous-sessions.ts";
 import { servePage } from "./page-session.ts";
 import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
-import { forThePage } from "./refusal.ts";
+import { forThePage } from "./public-error.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
 import { createServices, type Services } from "./services.ts";
-import { mayVisit, serveSite } from "./sites/site-visits.ts";
-import { serveStranger } from "./strangers.ts";
+import { mayVisit, serveSite } from "./sites/serve-site.ts";
 import { WebSocket } from "./web-socket.ts";
 
 export type ServerOptions = {
@@ -106,6 +106,6 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
     onSendError: (error: Error) => (client.readyState === WebSocket.OPEN ? forThePage(error) : undefined),
     limits: { maxMessageSize: MAX_MESSAGE_BYTES },
   };
-  if (visitor === "link page") return serveStranger(client, visitor, new LinkPagesTarget(studio), options);
+  if (visitor === "link page") return serveAnonymous(client, visitor, new LinkPagesTarget(studio), options);
   servePage(client, studio, options);
 }

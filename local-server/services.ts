@@ -3,7 +3,7 @@ import { formatList } from "../app/common/format-list.ts";
 import { testModelUrl } from "../app/common/test-model.ts";
 import { createAccounts } from "./accounts/accounts.ts";
 import { createBilling } from "./accounts/billing.ts";
-import { createOutsideLogin } from "./accounts/outside-login.ts";
+import { createOutsideLogin } from "./accounts/oauth-login.ts";
 import { createAccountRemoval } from "./accounts/remove-account.ts";
 import { createTeams } from "./accounts/teams.ts";
 import { createUserList } from "./accounts/user-list.ts";
@@ -16,13 +16,13 @@ import { createBindings } from "./apps/bindings.ts";
 import { createBrimlos } from "./apps/brimlos.ts";
 import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
-import { createEntries } from "./apps/entries.ts";
-import { bringNewestCode } from "./apps/newest-code.ts";
-import { createOnce } from "./apps/once.ts";
+import { createEntries } from "./apps/data-versions.ts";
+import { createIdempotencyCache } from "./apps/idempotency-cache.ts";
 import { createAppProcesses } from "./apps/process.ts";
 import { createProposedChanges } from "./apps/proposed-changes.ts";
 import { createAppRemoval } from "./apps/remove-app.ts";
 import { type AppTools, createAppTools } from "./apps/tools.ts";
+import { updateStarterApps } from "./apps/update-starter-apps.ts";
 import { createAgentRuns } from "./chats/agent-runs.ts";
 import { createAgents } from "./chats/agents.ts";
 import { createAttachments } from "./chats/attachments.ts";
@@ -39,21 +39,21 @@ import { createHooks } from "./connections/hooks.ts";
 import { createObservers } from "./connections/observers.ts";
 import { createExports } from "./exports/exports.ts";
 import { createAi } from "./models/ai.ts";
-import { createOwnModels } from "./models/own-models.ts";
-import { createDrive } from "./outside/drive.ts";
-import { createScheduler } from "./outside/scheduler.ts";
-import type { Happening } from "./outside/service.ts";
-import { createTracker } from "./outside/tracker.ts";
-import { webPages } from "./outside/web-page.ts";
-import { Refusal } from "./refusal.ts";
+import { createOwnModels } from "./models/custom-models.ts";
+import { createTill } from "./payment-provider.ts";
+import { Refusal } from "./public-error.ts";
 import { createSettings } from "./settings.ts";
+import { createDrive } from "./simulated-services/drive.ts";
+import { createScheduler } from "./simulated-services/scheduler.ts";
+import type { Happening } from "./simulated-services/service.ts";
+import { createTracker } from "./simulated-services/tracker.ts";
+import { webPages } from "./simulated-services/web-page.ts";
 import { createSiteLogo } from "./site-logo.ts";
 import { createDomainShop } from "./sites/domain-shop.ts";
 import { createSites } from "./sites/sites.ts";
 import { createStartupApi } from "./startups/startup-api.ts";
 import { createStartups } from "./startups/startups.ts";
 import { openStore } from "./store.ts";
-import { createTill } from "./till.ts";
 import { createBlueprints } from "./workspaces/blueprints.ts";
 import { createFormats } from "./workspaces/output-formats.ts";
 import { createWorkspaces } from "./workspaces/workspaces.ts";
@@ -103,7 +103,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     worked: (workspaceId) => workspaces.worked(workspaceId),
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
     keepEntries: (branch, program) => entries.keepFrom(branch, program),
-    once: createOnce(store),
+    once: createIdempotencyCache(store),
   });
   /** Apps may have other connections than before. With a chat, because its changes were discarded. */
   function reconnected(workspaceId: string, discarded?: number) {
@@ -126,7 +126,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     data.drop(id);
   }
   attachments.dropUnsent();
-  bringNewestCode({ store, apps, brimlos, code });
+  updateStarterApps({ store, apps, brimlos, code });
   entries.tellCutOff();
   const runs = createAgentRuns(store);
   const appChecks = createAppChecks(chats);

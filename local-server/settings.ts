@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { writeFileAtomic } from "../app/common/atomic-write.ts";
 import { PLANS, TEAM_SEAT_PAISE, TOP_UP } from "../app/common/plans.ts";
 import type { AmbientMode, AuthVendor, BannerTone, CloudflareAccount, OutputName, PlanOffer } from "../server-api/index.ts";
-import { Refusal } from "./refusal.ts";
+import { Refusal } from "./public-error.ts";
 
 /**
  * What `settings.json` in the server's data folder may say. It is read again whenever it changes, so a running server

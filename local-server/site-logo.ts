@@ -1,6 +1,6 @@
 import { existsSync, rmSync } from "node:fs";
 import { writeFileAtomic } from "../app/common/atomic-write.ts";
-import { Refusal } from "./refusal.ts";
+import { Refusal } from "./public-error.ts";
 
 const MOST_BYTES = 256 * 1024;
 const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);

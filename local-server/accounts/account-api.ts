@@ -15,7 +15,7 @@ import type {
 } from "../../server-api/index.ts";
 import { transcribe } from "../models/transcribe.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import { WorkspaceTarget } from "../workspaces/workspace-api.ts";
 import type { Account } from "./accounts.ts";

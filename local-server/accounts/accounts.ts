@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { ConsentRecord } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import { createEmailCodes } from "./email-codes.ts";
-import { createLimiter, createPacing } from "./pacing.ts";
 import { checkedHash, matches, seal } from "./passwords.ts";
+import { createRateLimit, createThrottle } from "./rate-limit.ts";
 import { createSessions, type Session } from "./sessions.ts";
 
 export type Account = {
@@ -59,8 +59,8 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     store.addColumn("accounts", name, type);
   const sessions = createSessions(store);
   const codes = createEmailCodes(store, settings, ownUrl);
-  const signIns = createPacing({ free: 20, minutes: 10, pause: 2_000 });
-  const emails = createLimiter({ most: 8, minutes: 10 });
+  const signIns = createThrottle({ free: 20, minutes: 10, pause: 2_000 });
+  const emails = createRateLimit({ most: 8, minutes: 10 });
 
   const find = (column: "id" | "login_id" | "email_key" | "outside_id", value: string) =>
     value ? store.get<Row>(`select * from accounts where ${column} = ?`, value) : undefined;

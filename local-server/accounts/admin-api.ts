@@ -6,7 +6,7 @@ import {
 } from "../../app/common/deployment-limits.ts";
 import type { AdminApi, AdminSettings, FormatChanges, PlanChange } from "../../server-api/index.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Services } from "../services.ts";
 
 function checked(text: unknown, most: number): string {

@@ -11,10 +11,10 @@ import type {
   PlanRenewal,
   Purchase,
 } from "../../server-api/index.ts";
-import { Refusal, UsageLimit } from "../refusal.ts";
+import type { createTill, Goods } from "../payment-provider.ts";
+import { Refusal, UsageLimit } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
-import type { createTill, Goods } from "../till.ts";
 import type { Account } from "./accounts.ts";
 
 type Book = {

@@ -1,6 +1,6 @@
 import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 
 const slow = promisify<Uint8Array, Uint8Array, number, { N: number; r: number; p: number; maxmem: number }, Buffer>(scrypt);
 /** 16 MiB for each try, on top of what the page spent. */

@@ -1,8 +1,8 @@
 import { formatList } from "../../app/common/format-list.ts";
 import type { Bindings } from "../apps/bindings.ts";
-import { Refusal } from "../refusal.ts";
+import type { createTill } from "../payment-provider.ts";
+import { Refusal } from "../public-error.ts";
 import type { Sites } from "../sites/sites.ts";
-import type { createTill } from "../till.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Account, Accounts } from "./accounts.ts";
 import type { createBilling } from "./billing.ts";

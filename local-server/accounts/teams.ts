@@ -6,10 +6,10 @@ import { sha256 } from "../../app/common/sha256.ts";
 import type { AiTokenUsage, JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRole, OrgSummary } from "../../server-api/index.ts";
 import type { Allowance } from "../models/ai.ts";
 import { cameFrom, linkBack, sendPage } from "../pages.ts";
-import { Refusal, UsageLimit } from "../refusal.ts";
+import type { createTill } from "../payment-provider.ts";
+import { Refusal, UsageLimit } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
-import type { createTill } from "../till.ts";
 import { type Account, isEmailAddress } from "./accounts.ts";
 import { dateInWords, dayOf, monthAfter, nextStart } from "./billing.ts";
 

@@ -1,6 +1,6 @@
 import type { AdminUser, PlanChange, PlanChangeResult, PlanId, UserList } from "../../server-api/index.ts";
 import type { Ai } from "../models/ai.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { createBilling } from "./billing.ts";

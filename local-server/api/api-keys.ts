@@ -4,7 +4,7 @@ import { API_KEY_LIMIT, API_KEY_NAME_MAX_LENGTH } from "../../app/common/api-key
 import { sha256 } from "../../app/common/sha256.ts";
 import { STARTUP_KEY_PREFIX } from "../../app/common/startup-registration.ts";
 import type { ApiKey } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 /** Whose tokens a key spends: the account's own, or those of its startup. */

@@ -6,7 +6,7 @@ import { readBody, sendJson } from "../../app/common/loopback-server.ts";
 import type { Model } from "../../server-api/index.ts";
 import { type Ai, type Allowance, failureText } from "../models/ai.ts";
 import { events } from "../models/model-stream.ts";
-import { Refusal, UsageLimit } from "../refusal.ts";
+import { Refusal, UsageLimit } from "../public-error.ts";
 import { ApiFailure, type ApiFormat, failureRecord } from "./api-failure.ts";
 import { type ApiKeys, type KeyKind, keyIn } from "./api-keys.ts";
 import { chatRequestOf, messageOf, messageStream } from "./messages-format.ts";

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import Database from "libsql";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createAppData } from "./app-data.ts";
-import { addedSince, copyStored } from "./copies.ts";
+import { addedSince, copyStored } from "./copy-databases.ts";
 
 test("moves that a crash left half told are finished again without taking away what came", () => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));

@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { DataIdentity } from "../../server-api/index.ts";
-import { addedSince, copyStored, fitsBeside, lookAtStored } from "./copies.ts";
+import { addedSince, copyStored, fitsBeside, lookAtStored } from "./copy-databases.ts";
 
 /** One app as a chat would change it, or, without a chat, as it was accepted. */
 export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };

@@ -5,22 +5,22 @@ import type { BrimloConnection, ConsoleLogEntry, ConsoleLogListener, UiBundle, W
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import { connectionsIn } from "./app-connections.ts";
 import type { AppData, Branch, Doer } from "./app-data.ts";
+import { callable, createAppProxy, type Lending } from "./app-proxy.ts";
 import { type Brimlos, isFolderSite } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
+import { createDataCheckpoints, type Visitor } from "./data-checkpoints.ts";
 import { type Files, filesOf, filesOfApp } from "./document.ts";
 import { readingMethods } from "./formats.ts";
-import { callable, type Lending, lendApp } from "./lending.ts";
-import type { createOnce } from "./once.ts";
+import type { createIdempotencyCache } from "./idempotency-cache.ts";
 import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcess, AppProcesses } from "./process.ts";
 import { type Caller, createRunningApps } from "./running-apps.ts";
 import { digestOf, type ServerSide, serverModules, serverSide } from "./server-modules.ts";
 import { LAST_PROGRAMS, OWN_PROGRAMS } from "./starters.ts";
-import { createVisits, type Visitor } from "./visits.ts";
 
 const STRANGER: Visitor = { id: "", name: "a visitor" };
 const TRIAL_LIMIT = 120_000;
@@ -35,7 +35,7 @@ type Collaborators = {
   brimlos: Brimlos;
   chats: Chats;
   keepEntries: Parameters<typeof createRunningApps>[0]["keepEntries"];
-  once: ReturnType<typeof createOnce>;
+  once: ReturnType<typeof createIdempotencyCache>;
   /** Somebody in the workspace entered something. */
   worked: (workspaceId: string) => void;
   /** Lets a connection of the workspace do something for an app. */
@@ -104,7 +104,7 @@ export function createApps({
     logs.of(workspaceId).tell((listener) => say(listener.event(chatId, entries)));
   }
 
-  const { whileVisited, endVisit } = createVisits(data, brimlos.tellAgain);
+  const { whileVisited, endVisit } = createDataCheckpoints(data, brimlos.tellAgain);
   /** For each process its start, who used it last, and until when the app may still store what they did. */
   const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer; until: number }>();
   /** Lets somebody use the app, and remembers whose entries it stores by that. */
@@ -260,7 +260,7 @@ export function createApps({
       const first = await branch();
       await running.refresh(first);
       const app = brimlos.get(workspaceId, brimloId);
-      return lendApp(
+      return createAppProxy(
         { keep: running.keep, call: callAs(person, app), once: onceFor(app) },
         first,
         branch,
@@ -286,7 +286,7 @@ export function createApps({
         if (allowed && !allowed.includes(name)) throw new Refusal("Visitors can only read this.");
         return callApp(branch, name, ...rest);
       };
-      return lendApp(
+      return createAppProxy(
         { keep: running.keep, call, once: onceFor(app) },
         branch,
         async () => branch,

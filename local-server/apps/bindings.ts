@@ -1,7 +1,7 @@
 import type { BindingRecord, BlueprintAnnotation, BlueprintBinding, ChatAuthor, Gatekeeper } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { Gatekeepers } from "../connections/gatekeepers.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { areConnectedTo, CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
 import type { Branch } from "./app-data.ts";

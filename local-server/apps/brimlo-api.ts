@@ -10,11 +10,11 @@ import type {
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import type { Branch } from "./app-data.ts";
+import { callable } from "./app-proxy.ts";
 import { isFolderSite } from "./brimlos.ts";
-import { callable } from "./lending.ts";
 
 type Access = {
   /** Ends with this person's role in the workspace. */

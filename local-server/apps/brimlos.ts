@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import type { OutputKind, Workpiece, WorkpiecesListener, WorkspaceRole } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal, WorkspaceRefusal } from "../refusal.ts";
+import { Refusal, WorkspaceRefusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { keptKind } from "../workspaces/output-formats.ts";
 import type { Branch } from "./app-data.ts";

@@ -6,10 +6,10 @@ import type { ChatAuthor, CodeListener, CodeUpdate, OutputKind, Workpiece } from
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
-import { createClashes } from "./clashes.ts";
+import { createCodeConflicts } from "./code-conflicts.ts";
 import type { CodeStore, KnownFile, Proposal } from "./code-store.ts";
 import {
   appsOf,
@@ -27,7 +27,7 @@ import {
   writeFile,
   writeText,
 } from "./document.ts";
-import { giveBackLost } from "./lost-words.ts";
+import { recoverDeletedText } from "./recover-deleted-text.ts";
 
 type Listener = RpcStub<CodeListener>;
 type NewApp = { title: string; output?: OutputKind; files: Record<string, string> };
@@ -65,7 +65,7 @@ const UNKNOWN: KnownFile = { digest: "", since: -1 };
  */
 export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats) {
   const audiences = new Audiences<Listener>();
-  const { standingHere, onEarlier, conflicts } = createClashes(codeStore);
+  const { standingHere, onEarlier, conflicts } = createCodeConflicts(codeStore);
 
   /** Applies the change to the document, the code that it was written on. Refuses one that adds anything but files. */
   function checked(document: Y.Doc, update: unknown): Uint8Array {
@@ -106,7 +106,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const after = filesOf(document);
       const version = codeStore.accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
       const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
-      const kept = giveBackLost(document, { update, before: texts.values(), earlier, seen });
+      const kept = recoverDeletedText(document, { update, before: texts.values(), earlier, seen });
       const last = kept ? codeStore.accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId) : version;
       // Told as one: whoever is writing there never sees the text without their last letters.
       tell(workspaceId, { update: kept ? Y.mergeUpdates([update, kept]) : update, version: last, ...(by && { by }) });
@@ -252,7 +252,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           .map((step) => step.update);
       };
       store.together(() => {
-        const follow = () => giveBackLost(document, { update: written, before, earlier });
+        const follow = () => recoverDeletedText(document, { update: written, before, earlier });
         chats.draft(workspaceId, chatId, author, written, undefined, follow);
       });
     },

@@ -7,7 +7,7 @@ import { dirname, join } from "node:path";
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import { sessionLibrary } from "../session-library.ts";
 import { WebSocket } from "../web-socket.ts";
 import ENTRY from "./entry.js?raw";

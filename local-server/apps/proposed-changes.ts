@@ -1,14 +1,14 @@
 import { formatList } from "../../app/common/format-list.ts";
 import type { AcceptedLoss, ChatAuthor, Workpiece } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { AppData } from "./app-data.ts";
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
+import type { Entries } from "./data-versions.ts";
 import { appsOf } from "./document.ts";
-import type { Entries } from "./entries.ts";
 
 /** Who asks for something to be discarded, and what they agreed to. */
 type Asked = AcceptedLoss & { by: ChatAuthor };

@@ -1,4 +1,4 @@
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Sites } from "../sites/sites.ts";
 import type { Store } from "../store.ts";
 import type { AppData } from "./app-data.ts";

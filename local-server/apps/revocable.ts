@@ -1,5 +1,5 @@
 import { RpcSession, type RpcStub, type RpcTarget } from "capnweb";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 
 /** What somebody is told whose access has ended. */
 export const whyEnded = ({ reason }: AbortSignal): Refusal =>

@@ -1,5 +1,5 @@
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { AppData, Branch } from "./app-data.ts";
 import type { AppProcess, AppProcesses, CallConnection } from "./process.ts";
 import type { ServerSide } from "./server-modules.ts";

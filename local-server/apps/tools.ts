@@ -1,15 +1,15 @@
 import type { AgentMode, AgentToolCall, OutputKind, VerificationReport, Workpiece } from "../../server-api/index.ts";
 import { type Attachments, dataAddress } from "../chats/attachments.ts";
-import { type Caller, text } from "../outside/service.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
+import { type Caller, text } from "../simulated-services/service.ts";
 import type { Formats } from "../workspaces/output-formats.ts";
 import type { AppChecks } from "./app-checks.ts";
 import { CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
+import type { Entries } from "./data-versions.ts";
 import { fileKey } from "./document.ts";
-import type { Entries } from "./entries.ts";
 import { syntaxProblem } from "./page-bundle.ts";
 
 /** Whose turn it is, and where. `read` is the last place in the chat that the agent knows of. */

@@ -1,5 +1,5 @@
 import type { AgentRun } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 type Row = {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { replaceFile } from "../../app/common/atomic-write.ts";
 import { decodeText } from "../../app/common/decode-text.ts";
 import type { AttachmentReference, ChatAttachment } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;

@@ -4,16 +4,16 @@ import type { AgentMode, AgentToolCall, ChatAuthor, ChatStreamEvent, Workpiece }
 import INSTRUCTIONS from "../apps/agent-instructions.md?raw";
 import { isFolderSite } from "../apps/brimlos.ts";
 import type { CodeStore } from "../apps/code-store.ts";
-import { createLiveSteps } from "../apps/live-steps.ts";
+import { createLiveSteps } from "../apps/streaming-steps.ts";
 import type { AppTools, Turn } from "../apps/tools.ts";
 import type { Ai } from "../models/ai.ts";
 import { askModel, TooLong, type ToolRequest } from "../models/model-stream.ts";
-import { Refusal, UsageLimit } from "../refusal.ts";
+import { Refusal, UsageLimit } from "../public-error.ts";
 import type { Concerns } from "../workspaces/workspaces.ts";
 import type { AgentRuns } from "./agent-runs.ts";
 import type { Attachments } from "./attachments.ts";
 import { type Chats, SERVER_STOPPED } from "./chats.ts";
-import { BRIEF, FULL, type ModelMessage, readConversation } from "./conversation.ts";
+import { BRIEF, buildModelContext, FULL, type ModelMessage } from "./model-context.ts";
 
 type Collaborators = {
   ai: Ai;
@@ -185,7 +185,7 @@ export function createChatAgent({
         const name = agentIn(turn);
         const role = name ? `\n\n# Who you are here\n\nThe person made you as one of their agents and named you “${name}”.` : "";
         const instructions = `${mode === "chat" ? ANSWER_ONLY : INSTRUCTIONS}${rules}${role}`;
-        const conversation = readConversation(chats, attachments, turn, extent);
+        const conversation = buildModelContext(chats, attachments, turn, extent);
         const messages: ModelMessage[] = [
           { role: "system", content: instructions },
           ...conversation,
@@ -218,7 +218,7 @@ export function createChatAgent({
     const busy = (seconds: number) => chats.stream(workspaceId, chatId, { type: "modelBusy", seconds });
     try {
       const ask = (extent: typeof FULL) => {
-        const messages = [...readConversation(chats, attachments, turn, extent), { role: "user", content: SUM_UP }];
+        const messages = [...buildModelContext(chats, attachments, turn, extent), { role: "user", content: SUM_UP }];
         return askModel(ai, accountId, { model: author.id, messages }, signal, { busy });
       };
       const { said, tokens } = await ask(FULL).catch((error) => {

@@ -18,7 +18,7 @@ import type {
 import type { Session } from "../accounts/sessions.ts";
 import type { CodeStore } from "../apps/code-store.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Attachments } from "./attachments.ts";
 import { found } from "./search.ts";

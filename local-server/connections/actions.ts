@@ -3,8 +3,8 @@ import type { ActionRecord, ActionsListener } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { type Chats, readAction } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
-import type { Caller } from "../outside/service.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
+import type { Caller } from "../simulated-services/service.ts";
 import type { Store } from "../store.ts";
 
 type Row = { id: number; chat_id: number; sequence: number; changed: number; body: string };

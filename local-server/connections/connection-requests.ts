@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { GatekeeperVendor } from "../../server-api/index.ts";
 import type { ChatContent, Chats } from "../chats/chats.ts";
-import type { Caller } from "../outside/service.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
+import type { Caller } from "../simulated-services/service.ts";
 
 type Request = Extract<ChatContent, { type: "connectionRequest" }>;
 type Waiting = { caller: Caller; sequence: number; content: Request; answer: (gatekeeperId: string | null) => void };

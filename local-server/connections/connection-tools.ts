@@ -1,7 +1,7 @@
 import type { GatekeeperVendor } from "../../server-api/index.ts";
 import type { Tool, Turn } from "../apps/tools.ts";
-import { type OutsideEvent, text } from "../outside/service.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
+import { type OutsideEvent, text } from "../simulated-services/service.ts";
 import type { ConnectionRequests } from "./connection-requests.ts";
 import type { Gatekeepers, Usable } from "./gatekeepers.ts";
 

@@ -1,7 +1,7 @@
 import { RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import type { AccountDescription, ConnectedAccountsListener } from "../../server-api/index.ts";
-import { patternAccepts } from "../outside/vendors.ts";
+import { patternAccepts } from "../simulated-services/vendors.ts";
 import { serve } from "../testing.ts";
 
 class Accounts extends RpcTarget implements ConnectedAccountsListener {

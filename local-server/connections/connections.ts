@@ -13,12 +13,12 @@ import type {
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
-import { pickerFrame } from "../outside/picker.ts";
-import type { OutsideService } from "../outside/service.ts";
-import { AMBIENT_VENDORS, patternAccepts, VENDORS } from "../outside/vendors.ts";
 import { escapeHtml, sendDone, sendPage } from "../pages.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
+import { pickerFrame } from "../simulated-services/picker.ts";
+import type { OutsideService } from "../simulated-services/service.ts";
+import { AMBIENT_VENDORS, patternAccepts, VENDORS } from "../simulated-services/vendors.ts";
 import type { Store } from "../store.ts";
 
 type Row = { id: string; vendor_id: string; name: string; granted: string; expired: number };

@@ -2,7 +2,7 @@ import { RpcStub, RpcTarget } from "capnweb";
 import { expect, type Mock, test, vi } from "vitest";
 import type { ActionRecord, ActionsListener, ChatMessage, ObserverNeed, Workspace } from "../../server-api/index.ts";
 import { startModel, type ToolCall } from "../../tests/model-server.ts";
-import { nextRun } from "../outside/scheduler.ts";
+import { nextRun } from "../simulated-services/scheduler.ts";
 import { connectDrive, idle, serve, WithAccount, writeApp } from "../testing.ts";
 
 class Actions extends RpcTarget implements ActionsListener {

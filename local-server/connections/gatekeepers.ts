@@ -9,8 +9,8 @@ import type {
 } from "../../server-api/index.ts";
 import type { Ai } from "../models/ai.ts";
 import { askModel } from "../models/model-stream.ts";
-import { type Ability, type Caller, type Input, type OutsideEvent, partsOf, text } from "../outside/service.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
+import { type Ability, type Caller, type Input, type OutsideEvent, partsOf, text } from "../simulated-services/service.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Actions } from "./actions.ts";

@@ -1,8 +1,8 @@
 import type { Workpiece } from "../../server-api/index.ts";
 import { isConnectionName } from "../apps/app-connections.ts";
 import { APP, type Tool, type Turn } from "../apps/tools.ts";
-import { text } from "../outside/service.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
+import { text } from "../simulated-services/service.ts";
 import type { Hooks } from "./hooks.ts";
 
 type Collaborators = { hooks: Hooks; appFor: (turn: Turn, named: unknown) => Workpiece | null };

@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import type { ObserverConfigurator, ObserverNeed, WorkspaceRole } from "../../server-api/index.ts";
 import { areConnectedTo } from "../apps/app-connections.ts";
 import type { CodeStore } from "../apps/code-store.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Connections } from "./connections.ts";

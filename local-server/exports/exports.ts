@@ -1,9 +1,9 @@
 import type { Session } from "../accounts/sessions.ts";
 import type { Apps } from "../apps/apps.ts";
 import type { Brimlos } from "../apps/brimlos.ts";
-import { Refusal } from "../refusal.ts";
-import { createFilm } from "./film.ts";
-import { type ShownApp, showApp } from "./shown-app.ts";
+import { Refusal } from "../public-error.ts";
+import { createFilm } from "./encode-video.ts";
+import { type ShownApp, showApp } from "./render-app.ts";
 
 /** The copy of an app on which this works lives no longer. */
 const LIMIT = 115_000;

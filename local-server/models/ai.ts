@@ -2,10 +2,10 @@ import { request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { pipeline, type Readable, Transform } from "node:stream";
 import type { Model, ProviderIncident } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import { TEST_MENU } from "../test-menu.ts";
-import type { OwnModels } from "./own-models.ts";
+import type { OwnModels } from "./custom-models.ts";
 
 export type Ai = ReturnType<typeof createAi>;
 

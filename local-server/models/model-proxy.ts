@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { readBody, sendJson } from "../../app/common/loopback-server.ts";
-import { Refusal, UsageLimit } from "../refusal.ts";
+import { Refusal, UsageLimit } from "../public-error.ts";
 import { type Ai, failureText } from "./ai.ts";
 
 const MAX_BODY_BYTES = 50 * 1024 * 1024;

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { text } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
-import { Refusal, UsageLimit } from "../refusal.ts";
+import { Refusal, UsageLimit } from "../public-error.ts";
 import { type Ai, type Completion, failureText } from "./ai.ts";
 
 /** A step that the model asks for; its arguments are JSON. */

@@ -1,5 +1,5 @@
 import { MAX_VOICE_WAV_BYTES } from "../../app/common/voice-recording.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Ai } from "./ai.ts";
 import { askModel, OF_PROVIDER, TooLong } from "./model-stream.ts";
 

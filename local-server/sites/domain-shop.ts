@@ -1,10 +1,10 @@
 import { domainToASCII } from "node:url";
 import type { CheckoutResult, DomainOffer, DomainOrder, DomainShopState, Registrant } from "../../server-api/index.ts";
 import type { Account } from "../accounts/accounts.ts";
-import { Refusal } from "../refusal.ts";
+import type { createTill } from "../payment-provider.ts";
+import { Refusal } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
-import type { createTill } from "../till.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Sites } from "./sites.ts";
 

@@ -1,6 +1,6 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
-import START from "./site-start.js?raw";
+import START from "./site-bootstrap.js?raw";
 
 test("after a night without a connection a page asks for little at once, and what was entered arrives", async () => {
   vi.useFakeTimers();

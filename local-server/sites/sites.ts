@@ -5,7 +5,7 @@ import { domainToASCII } from "node:url";
 import { createListeners } from "../../app/common/listeners.ts";
 import { SITE_SLUG_PATTERN, SITE_SLUG_RULE } from "../../app/common/site-address.ts";
 import type { PublishedSite, SiteDomain, SiteState, SitesConfig } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";

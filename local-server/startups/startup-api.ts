@@ -4,7 +4,7 @@ import { ApiFailure } from "../api/api-failure.ts";
 import type { ApiKeys } from "../api/api-keys.ts";
 import type { createModelApi } from "../api/model-api.ts";
 import type { Allowance } from "../models/ai.ts";
-import { Refusal, UsageLimit } from "../refusal.ts";
+import { Refusal, UsageLimit } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { createStartups } from "./startups.ts";

@@ -4,7 +4,7 @@ import {
   validateStartupRegistration,
 } from "../../app/common/startup-registration.ts";
 import type { StartupApplication, StartupRegistration, StartupRegistrationList, StartupStatus } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 type Row = {

@@ -19,7 +19,7 @@ import type { Code } from "../apps/code.ts";
 import { writeText } from "../apps/document.ts";
 import { STARTERS } from "../apps/starters.ts";
 import type { Gatekeepers } from "../connections/gatekeepers.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { type FormatTemplate, isKnownKind, keptKind, nameOfKind } from "./output-formats.ts";
 import { readArchive, writeArchive } from "./template-archive.ts";

@@ -1,7 +1,7 @@
 import { STARTER_OUTPUT_FORMATS } from "../../app/common/starter-formats.ts";
 import type { AdminFormatEntry, FormatChanges, OutputFormat, OutputKind, OutputName } from "../../server-api/index.ts";
 import { FORMAT_APPS } from "../apps/formats.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { createSettings, KeptFormat } from "../settings.ts";
 
 /** A website that an agent writes: "site" is the kind of published folders, whose apps answer visitors in their own way. */

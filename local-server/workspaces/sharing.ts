@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { sha256 } from "../../app/common/sha256.ts";
 import type { Collaborator, Dependent, SharedWorkspace, ShareLink, WorkspaceRole } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 /** A way in that somebody has: an invitation, or a link. It counts while whoever gave it may themselves give access. */

@@ -2,7 +2,7 @@ import { promisify } from "node:util";
 import { gunzip, gzip } from "node:zlib";
 import type { Blueprint, BlueprintBinding } from "../../server-api/index.ts";
 import { isConnectionName } from "../apps/app-connections.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 
 /** A template with all that it takes to start from it. */
 export type Archive = {

@@ -1,5 +1,5 @@
 import type { Blueprint, LibraryBlueprint } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 type Collaborators = {

@@ -34,7 +34,7 @@ import { isFolderSite } from "../apps/brimlos.ts";
 import { type ChatContent, titleOf } from "../chats/chats.ts";
 import { expandSlashCommand, isCompact, listSlashCommands } from "../chats/slash-commands.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import { keptKind } from "./output-formats.ts";
 

@@ -3,7 +3,7 @@ import type { RpcStub } from "capnweb";
 import type { BrimloMetadata, BrimloSummary, PresenceEntry, PresenceListener, WorkspaceRole } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Listeners, say } from "../listeners.ts";
-import { Refusal, WorkspaceRefusal } from "../refusal.ts";
+import { Refusal, WorkspaceRefusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { createSharing } from "./sharing.ts";
 

@@ -15,7 +15,7 @@ export type Once = (key: string, work: Work) => Promise<unknown>;
  * Keeps what apps answered last when something was entered. A page that lost its connection can't know whether its call arrived, and
  * makes it again: minutes later, and also after this server was started anew.
  */
-export function createOnce(store: Store) {
+export function createIdempotencyCache(store: Store) {
   store.define(`create table if not exists done_calls (
     id integer primary key autoincrement,
     brimlo_id integer not null references brimlos(id) on delete cascade,

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 
 /** Joins JPEG pictures to an MP4, which `end` answers. Dispose of it in any case. */
 export async function createFilm(framesASecond: number) {

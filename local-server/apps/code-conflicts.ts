@@ -1,7 +1,7 @@
 import type { CodeStore, Proposal } from "./code-store.ts";
 
 /** Knows on which accepted code a chat's changes stand, and what was changed elsewhere since. */
-export function createClashes(codeStore: CodeStore) {
+export function createCodeConflicts(codeStore: CodeStore) {
   /** Changes to these files, written on the accepted code as it is. */
   const standingHere = (workspaceId: string, files: string[]) => {
     const { version } = codeStore.accepted(workspaceId);

@@ -1,9 +1,9 @@
 import { RpcTarget } from "capnweb";
 import { ONCE } from "../../app/common/idempotent-calls.ts";
 import type { BrimloConnection } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Branch, Doer } from "./app-data.ts";
-import type { Once } from "./once.ts";
+import type { Once } from "./idempotency-cache.ts";
 import { lendUntil, whyEnded } from "./revocable.ts";
 import type { Caller, RunningApps } from "./running-apps.ts";
 
@@ -27,7 +27,7 @@ export type Lending = {
 const OPENING_MS = 1_000;
 
 /** An object whose methods are those of the app, whichever process runs it at the moment. Nothing of it outlives the signal. */
-export function lendApp(
+export function createAppProxy(
   lending: Lending,
   branch: Branch,
   branchNow: () => Promise<Branch>,

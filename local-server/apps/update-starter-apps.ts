@@ -17,7 +17,7 @@ export const digestOfAll = (files: Iterable<[string, string]>) => digestOf(JSON.
  * changed, or that a chat is changing, stays. What people entered stays where it is, so the newest code reads all that earlier code
  * stored. Called before anybody can have an app open.
  */
-export function bringNewestCode({ store, apps, brimlos, code }: Collaborators) {
+export function updateStarterApps({ store, apps, brimlos, code }: Collaborators) {
   store.define("create table if not exists starter_code (digest text primary key, starter text not null)");
   const newest = STARTERS.map(({ blueprint, files }) => ({
     id: blueprint.id,

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { Worker } from "node:worker_threads";
-import COPYING from "./copying.js?raw";
+import COPYING from "./copy-databases-worker.js?raw";
 
 type Order = { from: string; to: string; isLook?: true } | { from: string; than: string; isForm?: true };
 type WorkerReply = { id: number; answer: unknown; failure?: string };

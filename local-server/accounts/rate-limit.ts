@@ -1,5 +1,5 @@
 /** Counts tries by key; `take` is false once there were more than a person needs. */
-export function createLimiter({ most, minutes }: { most: number; minutes: number }) {
+export function createRateLimit({ most, minutes }: { most: number; minutes: number }) {
   const counts = countsFor(minutes);
   return { take: (key: string): boolean => ++counts.of(key).tries <= most };
 }
@@ -8,7 +8,7 @@ export function createLimiter({ most, minutes }: { most: number; minutes: number
  * Slows guessing down without shutting anybody out: after the first tries for a key, each waits for its turn and a pause. `turn`
  * is false only when far more are waiting than one person could send.
  */
-export function createPacing({ free, minutes, pause }: { free: number; minutes: number; pause: number }) {
+export function createThrottle({ free, minutes, pause }: { free: number; minutes: number; pause: number }) {
   const counts = countsFor(minutes);
   return {
     async turn(key: string): Promise<boolean> {

@@ -303,7 +303,7 @@ function unknownWork(file: Y.Item, stretches: Stretch[], { last, steps, died, is
  * Gives back what the document lost with a change, by another change after it: in the file in which the text goes on, else in a
  * file of the old name, or of a similar one where that is taken.
  */
-export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }: Change): Uint8Array | null {
+export function recoverDeletedText(document: Y.Doc, { update, before, earlier, seen }: Change): Uint8Array | null {
   if (!concernsOthers(document, update, before)) return null;
   const updates = earlier();
   const history = documentOf(updates, { gc: false });

@@ -6,12 +6,12 @@ import { RpcSession } from "capnweb";
 import { Chromium, findChromium } from "../../host/chromium.ts";
 import type { Command, Params, Protocol } from "../../host/devtools.ts";
 import type { BrimloConnection } from "../../server-api/index.ts";
-import { callable } from "../apps/lending.ts";
+import { callable } from "../apps/app-proxy.ts";
 import { escapeHtml } from "../pages.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import { sessionLibrary } from "../session-library.ts";
-import START from "./page-start.js?raw";
-import CLOCK from "./still-clock.js?raw";
+import START from "./app-bootstrap.js?raw";
+import CLOCK from "./virtual-clock.js?raw";
 
 const ADDRESS = "http://app.invalid/";
 /** As in the studio, an app has no network and no storage of the browser. */

@@ -6,15 +6,15 @@ import { ONCE } from "../../app/common/idempotent-calls.ts";
 import COMPOSING from "../../app/common/ime-composition.js?raw";
 import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import ENTERED from "../../app/common/unsaved-input.js?raw";
+import { holdAnswer, serveAnonymous } from "../anonymous-sessions.ts";
 import { isFolderSite } from "../apps/brimlos.ts";
 import { readingMethods } from "../apps/formats.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
-import { forThePage, Refusal } from "../refusal.ts";
+import { forThePage, Refusal } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import { sessionLibrary } from "../session-library.ts";
-import { holdAnswer, serveStranger } from "../strangers.ts";
 import { WebSocket } from "../web-socket.ts";
-import START from "./site-start.js?raw";
+import START from "./site-bootstrap.js?raw";
 import type { Site } from "./sites.ts";
 
 const SCRIPT = "/.velmo/app.js";
@@ -146,7 +146,7 @@ export async function serveSite(
     const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId, pageVersion, hear);
     over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());
     if (over.signal.aborted) return (app as unknown as Disposable)[Symbol.dispose]();
-    serveStranger(client, String(site.brimloId), app as unknown as RpcTarget, {
+    serveAnonymous(client, String(site.brimloId), app as unknown as RpcTarget, {
       onSendError: (error) => (client.readyState === WebSocket.OPEN ? forVisitors(error) : undefined),
       limits: { maxMessageSize: MAX_MESSAGE_BYTES },
     });

@@ -56,7 +56,7 @@ export async function holdAnswer(client: WebSocket, answer: Promise<unknown>) {
 }
 
 /** A session with somebody who hasn't signed in. It keeps what they send until they let go of it. */
-export function serveStranger(client: WebSocket, place: string, main: RpcTarget, options: RpcSessionOptions) {
+export function serveAnonymous(client: WebSocket, place: string, main: RpcTarget, options: RpcSessionOptions) {
   const lane = createLane<string>();
   const stranger: Stranger = { place, held: 0, open: 0 };
   let unread = 0;

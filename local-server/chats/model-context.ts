@@ -25,7 +25,7 @@ const MOST_OLD_TEXT = 1_500;
 const cut = (text: string, most: number) => (text.length <= most ? text : `${text.slice(0, most).toWellFormed()}… (shortened)`);
 
 /** What a model reads of a chat: what was said, what was done, and what became of it. */
-export function readConversation(
+export function buildModelContext(
   chats: Chats,
   attachments: Attachments,
   { workspaceId, chatId }: { workspaceId: string; chatId: number },

@@ -4,7 +4,7 @@ import { get as getSecure } from "node:https";
 import { BlockList, isIP, type LookupFunction } from "node:net";
 import { decodeHTML } from "entities/decode";
 import { unpacked } from "../../app/common/decompress.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { OutsideService } from "./service.ts";
 
 const MOST_BYTES = 3_000_000;

@@ -4,7 +4,7 @@ import { formatRupees } from "../app/common/amounts.ts";
 import { readBody } from "../app/common/loopback-server.ts";
 import type { CheckoutResult, PaymentProof, StartedCheckout } from "../server-api/index.ts";
 import { cameFrom, escapeHtml, linkBack, sendPage } from "./pages.ts";
-import { Refusal } from "./refusal.ts";
+import { Refusal } from "./public-error.ts";
 import CHECKOUT_WINDOW from "./sites/checkout-window.js?raw";
 
 export type Goods = {

@@ -4,7 +4,7 @@ import { RpcStub, RpcTarget } from "capnweb";
 import { readBody } from "../../app/common/loopback-server.ts";
 import type { GatekeeperLogin, GatekeeperLoginAttempt, GatekeeperLoginOptions } from "../../server-api/index.ts";
 import { escapeHtml, sendDone, sendPage } from "../pages.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Accounts } from "./accounts.ts";
 

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { createSealingKeys } from "../../app/common/sealing-keys.ts";
 import type { Model, ModelProvider, OwnModelConfig } from "../../server-api/index.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 type Row = {

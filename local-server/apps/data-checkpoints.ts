@@ -34,7 +34,7 @@ type Use = {
  * Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. `kept` hears of the
  * first such copy of an app.
  */
-export function createVisits(data: AppData, kept: (app: Branch) => void) {
+export function createDataCheckpoints(data: AppData, kept: (app: Branch) => void) {
   const copies = new Map<string, Copy>();
   const uses = new WeakMap<AppProcess, Use>();
   function useOf(process: AppProcess): Use {

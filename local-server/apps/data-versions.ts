@@ -1,6 +1,6 @@
 import type { AcceptedLoss, ChangedEntries, ChatAuthor, SetAside } from "../../server-api/index.ts";
 import type { ChatContent, Chats } from "../chats/chats.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { AppData, Branch } from "./app-data.ts";
 import type { Apps } from "./apps.ts";

@@ -5,7 +5,7 @@ import type { GatekeeperApp, GatekeeperFrame } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../refusal.ts";
+import { Refusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import { framePage } from "./frame-page.ts";

@@ -6,7 +6,7 @@ import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { accept, begin, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle, serve } from "../testing.ts";
-import { digestOfAll } from "./newest-code.ts";
+import { digestOfAll } from "./update-starter-apps.ts";
 
 const records = (values: Record<string, object>) => `
   create table records (name text primary key, value text not null, revision integer not null);

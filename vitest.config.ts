@@ -18,7 +18,7 @@ const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/i
 
 export default defineConfig({
   test: {
-    globalSetup: "scripts/own-surroundings.mjs",
+    globalSetup: "scripts/test-environment.mjs",
     reporters: ["default", "./scripts/failed-files.mjs"],
     projects: [
       {

@@ -71,7 +71,7 @@ async function check() {
     run("lint", bin("biome"), ["check", "--error-on-warnings"]),
     run("nothing unused", bin("knip"), ["--no-config-hints"]),
     run("nothing that only tests use", bin("knip"), ["--no-config-hints", "--production"]),
-    run("doors between folders", process.execPath, [join(root, "scripts/doors.mjs")]),
+    run("doors between folders", process.execPath, [join(root, "scripts/check-layers.mjs")]),
   ];
   return (await Promise.all([...types, ...others])).every(Boolean);
 }

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 /** Gives a test run a temporary folder of its own, which goes with it, whatever its tests leave there, and its own language. */
-export default function ownSurroundings() {
+export default function testEnvironment() {
   // Numbers, dates and other programs' words are compared as they are in English.
   process.env.LC_ALL = "C.UTF-8";
   delete process.env.LANGUAGE;

@@ -83,7 +83,7 @@ function wrongDoors(/** @type {keyof typeof HOUSES} */ house) {
     if (others.some((other) => file.startsWith(`${other}/`))) continue;
     const room = roomOf(file);
     if (!room) continue;
-    if (floorOf(room) < 0) wrong.push(`${house}/${room} has no floor yet: give it one in scripts/doors.mjs.`);
+    if (floorOf(room) < 0) wrong.push(`${house}/${room} has no floor yet: give it one in scripts/check-layers.mjs.`);
     for (const target of importsOf(file)) {
       const inside = target.startsWith(`${house}/`) && !others.some((other) => target.startsWith(`${other}/`));
       if (!inside || GROUND.includes(target) || roomOf(target) === room) continue;
@@ -110,5 +110,5 @@ const wrong = [
   .../** @type {(keyof typeof OUTSIDE)[]} */ (Object.keys(OUTSIDE)).flatMap(wrongWalls),
 ];
 for (const line of wrong) console.error(line);
-if (wrong.length) console.error("Which folder stands on which: scripts/doors.mjs.");
+if (wrong.length) console.error("Which folder stands on which: scripts/check-layers.mjs.");
 process.exit(wrong.length ? 1 : 0);

@@ -21,7 +21,7 @@ const MOST_RETRIED = 24;
 
 /** The journeys that `npm test` runs. */
 const MAIN_JOURNEYS = [
-  "tests/studio/main-road.journey.ts",
+  "tests/studio/main-flow.journey.ts",
   "tests/application/first-hour.journey.ts",
   "tests/tasks/local-task.journey.ts",
   "tests/cloud/cloud-workspace.journey.ts",

@@ -3,9 +3,9 @@ import { WebSocket } from "ws";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { AccountApi } from "../server-api/account.ts";
 import type { PublicApi } from "../server-api/index.ts";
-import { atEnd } from "./at-end.ts";
 import { launch, type Running } from "./launch.ts";
 import { startModelServer } from "./model-server.ts";
+import { atEnd } from "./test-cleanup.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 

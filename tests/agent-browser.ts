@@ -8,9 +8,9 @@ import { createFormRecovery } from "../app/browser/form-recovery.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
 import { closeBrowsers } from "../host/browsers.ts";
-import { atEnd } from "./at-end.ts";
 import { newHome, until } from "./launch.ts";
 import { startPageServer } from "./page-server.ts";
+import { atEnd } from "./test-cleanup.ts";
 
 const PAGES = { webPreferences: { partition: "agent-pages", safeDialogs: true } };
 

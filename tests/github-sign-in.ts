@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
-import { atEnd } from "./at-end.ts";
+import { atEnd } from "./test-cleanup.ts";
 
 /** What GitHub hands out once the person has approved. */
 export const TOKEN = "gho_ThisIsNobodysRealToken0123456789abcd";

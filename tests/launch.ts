@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AnyRouter } from "@tanstack/react-router";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
-import { atEnd } from "./at-end.ts";
+import { atEnd } from "./test-cleanup.ts";
 
 /** The studio's router, which the router's library makes global. */
 declare const __TSR_ROUTER__: AnyRouter;

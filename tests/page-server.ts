@@ -1,7 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
-import { atEnd } from "./at-end.ts";
+import { atEnd } from "./test-cleanup.ts";
 
 /** Serves the pages that a test writes, on every name of this computer. */
 export async function startPageServer() {

@@ -15,8 +15,8 @@ import {
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
-import { atEnd } from "./at-end.ts";
 import { freePort, until } from "./launch.ts";
+import { atEnd } from "./test-cleanup.ts";
 
 /** The accounts, and what each lets somebody in with. */
 const ACCOUNTS = {

@@ -9,7 +9,7 @@ import { dirname, join } from "node:path";
 import { crc32 } from "node:zlib";
 import type { Catalog } from "../app/builds/toolchains/catalog.ts";
 import { listenOnLoopback } from "../app/common/loopback-server.ts";
-import { atEnd } from "./at-end.ts";
+import { atEnd } from "./test-cleanup.ts";
 
 const instead = (program: string) => `#!/bin/bash\nexec ${program} "$@"\n`;
 

@@ -1,7 +1,7 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { startGitHub } from "../../tests/git-hub.ts";
+import { startGitHub } from "../../tests/github-server.ts";
 import { WorkspaceStore } from "../local-work/workspace-state.ts";
 import type { QuestionOptions } from "../questions/question-relay.ts";
 import { createReferenceTools } from "./agent-tools.ts";

@@ -3,9 +3,9 @@ import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { freePort, launch, until } from "../launch.ts";
-import { look } from "../look.ts";
 import { startModelServer } from "../model-server.ts";
 import { openNewTask } from "../new-task.ts";
+import { look } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 

@@ -10,7 +10,7 @@ import { createLocalServer } from "../../app/test-flavor/local-server.ts";
 import { findChromium } from "../../host/chromium.ts";
 import { hashOf, writeApp } from "../../local-server/testing.ts";
 import type { PublicApi } from "../../server-api/index.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 import { freePort } from "../launch.ts";
 
 const ANSWER = `import { DurableObject } from "cloudflare:workers";

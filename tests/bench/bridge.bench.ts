@@ -6,7 +6,7 @@ import { WebSocket as NodeSocket } from "ws";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { Chromium } from "../../host/chromium.ts";
 import type { Command, Params } from "../../host/devtools.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 import { launch } from "../launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;

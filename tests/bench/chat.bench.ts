@@ -1,7 +1,7 @@
 import type { CDPSession } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 import { type Running, until } from "../launch.ts";
 import { makeLongTask } from "../long-task.ts";
 import type { ModelServer } from "../model-server.ts";

@@ -4,7 +4,7 @@ import { beforeAll, test } from "vitest";
 import * as Y from "yjs";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 import { launch, type Running } from "../launch.ts";
 import { showPart } from "../studio-part.ts";
 

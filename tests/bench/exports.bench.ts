@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, test } from "vitest";
-import { compare } from "../compare.ts";
-import { pageWith } from "../page-with.ts";
+import { compare } from "../benchmark.ts";
+import { pageWith } from "../module-page.ts";
 
 declare const part: { buildXlsx: (workbook: object) => Promise<Uint8Array> };
 

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { snapshotFolder } from "../../app/local-work/changes/folder-snapshot.ts";
 import { searchFiles } from "../../app/local-work/files/local-files.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 
 const dir = mkdtempSync(join(tmpdir(), "velmo-bench-"));
 const files = Array.from({ length: 6_000 }, (_, n) => join(dir, `part-${n % 200}`, `${n}.ts`));

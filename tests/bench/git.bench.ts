@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { gitStatus } from "../../app/git/status.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 
 const dir = mkdtempSync(join(tmpdir(), "velmo-git-bench-"));
 const git = (...args: string[]) =>

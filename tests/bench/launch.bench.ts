@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { Chromium } from "../../host/chromium.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 import { launch, ownBuild, until } from "../launch.ts";
 
 /** When the page first showed something, by the clock that the launch was read from. */

@@ -3,9 +3,9 @@ import { chromium } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson } from "../accounts.ts";
-import { atEnd } from "../at-end.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 import { launch, type Running, until } from "../launch.ts";
+import { atEnd } from "../test-cleanup.ts";
 
 const WORDS = ["Bread orders", "Menu", "Quarterly review", "Floor plan", "Rota", "Guest list", "Price list"];
 const IN_EACH_WORKSPACE = 30;

@@ -1,7 +1,7 @@
 import { test } from "vitest";
 import { userList } from "../../app/web/admin/user-list.ts";
 import type { AdminUser } from "../../server-api/index.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 
 const PLANS = ["Free", "Free", "Free", "Starter", "Pro", "Studio"];
 const people = Array.from({ length: 20_000 }, (_, at): AdminUser => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { maskSecretValues, scrubSecrets } from "../../app/common/secret-masks.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 
 const SHORT = 200_000;
 const REPEATS = 5;

@@ -1,6 +1,6 @@
 import { beforeAll, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 import type { Running } from "../launch.ts";
 import { makeLongTask } from "../long-task.ts";
 import type { ModelServer } from "../model-server.ts";

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
 import { startAgentBrowser } from "../agent-browser.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 
 let running: Awaited<ReturnType<typeof startAgentBrowser>>;
 beforeAll(async () => {

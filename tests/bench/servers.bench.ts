@@ -1,7 +1,7 @@
 import ssh2 from "ssh2";
 import { test } from "vitest";
 import { openSession } from "../../app/remote/ssh/open-session.ts";
-import { compare } from "../compare.ts";
+import { compare } from "../benchmark.ts";
 import { PASSWORD, startServerLab } from "../server-lab.ts";
 
 const COMMANDS = 20;

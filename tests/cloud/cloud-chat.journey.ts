@@ -1,9 +1,9 @@
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
 import { goTo, killServer, type Running, until, withoutServer } from "../launch.ts";
-import { look } from "../look.ts";
 import type { ModelServer } from "../model-server.ts";
-import { slowLine } from "../slow-line.ts";
+import { look } from "../screenshots.ts";
+import { slowLine } from "../slow-connection.ts";
 import { showPart } from "../studio-part.ts";
 
 declare const goWell: (what: string) => void;

@@ -9,8 +9,8 @@ import { readImageSize } from "../../app/web/foundation/look/image-size.ts";
 import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { goTo, killServer, launch, type Running, until } from "../launch.ts";
-import { look } from "../look.ts";
-import { slowLine } from "../slow-line.ts";
+import { look } from "../screenshots.ts";
+import { slowLine } from "../slow-connection.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {

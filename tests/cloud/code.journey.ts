@@ -7,9 +7,9 @@ import { fileId, keepFileId } from "../../app/common/code-document.ts";
 import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until, withoutServer } from "../launch.ts";
-import { look } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
-import { slowLine } from "../slow-line.ts";
+import { look } from "../screenshots.ts";
+import { slowLine } from "../slow-connection.ts";
 
 const LINES = Array.from({ length: 121 }, (_, at) => `// old line ${at + 1}`);
 const FILES = {

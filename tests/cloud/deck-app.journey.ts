@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { BrimloConnection, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, until } from "../launch.ts";
-import { slowLine } from "../slow-line.ts";
+import { slowLine } from "../slow-connection.ts";
 
 let page: Page;
 let deck: FrameLocator;

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson } from "../accounts.ts";
 import { killServer, launch, type Running, until } from "../launch.ts";
-import { slowLine } from "../slow-line.ts";
+import { slowLine } from "../slow-connection.ts";
 
 const paper = (page: Page) => page.frameLocator('iframe[title="App UI"]').getByRole("textbox", { name: "Document" });
 /** Puts the caret at the end of the line with these words. */

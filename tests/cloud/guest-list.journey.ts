@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { writeApp } from "../../local-server/testing.ts";
 import { connectAs, launchForAda, newPerson } from "../accounts.ts";
 import { answer, goTo, until, withoutServer } from "../launch.ts";
-import { lookInThemes } from "../look.ts";
+import { lookInThemes } from "../screenshots.ts";
 
 const server = (table: string, more = "") => `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {

@@ -5,8 +5,8 @@ import { writeApp } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, killServer, launch, type Running, until } from "../launch.ts";
-import { lookInSizes } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
+import { lookInSizes } from "../screenshots.ts";
 
 const DETAILS = {
   "Full name": "Ada Park",

@@ -5,7 +5,7 @@ import { connectDrive } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { look } from "../look.ts";
+import { look } from "../screenshots.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 const people: Person[] = [];

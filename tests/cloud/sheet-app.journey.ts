@@ -4,9 +4,9 @@ import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Brimlo, BrimloConnection, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, until } from "../launch.ts";
-import { look } from "../look.ts";
+import { look } from "../screenshots.ts";
 import { copyOf, write as writeCode } from "../scripted-workspace.ts";
-import { slowLine } from "../slow-line.ts";
+import { slowLine } from "../slow-connection.ts";
 
 let page: Page;
 let sheet: FrameLocator;

@@ -3,8 +3,8 @@ import { beforeAll, expect, test } from "vitest";
 import { createCalculator } from "../../app/common/cells/calculate.ts";
 import { showNumber } from "../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../app/common/cells/shown-format.ts";
+import { pageWith } from "../module-page.ts";
 import { officeFile } from "../office-file.ts";
-import { pageWith } from "../page-with.ts";
 
 let page: Page;
 beforeAll(async () => {

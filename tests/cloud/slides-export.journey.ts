@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
+import { pageWith } from "../module-page.ts";
 import { officeFile } from "../office-file.ts";
-import { pageWith } from "../page-with.ts";
 
 let page: Page;
 beforeAll(async () => {

@@ -6,7 +6,7 @@ import { beforeAll, expect, test } from "vitest";
 import { BackupStore } from "../../app/remote/change-backups.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { look } from "../look.ts";
+import { look } from "../screenshots.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "../server-lab.ts";
 
 let lab: ServerLab;

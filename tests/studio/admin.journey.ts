@@ -7,7 +7,7 @@ import { writeApp } from "../../local-server/testing.ts";
 import type { AdminApi, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { slowLine } from "../slow-line.ts";
+import { slowLine } from "../slow-connection.ts";
 
 let app: Running;
 let boss: Awaited<ReturnType<typeof newPerson>>;

@@ -6,7 +6,7 @@ import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
 import { goTo, launch, until } from "../launch.ts";
-import { slowLine } from "../slow-line.ts";
+import { slowLine } from "../slow-connection.ts";
 
 const HOME = "http://velmo-app.localhost/";
 const SAMPLE = join(import.meta.dirname, "../../site/developers/samples/support-triage/triage.mjs");

@@ -7,7 +7,7 @@ import type { Workspace } from "../../server-api/index.ts";
 import { newPerson } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
-import { slowLine } from "../slow-line.ts";
+import { slowLine } from "../slow-connection.ts";
 
 const WIDE = { width: 1280, height: 800 };
 const PHONE = { width: 360, height: 740 };

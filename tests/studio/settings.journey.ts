@@ -7,7 +7,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { PublicApi } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { look } from "../look.ts";
+import { look } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 

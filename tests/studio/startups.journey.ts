@@ -10,7 +10,7 @@ import type { AdminApi, StartupApplication } from "../../server-api/index.ts";
 import { connectAs, newPerson } from "../accounts.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
-import { slowLine } from "../slow-line.ts";
+import { slowLine } from "../slow-connection.ts";
 
 vi.setConfig({ testTimeout: 90_000 });
 const PASSWORD = "correct horse";

@@ -4,10 +4,10 @@ import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { answer, launch, type Running, until } from "../launch.ts";
-import { look } from "../look.ts";
 import type { ModelServer } from "../model-server.ts";
 import { newNamedTask } from "../new-task.ts";
 import { enginesOf } from "../running-engine.ts";
+import { look } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 

@@ -7,9 +7,9 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { androidFiles } from "../../app/builds/fixture.ts";
 import { lanAddresses } from "../../app/builds/lan-address.ts";
 import { launchForAda } from "../accounts.ts";
-import { atEnd } from "../at-end.ts";
 import { answer, until } from "../launch.ts";
 import { newTask, openPageOf } from "../new-task.ts";
+import { atEnd } from "../test-cleanup.ts";
 import { startToolchainLab } from "../toolchain-lab.ts";
 
 declare const velmoDesktop: VelmoDesktop;

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { beforeAll, expect, test, vi } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
-import { startGitHub } from "../git-hub.ts";
+import { startGitHub } from "../github-server.ts";
 import { makeGh, startCodePages, TOKEN } from "../github-sign-in.ts";
 import { answer, goTo, until } from "../launch.ts";
 import { newTask } from "../new-task.ts";

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
 import { until } from "../launch.ts";
-import { lookInSizes } from "../look.ts";
+import { lookInSizes } from "../screenshots.ts";
 
 test("in a folder of their own a person is asked first, opens the documents that were made, and finds them again", async () => {
   const { app, model } = await launchForAda({ title: "Prices" });

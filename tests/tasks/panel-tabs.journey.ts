@@ -5,10 +5,10 @@ import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { lookInSizes } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
+import { lookInSizes } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 

@@ -15,10 +15,10 @@ import { runtimeEntry } from "../../app/phone/runtime/runtime-entry.ts";
 import { setUpPhone } from "../../app/phone/set-up.ts";
 import { currentSignal } from "../../app/tools/call-context.ts";
 import { closeBrowsers } from "../../host/browsers.ts";
-import { atEnd } from "../at-end.ts";
 import { newHome, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
 import { openTask, processesOf } from "../running-engine.ts";
+import { atEnd } from "../test-cleanup.ts";
 
 const root = join(import.meta.dirname, "../..");
 const MCP_TYPES = `

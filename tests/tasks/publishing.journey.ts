@@ -9,9 +9,9 @@ import { writeApp } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson } from "../accounts.ts";
 import { goTo, type Running, until } from "../launch.ts";
-import { lookInSizes } from "../look.ts";
 import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
+import { lookInSizes } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 

@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { launchForAda } from "../accounts.ts";
-import { startGitHub } from "../git-hub.ts";
+import { startGitHub } from "../github-server.ts";
 import { answer } from "../launch.ts";
 import { newTask, openPageOf } from "../new-task.ts";
 

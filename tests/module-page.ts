@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { build } from "esbuild";
 import { chromium, type Page } from "playwright-core";
-import { atEnd } from "./at-end.ts";
+import { atEnd } from "./test-cleanup.ts";
 
 const studio = join(import.meta.dirname, "../app/web");
 

@@ -5,7 +5,7 @@ import { fileId, keepFileId } from "../../app/common/code-document.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson, signIn } from "../accounts.ts";
 import { goTo, type Running, until } from "../launch.ts";
-import { look } from "../look.ts";
+import { look } from "../screenshots.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 let app: Running;

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { answer, launch, type Running, until } from "../launch.ts";
-import { lookInThemes } from "../look.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
+import { lookInThemes } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 

@@ -8,7 +8,7 @@ import { homedir, userInfo } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
 
 const MARKER = "__VELMO_PATH__";
-const MOST_OUTPUT = 1024 * 1024;
+const MAX_OUTPUT = 1024 * 1024;
 
 export const commonBinDirs = (home: string) => [
   "/opt/homebrew/bin",
@@ -67,12 +67,12 @@ export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000, si
     signal?.addEventListener("abort", giveUp, { once: true });
     child.stdout.setEncoding("utf8").on("data", (text: string) => {
       output += text;
-      if (output.length > MOST_OUTPUT) giveUp();
+      if (output.length > MAX_OUTPUT) giveUp();
       else if (parseShellPath(output)) done();
     });
     child.stderr.on("data", (chunk: Buffer) => {
       noise += chunk.length;
-      if (noise > MOST_OUTPUT) giveUp();
+      if (noise > MAX_OUTPUT) giveUp();
     });
     child.on("error", done);
     child.on("close", done);

@@ -59,11 +59,11 @@ function unpack(value: any): unknown {
 }
 
 /** A page that hands over much more runs out of memory, and whatever was open in it is gone. */
-const MOST_FROM_PAGE = 128 * 1024 * 1024;
+const MAX_FROM_PAGE = 128 * 1024 * 1024;
 
 function toBase64(bytes: Uint8Array): string {
   if (typeof Buffer !== "undefined") return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64");
-  if (bytes.length > MOST_FROM_PAGE) throw new Error("Files of more than 128 MB can't be saved here yet.");
+  if (bytes.length > MAX_FROM_PAGE) throw new Error("Files of more than 128 MB can't be saved here yet.");
   let text = "";
   for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
   return btoa(text);

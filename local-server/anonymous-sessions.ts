@@ -5,9 +5,9 @@ import { partsOf } from "./page-session.ts";
 import type { WebSocket } from "./web-socket.ts";
 
 /** What people who haven't signed in may have this server keep, all together. */
-const MOST_HELD = 100 * 1024 * 1024;
+const MAX_HELD = 100 * 1024 * 1024;
 /** What may wait for somebody who doesn't read it. */
-const MOST_UNREAD = 40 * 1024 * 1024;
+const MAX_UNREAD = 40 * 1024 * 1024;
 const EACH_MESSAGE = 10_000;
 const EACH_PART = 100;
 
@@ -33,7 +33,7 @@ function hold(client: WebSocket, bytes: number) {
   stranger.held += bytes;
   const places = new Map<string, number>();
   for (const { place, held } of strangers.values()) places.set(place, (places.get(place) ?? 0) + held);
-  if ([...places.values()].reduce((sum, held) => sum + held, 0) <= MOST_HELD) return;
+  if ([...places.values()].reduce((sum, held) => sum + held, 0) <= MAX_HELD) return;
   const [greediest] = [...places].reduce((most, one) => (one[1] > most[1] ? one : most));
   const there = [...strangers].filter(([, { place }]) => place === greediest);
   cutOff(there.reduce((most, one) => (one[1].held > most[1].held ? one : most))[0]);
@@ -84,7 +84,7 @@ export function serveAnonymous(client: WebSocket, place: string, main: RpcTarget
   });
   const send = async (text: string) => {
     client.send(text);
-    if (client.bufferedAmount > MOST_UNREAD) cutOff(client);
+    if (client.bufferedAmount > MAX_UNREAD) cutOff(client);
   };
   session = new RpcSession({ send, receive, abort: () => client.close() }, main, options);
 }

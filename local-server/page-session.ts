@@ -3,7 +3,7 @@ import { createLane } from "./apps/revocable.ts";
 import type { WebSocket } from "./web-socket.ts";
 
 /** A message of so many texts, lists and records would keep this server from everybody else while it is read. */
-const MOST_PARTS = 1_000_000;
+const MAX_PARTS = 1_000_000;
 
 /** How many texts, lists and records a message holds, told without reading it. */
 export function partsOf(message: Buffer): number {
@@ -27,7 +27,7 @@ export function partsOf(message: Buffer): number {
 export function servePage(client: WebSocket, main: RpcTarget, options: RpcSessionOptions) {
   const lane = createLane<string>();
   client.on("message", (data: Buffer) => {
-    if (data.length > MOST_PARTS && partsOf(data) > MOST_PARTS) return client.terminate();
+    if (data.length > MAX_PARTS && partsOf(data) > MAX_PARTS) return client.terminate();
     lane.send(data.toString());
     if (client.isPaused) return;
     client.pause();

@@ -2,7 +2,7 @@ import { existsSync, rmSync } from "node:fs";
 import { writeFileAtomic } from "../app/common/atomic-write.ts";
 import { Refusal } from "./public-error.ts";
 
-const MOST_BYTES = 256 * 1024;
+const MAX_BYTES = 256 * 1024;
 const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 
 /** The picture that stands in place of the product's logo. */
@@ -13,7 +13,7 @@ export function createSiteLogo(file: string) {
     get,
     set(png: unknown) {
       if (png === null) rmSync(file, { force: true });
-      else if (png instanceof Uint8Array && png.length <= MOST_BYTES && PNG.equals(png.subarray(0, PNG.length)))
+      else if (png instanceof Uint8Array && png.length <= MAX_BYTES && PNG.equals(png.subarray(0, PNG.length)))
         writeFileAtomic(file, png);
       else throw new Refusal("The logo must be a PNG of at most 256 KB.");
       return get();

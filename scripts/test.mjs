@@ -17,7 +17,7 @@ const bin = (/** @type {string} */ name) => join(root, "node_modules/.bin", name
 const failures = [];
 
 /** Maximum number of failed files that are retried. More of them are no timeouts of a busy machine, but a fault. */
-const MOST_RETRIED = 24;
+const MAX_RETRIED = 24;
 
 /** The journeys that `npm test` runs. */
 const MAIN_JOURNEYS = [
@@ -93,7 +93,7 @@ async function vitest(/** @type {string[]} */ projects, /** @type {string[]} */ 
     let fine = await attempt(files);
     for (let tries = 1; !fine && tries <= retries; tries++) {
       const failed = readFileSync(process.env.FAILED_TEST_FILES, "utf8").split("\n");
-      if (failed.length > MOST_RETRIED || !failed.every((file) => file.startsWith(root))) break;
+      if (failed.length > MAX_RETRIED || !failed.every((file) => file.startsWith(root))) break;
       const before = failures.pop();
       // Vitest ignores `--maxWorkers` where a project sets its own.
       process.env.VITEST_MAX_WORKERS = `${Math.ceil(availableParallelism() / (4 * tries))}`;

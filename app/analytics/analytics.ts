@@ -8,7 +8,7 @@ import { trimAddress } from "../flavor.ts";
 export const CONFIG_FILE = "analytics-config.json";
 const DEFAULT_POSTHOG_HOST = "https://us.i.posthog.com";
 /** Events of a start wait until the studio has said whether the person allows them. */
-const MOST_HELD = 100;
+const MAX_HELD = 100;
 
 type Properties = Record<string, unknown>;
 export type Analytics = {
@@ -88,7 +88,7 @@ export function createAnalytics({ appDir, userDataDir, version, env = process.en
   function send(message: object) {
     if (allowed) {
       sending = sending.then(() => post(message)).catch((error) => console.warn("[velmo] analytics:", error.message));
-    } else if (allowed === null && held.length < MOST_HELD) held.push(message);
+    } else if (allowed === null && held.length < MAX_HELD) held.push(message);
   }
   function record(event: string, own: Properties) {
     // The service is not to look up where the person lives.

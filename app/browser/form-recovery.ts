@@ -22,7 +22,7 @@ type Kept = Omit<Written, "about"> & {
 export type FormRecovery = ReturnType<typeof createFormRecovery>;
 
 const DAYS = 7;
-const MOST = 500;
+const MAX = 500;
 const SAVE_MS = 1_000;
 
 const addressOf = (url: string) => url.split("#")[0]!;
@@ -62,7 +62,7 @@ export function createFormRecovery(file: { load: () => Kept[] | null; save: (kep
   }
   function set(all: Kept[]) {
     const oldest = Date.now() - DAYS * 86_400_000;
-    kept = all.filter(({ at }) => at > oldest).slice(-MOST);
+    kept = all.filter(({ at }) => at > oldest).slice(-MAX);
     saving ??= setTimeout(save, SAVE_MS).unref();
   }
   const isLost = ({ document, isThere }: Kept) => !isThere || !open.has(document);

@@ -5,9 +5,9 @@ import ABOUT from "./page/about-field.js?raw";
 import SECRETS from "./page/secrets.js?raw";
 import type { PageScript } from "./page-connection.ts";
 
-const MOST = 50;
+const MAX = 50;
 /** A shorter one, such as the three digits of a card, may mean anything elsewhere. */
-const LEAST = 6;
+const MIN = 6;
 
 let typed: string[] = [];
 let long = hideHeld([]);
@@ -20,7 +20,7 @@ function hear(text: string) {
   const { value, about } = JSON.parse(text) as { value: string; about: FieldInfo };
   if (!protectedFieldReason(about) || !isSecretAnywhere(about, value)) return;
   // Each key tells a little more of it.
-  typed = [...typed.filter((known) => !value.startsWith(known)), value].slice(-MOST);
+  typed = [...typed.filter((known) => !value.startsWith(known)), value].slice(-MAX);
   long = hideHeld(typedSecrets());
   all = hideHeld(typed);
 }
@@ -32,7 +32,7 @@ export const TYPED_SECRETS: PageScript = {
 };
 
 /** Those that are secret wherever they stand. */
-export const typedSecrets = () => typed.filter(({ length }) => length >= LEAST);
+export const typedSecrets = () => typed.filter(({ length }) => length >= MIN);
 export const withoutTyped = (words: string) => (long.isNone ? words : long.hide(words));
 /** For what a page wrote of itself to nobody in particular, where short ones are hidden as well. */
 export const withoutAnyTyped = (words: string) =>

@@ -5,12 +5,12 @@ import { readExpo } from "./android/expo.ts";
 import { gradleVersion } from "./android/gradle-project.ts";
 import type { AppIdentity } from "./types.ts";
 
-const MOST_CHARACTERS = 40;
+const MAX_CHARACTERS = 40;
 
 /** A project's own words as a part of one line: nothing in them can pass for a sentence of Velmo's. */
 const inOneLine = (text: string) =>
   Array.from(text.replace(/[\s\p{Cc}\p{Zl}\p{Zp}\u200e\u200f\u202a-\u202e\u2066-\u2069]+/gu, " ").trim())
-    .slice(0, MOST_CHARACTERS)
+    .slice(0, MAX_CHARACTERS)
     .join("");
 
 /** An app's name in a question to the person. */
@@ -55,4 +55,4 @@ export const fileBase = (name: string) =>
     .normalize("NFKD")
     .replace(/[^A-Za-z0-9]+/g, "-")
     .replace(/^-|-$/g, "")
-    .slice(0, MOST_CHARACTERS) || "App";
+    .slice(0, MAX_CHARACTERS) || "App";

@@ -7,8 +7,8 @@ import { pipeline } from "node:stream/promises";
 
 const LIFETIME_MS = 10 * 60_000;
 const SAME_PHONE_MS = 60_000;
-const MOST_WRONG_REQUESTS = 20;
-const MOST_CONNECTIONS = 8;
+const MAX_WRONG_REQUESTS = 20;
+const MAX_CONNECTIONS = 8;
 const HEADERS_MS = 15_000;
 const REQUEST_MS = 5 * 60_000;
 
@@ -60,7 +60,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
     response.setHeader("x-content-type-options", "nosniff");
     if (!isRight(request)) {
       refuse(response, 404, "Not found");
-      if (++wrongRequests === MOST_WRONG_REQUESTS) response.once("close", close);
+      if (++wrongRequests === MAX_WRONG_REQUESTS) response.once("close", close);
       return;
     }
     // A connection that is over has forgotten whose it was.
@@ -108,7 +108,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
       answer(request, response).catch(() => response.destroy());
     },
   );
-  server.maxConnections = MOST_CONNECTIONS;
+  server.maxConnections = MAX_CONNECTIONS;
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject);
     server.listen(0, address, resolve);

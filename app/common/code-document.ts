@@ -3,7 +3,7 @@ import * as Y from "yjs";
 
 /** How many characters its files hold at most, all together. */
 export const MAX_CODE_LENGTH = 16_000_000;
-export const MOST_CODE_IN_WORDS = "The files of a workspace hold at most 16 million characters together.";
+export const MAX_CODE_IN_WORDS = "The files of a workspace hold at most 16 million characters together.";
 /** What one edit takes at most on its way, in bytes. */
 export const MAX_EDIT_BYTES = 64 * 1024 * 1024;
 

@@ -16,7 +16,7 @@ import { type EngineNote, stopEnginesOn } from "./stale-engines.ts";
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
 
 const START_LIMIT = 120_000;
-const LEAST_ROOM = 1024 * 1024;
+const MIN_ROOM = 1024 * 1024;
 
 export type HostSettings = {
   dataFolder: string;
@@ -241,7 +241,7 @@ export function createEngineHost(collaborators: Collaborators) {
           return { ok: false, reason: "damaged" };
         }
         // The engine doesn't say that it could not write: it ends with whatever it was about to do.
-        const hasNoRoom = (await freeBytesAt(dataFolder)) < LEAST_ROOM;
+        const hasNoRoom = (await freeBytesAt(dataFolder)) < MIN_ROOM;
         return { ok: false, reason: isDiskFull(error) || hasNoRoom ? "disk" : "failed" };
       }
     },

@@ -6,7 +6,7 @@ const FORBIDDEN = /[<>:"/\\|?*\u0000-\u001f]/g;
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)[0-9¹²³])$/i;
 const LONGEST_BASE = 150;
 /** Many disks take names of 255 bytes, and some letters need four. A number, an extension and a save's own ending still fit. */
-const MOST_BYTES = 200;
+const MAX_BYTES = 200;
 
 /** A dot with 1 to 10 letters or digits, in lower case; none for anything else. */
 export function readExtension(value: unknown): string {
@@ -25,7 +25,7 @@ function bare(text: string): string {
 
 function cut(text: string, more: number): string {
   let short = text.slice(0, LONGEST_BASE + more);
-  while (Buffer.byteLength(short) > MOST_BYTES + more) short = short.slice(0, -1);
+  while (Buffer.byteLength(short) > MAX_BYTES + more) short = short.slice(0, -1);
   // A letter made of two halves must not lose one of them.
   return short.replace(/[\uD800-\uDBFF]$/, "");
 }

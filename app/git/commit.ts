@@ -8,7 +8,7 @@ import { ensureGitignore, ensureIgnoredSecrets, LINKED } from "./gitignore.ts";
 import { runGit } from "./run-git.ts";
 import { gitStatus, ownRepository } from "./status.ts";
 
-const MOST_READ = 1_000_000;
+const MAX_READ = 1_000_000;
 /** A command line holds only so many names. */
 const NAMES_AT_ONCE = 500;
 /** A first commit may hold gigabytes, and a hook may run all tests of a project. */
@@ -30,7 +30,7 @@ export async function findSecrets(dir: string, files: readonly string[]): Promis
 async function smallText(file: string): Promise<string | null> {
   try {
     const about = await lstat(file);
-    return about.isFile() && about.size <= MOST_READ ? await readFile(file, "utf8") : null;
+    return about.isFile() && about.size <= MAX_READ ? await readFile(file, "utf8") : null;
   } catch {
     return null;
   }

@@ -5,7 +5,7 @@ import { type GitRun, TOOK_TOO_LONG } from "./run-git.ts";
 const GIT_SITE = "https://git-scm.com";
 const DETAIL_LINES = 12;
 /** A hook may print anything before it fails. */
-const MOST_TEXT = 20_000;
+const MAX_TEXT = 20_000;
 
 /** Without who signs in there and how, which may hold an "@" of its own. */
 export const redactUrl = (text: string) => text.replace(/:\/\/[^/\s]*@/g, "://");
@@ -148,7 +148,7 @@ export function failure(action: string, { missing, stdout, stderr }: GitRun): Gi
     };
   }
   const lines = [stderr, stdout]
-    .flatMap((said) => said.slice(-MOST_TEXT).split(/\r?\n/))
+    .flatMap((said) => said.slice(-MAX_TEXT).split(/\r?\n/))
     // Of a line that Git wrote over and over, the last state counts.
     .map((line) => line.slice(line.lastIndexOf("\r") + 1))
     .filter((line) => line.trim() && !line.startsWith("hint:"));

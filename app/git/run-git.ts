@@ -4,7 +4,7 @@ import { killTree } from "../programs/kill-tree.ts";
 import { startProcess } from "../programs/program.ts";
 
 const TIMEOUT = 60_000;
-const MOST_OUTPUT = 20 * 1024 * 1024;
+const MAX_OUTPUT = 20 * 1024 * 1024;
 export const TOOK_TOO_LONG = "Git took too long.";
 
 /** Helpers with a window of their own may still ask for a password. Messages are in English, since failures are known by them. */
@@ -74,7 +74,7 @@ export async function runGit(dir: string, args: string[], options: Options = {})
       child[stream]?.on("data", (chunk: Buffer) => {
         if (quietMs) watch();
         sizes[stream] += chunk.length;
-        if (sizes[stream] > MOST_OUTPUT) stop("There is more to read than Velmo takes in.");
+        if (sizes[stream] > MAX_OUTPUT) stop("There is more to read than Velmo takes in.");
         else said[stream].push(chunk);
       });
     }

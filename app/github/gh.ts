@@ -2,7 +2,7 @@
 import { execFile } from "node:child_process";
 
 const TIMEOUT = 15_000;
-const MOST_OUTPUT = 1_000_000;
+const MAX_OUTPUT = 1_000_000;
 /** It never waits for somebody at a terminal. */
 const QUIET = { GH_PROMPT_DISABLED: "1", NO_COLOR: "1", GH_NO_UPDATE_NOTIFIER: "1" };
 
@@ -27,7 +27,7 @@ export function runCommand(file: string, args: string[], { dir, timeoutMs = TIME
     const options = {
       cwd: dir,
       timeout: timeoutMs,
-      maxBuffer: MOST_OUTPUT,
+      maxBuffer: MAX_OUTPUT,
       windowsHide: true,
       env: { ...process.env, ...env, ...QUIET },
     };

@@ -2,7 +2,7 @@ import type { ConfirmedFolder } from "../bridge/records.ts";
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
-const MOST_TASK_TEXT = 500;
+const MAX_TASK_TEXT = 500;
 const opened = (folder: ConfirmedFolder | null) => (folder?.ok ? folder.dir : null);
 const text = (value: unknown) => (typeof value === "string" ? value : "");
 
@@ -16,7 +16,7 @@ export function registerLocalTaskIpc({ handleFromStudio }: Bridge, services: She
 
   handleFromStudio("local:pick-folder", async ({ window }) => opened(await services.workspace.pickFolder(window)));
   handleFromStudio("local:new-task-folder", async ({ window }, request) =>
-    opened(await services.workspace.newTaskFolder(window, text(request.text).slice(0, MOST_TASK_TEXT))),
+    opened(await services.workspace.newTaskFolder(window, text(request.text).slice(0, MAX_TASK_TEXT))),
   );
   handleFromStudio("local:confirm-folder", ({ window }, { dir }) => services.workspace.confirmTaskFolder(window, text(dir)));
 }

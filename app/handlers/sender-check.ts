@@ -8,7 +8,7 @@ import { BUNDLED_UI_URL } from "../window/studio-scheme.ts";
 
 /** The origin of the built-in studio. */
 export const APP_ORIGIN = BUNDLED_UI_URL;
-const MOST_FRAMES = 32;
+const MAX_FRAMES = 32;
 
 export type Frame = { readonly url: string; readonly parent: Frame | null };
 export type Message = { readonly senderFrame: Frame | null };
@@ -29,7 +29,7 @@ export function senderRejection(message: Message, allowedOrigins: readonly strin
   const allowed = new Set(allowedOrigins.map(frameOrigin));
   const outside = "sender is inside a page that is not the app";
   let frame: Frame | null = message.senderFrame;
-  for (let depth = 0; depth < MOST_FRAMES; depth++) {
+  for (let depth = 0; depth < MAX_FRAMES; depth++) {
     let url: string;
     let parent: Frame | null;
     try {

@@ -1,13 +1,13 @@
 /** Once for an installation: the folders of the engine's existing tasks are approved, so that earlier work still opens. */
 import type { WorkspaceStore } from "./workspace-state.ts";
 
-const MOST_PAGES = 50;
+const MAX_PAGES = 50;
 const PAGE_TIMEOUT = 10_000;
 
 async function taskFolders(origin: string, authorization: string | null): Promise<unknown[]> {
   const folders: unknown[] = [];
   let cursor: string | null = null;
-  for (let page = 0; page < MOST_PAGES; page++) {
+  for (let page = 0; page < MAX_PAGES; page++) {
     const url = new URL("/experimental/session", origin);
     url.searchParams.set("limit", "1000");
     if (cursor) url.searchParams.set("cursor", cursor);

@@ -218,12 +218,12 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
 
 export type Folders = ReturnType<typeof createFolders>;
 
-const MOST_NAMES = 5;
+const MAX_NAMES = 5;
 
 function usedBy(titles: string[], working: number): string {
-  const more = titles.length - MOST_NAMES;
+  const more = titles.length - MAX_NAMES;
   const names = titles
-    .slice(0, MOST_NAMES)
+    .slice(0, MAX_NAMES)
     .map((title) => `“${title}”`)
     .join(", ");
   const tasks = `Already used by ${pluralize(titles.length, "task")}: ${names}`;

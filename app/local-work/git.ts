@@ -22,8 +22,8 @@ import type { WorkspaceStore } from "./workspace-state.ts";
 
 /** What a commit writes in the folder. */
 const WRITTEN = [".git", ".gitignore"];
-const MOST_NAMES = 200;
-const MOST_TRIES = 3;
+const MAX_NAMES = 200;
+const MAX_TRIES = 3;
 /** Between two tries while the network seems to be there all along. */
 const PAUSE = 60_000;
 
@@ -167,8 +167,8 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     }
     if (pushed.category !== "network") return pushed;
     const attempts = (store.pendingPush(dir)?.attempts ?? 0) + 1;
-    store.setPendingPush(dir, attempts > MOST_TRIES ? null : { attempts, branch, address });
-    if (attempts > MOST_TRIES) return pushed;
+    store.setPendingPush(dir, attempts > MAX_TRIES ? null : { attempts, branch, address });
+    if (attempts > MAX_TRIES) return pushed;
     return { ...pushed, message: `${pushed.message} It will be retried automatically when the connection is back.` };
   }
 
@@ -186,7 +186,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
       const { branch, address } = plan;
       const attempts = pending.attempts + 1;
       const isBroken = pushed.category === "network";
-      const waits = isBroken && attempts <= MOST_TRIES;
+      const waits = isBroken && attempts <= MAX_TRIES;
       store.setPendingPush(dir, waits ? { attempts, branch, address } : null);
       // That it will be tried again stands there already.
       if (waits) return;
@@ -275,8 +275,6 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
 
 /** Every window hears it with each change: nobody there reads thousands of names. */
 const shortened = (status: GitStatus | null): GitStatus | null =>
-  status?.ok && status.repo && status.files.length > MOST_NAMES
-    ? { ...status, files: status.files.slice(0, MOST_NAMES) }
-    : status;
+  status?.ok && status.repo && status.files.length > MAX_NAMES ? { ...status, files: status.files.slice(0, MAX_NAMES) } : status;
 
 export type WorkspaceGit = ReturnType<typeof createGit>;

@@ -97,7 +97,7 @@ export const normalizeMode = (value: unknown): ApprovalMode => (value === "unint
 const SLIDE = /^(?:swipe|slide|drag)(?: \p{L}+)? to /u;
 const LEAD = /^(?:yes|ok|confirm|continue|tap|click|press)(?: and| to| i want to)? (?=\p{L})/u;
 const REFUSAL = /^(?:we )?(?:don t|do not|never|keep) /;
-const MOST_WORDS = 4;
+const MAX_WORDS = 4;
 const LONGEST_HEADING = 12;
 /** A line that may name who gets the money. */
 const NAME = /^(?:[\p{Lu}\p{Lo}][\p{L}\p{M}'’.-]*(?: |$)){1,4}$/u;
@@ -128,7 +128,7 @@ function categoryOf(label: string, pkg: string, on: Place): Category | null {
   const hasPrice = AMOUNT.test(label);
   if (HARMLESS.test(words) && pkg !== PLAY_STORE) return hasPrice ? "buy" : null;
   if (hasPrice && PAID.test(words)) return "buy";
-  const isLong = words.split(" ").filter((word) => /\p{L}/u.test(word)).length > MOST_WORDS;
+  const isLong = words.split(" ").filter((word) => /\p{L}/u.test(word)).length > MAX_WORDS;
   const isMessage = on === "row" || (on === "text" && isLong);
   const line = ` ${isMessage ? words.replace(LEAD, "") : words} `;
   for (const [category, phrases] of PHRASES) {

@@ -28,7 +28,7 @@ type OpenQuestion = {
   finish: (answer: QuestionAnswer) => boolean;
 };
 
-const MOST_DETAIL = 6_000;
+const MAX_DETAIL = 6_000;
 
 /** What a stopped question's asker gets. */
 export const refusal = ({ cancelId = -1 }: QuestionOptions): QuestionAnswer => ({ response: cancelId, checkboxChecked: false });
@@ -41,7 +41,7 @@ function cardOf(id: string, options: QuestionOptions): QuestionCard {
     id,
     tone: type === "warning" ? "warning" : "question",
     message: (message ?? "").slice(0, 500),
-    detail: (detail ?? "").slice(0, MOST_DETAIL),
+    detail: (detail ?? "").slice(0, MAX_DETAIL),
     buttons: labels,
     defaultId: index(defaultId, 0),
     cancelId: index(cancelId, labels.length - 1),

@@ -25,7 +25,7 @@ const GIT_ENV = {
   GIT_LFS_SKIP_SMUDGE: "1",
   LC_ALL: "C",
 };
-const MOST_TEXT = 1_000_000;
+const MAX_TEXT = 1_000_000;
 
 export type GitResult = {
   /** -1 when it didn't end by itself. */
@@ -62,7 +62,7 @@ export async function execGit(
     signal: stop,
     onRawLine(stream, line) {
       if (stream === "stdout" && onLine) onLine(line);
-      else if (said[stream].length < MOST_TEXT) said[stream] += `${line}\n`;
+      else if (said[stream].length < MAX_TEXT) said[stream] += `${line}\n`;
     },
   });
   const { code } = await exited;

@@ -16,8 +16,8 @@ import { searchRepository } from "./search-repository.ts";
 
 const FETCH_STEP_MS = 300_000;
 /** A small download can hold files without end. */
-const MOST_BYTES = 2 * 1024 ** 3;
-const MOST_FILES = 200_000;
+const MAX_BYTES = 2 * 1024 ** 3;
+const MAX_FILES = 200_000;
 
 /** The repository's own wishes for how its files are written would run the person's filters. */
 const AS_STORED = "* -text -eol -filter -ident -working-tree-encoding\n";
@@ -63,7 +63,7 @@ export function createReferences(root: string) {
       let [bytes, files] = [0, 0];
       const count = (line: string) => {
         bytes += Number(/^\d+ blob \w+ +(\d+)/.exec(line)?.[1] ?? 0);
-        if (++files > MOST_FILES || bytes > MOST_BYTES) enough.abort();
+        if (++files > MAX_FILES || bytes > MAX_BYTES) enough.abort();
       };
       const stop = signal ? AbortSignal.any([signal, enough.signal]) : enough.signal;
       const failed = await git(["-C", dir, "ls-tree", "-r", "-l", "FETCH_HEAD"], count, stop);

@@ -3,7 +3,7 @@ import type { Backup } from "./change-backups.ts";
 
 type Row = Record<string, unknown>;
 
-const MOST_ROWS = 200;
+const MAX_ROWS = 200;
 
 /** A folder that was deleted is one change, whatever was in it. `records` and `backups` have the newest last, as the answer does. */
 export function serverActivity(records: readonly Row[], backups: readonly Backup[]): Row[] {
@@ -17,8 +17,8 @@ export function serverActivity(records: readonly Row[], backups: readonly Backup
     told.add(id);
     return [{ ...record, file, backupId: id, canUndo: kept.has(id) }];
   });
-  const lately = rows.slice(0, MOST_ROWS);
-  for (const row of rows.slice(MOST_ROWS)) told.delete(row.backupId);
+  const lately = rows.slice(0, MAX_ROWS);
+  for (const row of rows.slice(MAX_ROWS)) told.delete(row.backupId);
   const older = [...kept].flatMap(([backupId, { at, hostName, folder, file, existed, kind }]): Row[] => {
     if (told.has(backupId)) return [];
     const did = { decision: "allowed", created: !existed, deleted: kind !== "write" };

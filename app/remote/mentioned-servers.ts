@@ -2,9 +2,9 @@ import type { LocalEngine } from "../engine/set-up.ts";
 
 type Feed = { on: LocalEngine["feed"]["on"]; turns: Pick<LocalEngine["feed"]["turns"], "isHelper" | "onlyWorking"> };
 
-const MOST_MESSAGES = 500;
+const MAX_MESSAGES = 500;
 /** Of what was written in one task, the latest. */
-const MOST_TEXT = 100_000;
+const MAX_TEXT = 100_000;
 
 /** Whether the text, in small letters, speaks of the server: by its whole name, not as part of a longer one such as an address. */
 function isNamed(text: string, server: string): boolean {
@@ -27,13 +27,13 @@ export function createMentionedServers({ on, turns }: Feed) {
     if (type === "session.deleted") texts.delete(properties.info.id);
     if (type === "message.updated" && properties.info.role === "user") {
       messages.add(properties.info.id);
-      if (messages.size > MOST_MESSAGES) messages.delete(messages.values().next().value as string);
+      if (messages.size > MAX_MESSAGES) messages.delete(messages.values().next().value as string);
     }
     if (type !== "message.part.updated") return;
     const { sessionID: task, part } = properties;
     // What a helper is told was written by the model, and a synthetic text by the application.
     if (part.type !== "text" || part.synthetic || !messages.has(part.messageID) || turns.isHelper(task)) return;
-    texts.set(task, `${texts.get(task) ?? ""}\n${part.text ?? ""}`.slice(-MOST_TEXT).toLowerCase());
+    texts.set(task, `${texts.get(task) ?? ""}\n${part.text ?? ""}`.slice(-MAX_TEXT).toLowerCase());
   });
 
   /** Whether the person named a server in the task that works now, by its address or by the name that their SSH config gives it. */

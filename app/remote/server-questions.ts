@@ -37,7 +37,7 @@ type Collaborators = {
   isNamedByPerson: (server: ConnectCandidate) => boolean;
 };
 
-const MOST_CHANGE = 1_500;
+const MAX_CHANGE = 1_500;
 const KEPT = "What it holds now is kept, and comes back by its own Undo.";
 const ACCESS_LABELS = { read: "Allow", change: "Change file", delete: "Delete" };
 const SIGN_IN = {
@@ -246,7 +246,7 @@ function describe(question: ServerQuestion): QuestionOptions {
       };
     case "file": {
       const { file, reason, detail = "", instead } = question;
-      const change = detail.length > MOST_CHANGE ? `${detail.slice(0, MOST_CHANGE)}\n…` : detail;
+      const change = detail.length > MAX_CHANGE ? `${detail.slice(0, MAX_CHANGE)}\n…` : detail;
       return {
         ...refusable(ACCESS_LABELS[question.access], "Don’t allow"),
         message: accessQuestion(question),
@@ -260,7 +260,7 @@ function describe(question: ServerQuestion): QuestionOptions {
       return {
         ...refusable("Put back", "Cancel"),
         message: `Put back the earlier ${name}?`,
-        detail: inParagraphs(file, where, `It was changed again since then. ${KEPT}`, detail.slice(0, MOST_CHANGE)),
+        detail: inParagraphs(file, where, `It was changed again since then. ${KEPT}`, detail.slice(0, MAX_CHANGE)),
         view: {
           about: "server file",
           where: `On ${host.name}, where it was changed again since then`,

@@ -33,7 +33,7 @@ type Collaborators = {
 };
 
 /** How often in a minute the studio's page is loaded again after its process has crashed. */
-const MOST_LOSSES = 3;
+const MAX_LOSSES = 3;
 
 /** Makes the window and its home view, and finds "the" window for callers that have none. */
 export function createWindows({ uiUrl, appUrl, title, folder, preload, events }: Collaborators) {
@@ -126,7 +126,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
       console.warn("[velmo] home renderer gone:", reason);
       losses = [...losses.filter((at) => at > Date.now() - 60_000), Date.now()];
       // A system that is short of memory kills it like anybody else. A page that dies each time is left alone.
-      if (reason !== "clean-exit" && losses.length <= MOST_LOSSES) void page.loadURL(uiUrl).catch(() => {});
+      if (reason !== "clean-exit" && losses.length <= MAX_LOSSES) void page.loadURL(uiUrl).catch(() => {});
     });
 
     const look = () => events.lookAtToken(window);

@@ -6,7 +6,7 @@ import type { Store } from "../store.ts";
 export type EmailPurpose = "verify" | "reset";
 
 const LIFETIME = 60 * 60_000;
-const MOST_WRONG_CODES = 10;
+const MAX_WRONG_CODES = 10;
 const SUBJECTS = { verify: "Confirm your email", reset: "Reset your password" };
 const NEXT = {
   verify: "Enter the code where you signed up, or open the link: then your account is ready.",
@@ -57,7 +57,7 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
         accountId,
         purpose,
       );
-      if (!row || row.expires < Date.now() || row.wrong >= MOST_WRONG_CODES) return false;
+      if (!row || row.expires < Date.now() || row.wrong >= MAX_WRONG_CODES) return false;
       if (row.code === sha256(`${accountId}\n${code}`)) return spend(accountId, purpose);
       store.run("update email_codes set wrong = wrong + 1 where account_id = ? and purpose = ?", accountId, purpose);
       return false;

@@ -44,7 +44,7 @@ const INVITATION_LIFETIME = 14 * 24 * 60 * 60_000;
 const BILLING_PAGE_LIFETIME = 30 * 60_000;
 /** How long people are told that they are back on their own tokens. */
 const END_TOLD_FOR = 30 * 24 * 60 * 60_000;
-const MOST_SEATS = 500;
+const MAX_SEATS = 500;
 /** The team's owner has one. */
 const FREE_SEATS = 1;
 /** What people go by in a team: no two are the same. */
@@ -199,7 +199,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const team = managed(accountId, orgId, "Only a team’s admins can buy seats.");
     const seats = Number(wanted);
     const taken = takenSeats(team.id);
-    if (!Number.isInteger(seats) || seats < 1 || seats > MOST_SEATS) throw new Refusal(`Choose 1 to ${MOST_SEATS} seats.`);
+    if (!Number.isInteger(seats) || seats < 1 || seats > MAX_SEATS) throw new Refusal(`Choose 1 to ${MAX_SEATS} seats.`);
     if (seats < taken) throw new Refusal(`${howManySeats(taken)} of this team are taken. Choose at least as many.`);
     const { turn, until, lowest } = paidAhead(team);
     if (turn < until && seats < lowest)
@@ -354,7 +354,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       store.together(() => {
         // Whoever is invited once more has the newer link in place of the old one.
         store.run("delete from team_invitations where team_id = ? and email = ?", team.id, address);
-        const seats = Math.min(seatsOf(team), nextOf(team)?.seats ?? MOST_SEATS);
+        const seats = Math.min(seatsOf(team), nextOf(team)?.seats ?? MAX_SEATS);
         if (!hasMember(team.id, address) && takenSeats(team.id) >= seats) throw new Refusal("All seats of this team are taken.");
         store.insert("team_invitations", {
           key: sha256(token),

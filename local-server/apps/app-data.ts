@@ -64,10 +64,10 @@ const NEXT = "next-";
 const LOOK = "look";
 const STEP = "step-";
 /** Older copies than so many are deleted if the accepted data holds all that is in them; sooner where they are large. */
-const MOST_KEPT = 12;
+const MAX_KEPT = 12;
 /** The same for copies whose words all stayed: some apps store something whenever somebody looks at them. */
-const MOST_WORDS_STAYED = 4;
-const MOST_KEPT_BYTES = 300 * 1024 * 1024;
+const MAX_WORDS_STAYED = 4;
+const MAX_KEPT_BYTES = 300 * 1024 * 1024;
 
 /** Who makes an app store something: a person, an agent on request, or the app itself, as when it starts or is opened. */
 export type Doer = "person" | "agent" | "app";
@@ -202,11 +202,11 @@ export function createAppData(folder: string) {
    * apart are those that stay.
    */
   function thinOut(app: App, wordsStayed: boolean) {
-    const most = wordsStayed ? MOST_WORDS_STAYED : MOST_KEPT;
+    const most = wordsStayed ? MAX_WORDS_STAYED : MAX_KEPT;
     const left = visitsOf(app)
       .filter(({ place }) => existsSync(join(place, WORDS_STAYED)) === wordsStayed)
       .map((copy) => ({ ...copy, bytes: sizeOf(copy.place) }));
-    const isTooMuch = () => left.length > most || left.reduce((sum, { bytes }) => sum + bytes, 0) > MOST_KEPT_BYTES;
+    const isTooMuch = () => left.length > most || left.reduce((sum, { bytes }) => sum + bytes, 0) > MAX_KEPT_BYTES;
     while (left.length > 1 && isTooMuch()) {
       // The newest always stays, and the oldest as long as there is one between them.
       const gaps = left.slice(1, -1).map(({ age }, index) => (left[index + 2]!.age - left[index]!.age) / (age + 1));
@@ -266,7 +266,7 @@ export function createAppData(folder: string) {
         const place = join(rootOf(app), name);
         bytes += sizeOf(place);
         // The last one is there whatever its size.
-        if ((index < MOST_KEPT && (!index || bytes < MOST_KEPT_BYTES)) || existsSync(join(place, ONLY))) continue;
+        if ((index < MAX_KEPT && (!index || bytes < MAX_KEPT_BYTES)) || existsSync(join(place, ONLY))) continue;
         const isOnly = isEntered(place, NO_PERSONS) && (await missingIn({ ...app, chatId: null }, name)).isMore;
         // It may have taken another place meanwhile.
         if (!existsSync(place)) continue;

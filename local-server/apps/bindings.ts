@@ -24,8 +24,8 @@ type Collaborators = {
   reconnected: (workspaceId: string) => void;
 };
 
-const MOST_SUGGESTED = 40;
-const MOST_TEXT = 5_000;
+const MAX_SUGGESTED = 40;
+const MAX_TEXT = 5_000;
 
 /** "Spring launch plan" is SPRING_LAUNCH_PLAN in the code. */
 function suggestName(title: string, taken: Record<string, string>): string {
@@ -34,7 +34,7 @@ function suggestName(title: string, taken: Record<string, string>): string {
     .replace(/\p{M}/gu, "")
     .toUpperCase()
     .replace(/[^A-Z\d]+/g, "_")
-    .slice(0, MOST_SUGGESTED)
+    .slice(0, MAX_SUGGESTED)
     .replace(/^_+|_+$/g, "");
   const stem = /^\d/.test(words) ? `_${words}` : words || "CONNECTION";
   let name = stem;
@@ -256,7 +256,7 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
         brimlo_id: branch.brimloId,
         name,
         title: String(title).trim().slice(0, 200),
-        description: String(description).trim().slice(0, MOST_TEXT),
+        description: String(description).trim().slice(0, MAX_TEXT),
         suggest_value: suggestValue === true ? 1 : 0,
       });
     },

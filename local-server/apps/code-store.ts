@@ -21,7 +21,7 @@ export type CodeStore = ReturnType<typeof createCodeStore>;
 type CodeRow = { version: number; chat_id: number | null; files: string; content: ArrayBuffer };
 type ProposalRow = { sequence: number; base: number; files: string; content: ArrayBuffer; created: string };
 
-const MOST_KEPT = 30;
+const MAX_KEPT = 30;
 
 /** An earlier server kept one version for all files of a proposal. */
 function basesIn({ files, base }: Pick<ProposalRow, "files" | "base">): Record<string, number> {
@@ -103,7 +103,7 @@ export function createCodeStore(store: Store) {
     }
     kept.delete(workspaceId);
     kept.set(workspaceId, known);
-    if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!);
+    if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!);
     return known;
   }
   const proposal = (row: ProposalRow): Proposal => ({

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import type { RpcStub } from "capnweb";
 import * as Y from "yjs";
-import { MAX_CODE_LENGTH, MAX_EDIT_BYTES, MOST_CODE_IN_WORDS } from "../../app/common/code-document.ts";
+import { MAX_CODE_IN_WORDS, MAX_CODE_LENGTH, MAX_EDIT_BYTES } from "../../app/common/code-document.ts";
 import type { ChatAuthor, CodeListener, CodeUpdate, OutputKind, Workpiece } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
@@ -35,14 +35,14 @@ type MergeOptions = { includeDraft?: boolean };
 export type Code = ReturnType<typeof createCode>;
 
 /** Each page keeps to the limit, but several that write at once may exceed it together. */
-const MOST_KEPT = 2 * MAX_CODE_LENGTH;
+const MAX_KEPT = 2 * MAX_CODE_LENGTH;
 /** More than that doesn't reach a page in one message. */
-const MOST_TOLD_BYTES = 64 * 1024 * 1024;
+const MAX_TOLD_BYTES = 64 * 1024 * 1024;
 
 /** Refuses a change that makes the code larger than allowed. Code that was too large before may still be shortened. */
 function checkSize(document: Y.Doc, before: number) {
   const now = sizeOf(document);
-  if (now > MOST_KEPT && now > before) throw new Refusal(`${MOST_CODE_IN_WORDS} Delete files, or make them shorter.`);
+  if (now > MAX_KEPT && now > before) throw new Refusal(`${MAX_CODE_IN_WORDS} Delete files, or make them shorter.`);
 }
 
 function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
@@ -229,7 +229,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         const known = Number(knownVersion) || 0;
         // A version that this server doesn't have yet says nothing about what the page has.
         const isNew = known <= 0 || known > version;
-        if (isNew && state.length <= MOST_TOLD_BYTES) say(newcomer.update({ update: state, version }));
+        if (isNew && state.length <= MAX_TOLD_BYTES) say(newcomer.update({ update: state, version }));
         else
           for (const step of codeStore.steps(workspaceId, isNew ? 0 : known))
             say(newcomer.update({ update: step.update, version: step.version }));

@@ -62,7 +62,7 @@ function copy({ from, to }) {
 }
 
 /** So many rows of a table are looked at for what was entered. */
-const MOST_ROWS = 500;
+const MAX_ROWS = 500;
 /** What documents, sheets and decks note, or noted, beside what was written: it changes also where nothing of that goes. */
 const NOTED =
   "'about.revision', 'blocks.place', 'records.revision', 'pages.page', 'pages.number', 'writers.name', 'writers.page', 'writers.revision'";
@@ -125,7 +125,7 @@ function added(folders) {
     reading(pair, (database) => {
       const rows = (query) =>
         database
-          .prepare(`${query} limit ${MOST_ROWS}`)
+          .prepare(`${query} limit ${MAX_ROWS}`)
           .raw()
           .all()
           .filter((row) => String(row) !== EMPTY_LINE);

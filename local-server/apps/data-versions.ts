@@ -32,7 +32,7 @@ type Written = { branch: Branch; version: number; isTold?: true };
 type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
 
 /** The most texts that a question names of those that would be set aside. */
-const MOST_TOLD = 4;
+const MAX_TOLD = 4;
 
 const VELMO: ChatAuthor = { type: "agent", id: "", name: "Velmo" };
 
@@ -119,10 +119,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   /** Says what was entered since then, as far as it can be told. */
   async function usedSince(branch: Branch, kept: string, title: string): Promise<string> {
     const texts = await data.addedToOther(branch, kept, data.nameOf(branch)).catch(() => []);
-    const shown = texts
-      .slice(0, MOST_TOLD)
-      .map((text) => `“${text.length > 40 ? `${text.slice(0, 40).toWellFormed()}…` : text}”`);
-    const more = texts.length > MOST_TOLD ? ` and ${texts.length - MOST_TOLD} more` : "";
+    const shown = texts.slice(0, MAX_TOLD).map((text) => `“${text.length > 40 ? `${text.slice(0, 40).toWellFormed()}…` : text}”`);
+    const more = texts.length > MAX_TOLD ? ` and ${texts.length - MAX_TOLD} more` : "";
     const [newer, they] = shown.length
       ? [`holds newer entries: ${shown.join(", ")}${more}`, "They are"]
       : ["was changed later", "How it is now is"];
@@ -205,7 +203,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     async list(workspaceId: string, brimloId: number): Promise<SetAside[]> {
       const found = await data.setAside(homeOf(workspaceId, brimloId));
       return found.map(({ time, texts, ...rest }) => {
-        return { ...rest, time: new Date(time), texts: texts.slice(0, MOST_TOLD), more: Math.max(0, texts.length - MOST_TOLD) };
+        return { ...rest, time: new Date(time), texts: texts.slice(0, MAX_TOLD), more: Math.max(0, texts.length - MAX_TOLD) };
       });
     },
     /**

@@ -2,7 +2,7 @@ import { deserialize, serialize } from "node:v8";
 import type { Store } from "../store.ts";
 
 /** What all answers together take that are kept, in bytes. */
-const MOST_KEPT = 50_000_000;
+const MAX_KEPT = 50_000_000;
 /** Each counts for so much more than its own size: there are at most 2,500. */
 const EACH = 20_000;
 
@@ -29,7 +29,7 @@ export function createIdempotencyCache(store: Store) {
     store.run(
       `delete from done_calls where id <= (select max(id) from (
          select id, sum(length(key) + length(answer) + ${EACH}) over (order by id desc) as size from done_calls
-       ) where size > ${MOST_KEPT})`,
+       ) where size > ${MAX_KEPT})`,
     );
   }
   return (brimloId: number): Once =>

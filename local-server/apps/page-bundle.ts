@@ -7,7 +7,7 @@ import type { Message, Plugin } from "esbuild";
 const LIBRARIES = ["react", "react/jsx-runtime", "react-dom", "react-dom/client"];
 const ENTRIES = ["client.tsx", "client.jsx", "client.ts", "client.js"];
 const ENDINGS = ["", ".tsx", ".ts", ".jsx", ".js", "/index.tsx", "/index.ts", "/index.js"];
-const MOST_KEPT = 50;
+const MAX_KEPT = 50;
 /** `failure` tells what is wrong with the code, or is null. */
 type PageBundle = { code: string; failure: string | null };
 const OUTPUT = {
@@ -145,7 +145,7 @@ export function createPageBundles() {
     made.delete(key);
     made.set(key, known);
     known.catch(() => made.delete(key));
-    if (made.size > MOST_KEPT) made.delete(made.keys().next().value!);
+    if (made.size > MAX_KEPT) made.delete(made.keys().next().value!);
     return known;
   };
 }

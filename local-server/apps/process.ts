@@ -68,10 +68,10 @@ const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 const START_LIMIT = { ms: 15_000, reason: "The app didn’t start in time. Try again." };
 const RUN_LIMIT = { ms: 120_000, reason: "The code ran for two minutes without an end, so the app was started anew." };
 const SILENT_SECONDS = 10;
-const MOST_LINES_A_SECOND = 200;
-const MOST_LINE = 2_000;
+const MAX_LINES_A_SECOND = 200;
+const MAX_LINE = 2_000;
 /** A larger message would end the connection with the program, and so the app for everybody. */
-const MOST_BYTES = 30 * 1024 * 1024;
+const MAX_BYTES = 30 * 1024 * 1024;
 const TOO_MUCH = "That is too much for one call: an app takes at most 30 MB at once.";
 
 const require = createRequire(import.meta.url);
@@ -279,10 +279,10 @@ class Life {
 function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<number> {
   let lines = 0;
   function tell(entry: ConsoleLogEntry) {
-    if (++lines <= MOST_LINES_A_SECOND) log(entry);
+    if (++lines <= MAX_LINES_A_SECOND) log(entry);
     if (lines > 1) return;
     setTimeout(() => {
-      const dropped = lines - MOST_LINES_A_SECOND;
+      const dropped = lines - MAX_LINES_A_SECOND;
       lines = 0;
       if (dropped > 0) log({ level: "warn", message: [`${dropped} more lines were dropped: the app logs too much.`] });
     }, 1_000).unref();
@@ -310,7 +310,7 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 function refuseTooMuch(socket: WebSocket) {
   const send = socket.send.bind(socket) as (message: string) => void;
   socket.send = (message: string) => {
-    if (Buffer.byteLength(message) <= MOST_BYTES) return send(message);
+    if (Buffer.byteLength(message) <= MAX_BYTES) return send(message);
     const [, kind, id] = /^\["(\w+)",(\d*)/.exec(message)!;
     const refusal = id ? ["reject", Number(id), ["error", "Error", TOO_MUCH]] : [kind, ["pipeline", 0, ["refuse"], [TOO_MUCH]]];
     send(JSON.stringify(refusal));
@@ -331,7 +331,7 @@ function sendTogether(socket: WebSocket) {
   });
 }
 
-const cut = (text: string) => (text.length > MOST_LINE ? `${text.slice(0, MOST_LINE)}…` : text);
+const cut = (text: string) => (text.length > MAX_LINE ? `${text.slice(0, MAX_LINE)}…` : text);
 
 /** A record of the program: what the app logs has no `source`. */
 function parse(line: string): { level: ConsoleLogEntry["level"]; message: string; source?: string } {

@@ -36,7 +36,7 @@ const IDLE_MS = 20_000;
  * How often an idle app is checked for calls that still go on. Together that is longer than a call may wait for a person's
  * answer.
  */
-const MOST_LOOKS = 45;
+const MAX_LOOKS = 45;
 const PATIENCE_MS = 5_000;
 /** The same for visitors. */
 const LONG_PATIENCE_MS = 30_000;
@@ -100,7 +100,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
       await new Promise((resolve) => setTimeout(resolve, 10));
   }
   /** Ends the app in a while, unless somebody needs it again. A call that never ends keeps it up for a quarter of an hour. */
-  function rest(key: string, looks = MOST_LOOKS) {
+  function rest(key: string, looks = MAX_LOOKS) {
     clearTimeout(idle.get(key));
     idle.delete(key);
     if (pages.get(key) || !running.has(key)) return;

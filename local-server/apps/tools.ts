@@ -44,9 +44,9 @@ type Collaborators = {
 };
 export type AppTools = ReturnType<typeof createAppTools>;
 
-const MOST_OUTPUT = 30_000;
-const MOST_FILE = 1_000_000;
-const MOST_READ = 100_000;
+const MAX_OUTPUT = 30_000;
+const MAX_FILE = 1_000_000;
+const MAX_READ = 100_000;
 /** What an agent calls an app of no standard format. It has to say so: what it may leave out, it forgets. */
 const OWN_APP = "app";
 
@@ -136,7 +136,7 @@ export function createAppTools({
       };
     },
     readFile: {
-      description: `Reads a file of an app, or one that the person attached: ${MOST_READ} characters at once.`,
+      description: `Reads a file of an app, or one that the person attached: ${MAX_READ} characters at once.`,
       parameters: {
         filename: text("Such as server.js"),
         brimlo: APP,
@@ -174,7 +174,7 @@ export function createAppTools({
           const file = attachments.named(turn, attached);
           whole = typeof file.content === "string" ? file.content : dataAddress(file.mimeType, file.content);
         }
-        if (whole && whole.length > MOST_FILE)
+        if (whole && whole.length > MAX_FILE)
           throw new Refusal("A file has at most a million characters. Part it, or keep it in the app’s data with executeCode.");
         const app = find(turn, brimlo);
         const name = nameOf(filename);
@@ -237,7 +237,7 @@ export function createAppTools({
           turn.signal.addEventListener("abort", stop, { once: true });
           try {
             const print = (line: string) => {
-              const piece = line.slice(0, Math.max(0, MOST_OUTPUT - printed.length));
+              const piece = line.slice(0, Math.max(0, MAX_OUTPUT - printed.length));
               printed += piece;
               if (piece) say(piece);
             };
@@ -335,7 +335,7 @@ export function createAppTools({
 function pieceOf(whole: string, from: unknown): string {
   if (/^data:[\w/.+-]+;base64,/.test(whole)) return `(A data address of ${whole.length} characters.)`;
   const start = Number(from) || 0;
-  const piece = whole.slice(start, start + MOST_READ).toWellFormed();
+  const piece = whole.slice(start, start + MAX_READ).toWellFormed();
   return piece.length === whole.length ? piece : `${piece}\n(From character ${start} on, of ${whole.length}.)`;
 }
 

@@ -15,7 +15,7 @@ type Row = {
 };
 export type AgentRuns = ReturnType<typeof createAgentRuns>;
 
-const MOST_LISTED = 200;
+const MAX_LISTED = 200;
 const OUTCOMES = ["completed", "failed", "cancelled"];
 const optional = (value: unknown) => (typeof value === "string" ? value.slice(0, 500) : null);
 
@@ -90,7 +90,7 @@ export function createAgentRuns(store: Store) {
       const rows = store.all<Row>(
         "select * from agent_runs where account_id = ? order by started desc limit ?",
         accountId,
-        MOST_LISTED,
+        MAX_LISTED,
       );
       return rows.map((row) => ({
         runId: row.run_id,

@@ -20,7 +20,7 @@ export const FULL: Extent = { steps: 30, words: Infinity, newFiles: 20_000, oldF
 /** Of what is still too long for the model with everything earlier summed up. */
 export const BRIEF: Extent = { steps: 10, words: 10_000, newFiles: 10_000, oldFiles: 1_500, oldPictures: false };
 /** Of earlier steps, this much of each text. */
-const MOST_OLD_TEXT = 1_500;
+const MAX_OLD_TEXT = 1_500;
 
 const cut = (text: string, most: number) => (text.length <= most ? text : `${text.slice(0, most).toWellFormed()}… (shortened)`);
 
@@ -73,7 +73,7 @@ export function buildModelContext(
 
 /** One answer with its steps. Earlier ones are shortened: the files themselves say how things stand. */
 function said(message: string, calls: AgentToolCall[], isRecent: boolean): ModelMessage[] {
-  const short = (text: string) => (isRecent ? text : cut(text, MOST_OLD_TEXT));
+  const short = (text: string) => (isRecent ? text : cut(text, MAX_OLD_TEXT));
   const input = (call: AgentToolCall) =>
     JSON.stringify(call.input, (_, value) => (typeof value === "string" ? short(value) : value));
   const requests = calls.map((call) => ({

@@ -7,7 +7,7 @@ import type { ChatContent } from "./chats.ts";
 type Row = { workspace_id: string; chat_id: number; title: string; shared: number };
 
 /** More than anybody reads through. */
-const MOST_MESSAGES = 500;
+const MAX_MESSAGES = 500;
 
 /** The chats that anybody with a link may read, as they were when they were shared. */
 export function createSharedChats(store: Store) {
@@ -32,14 +32,14 @@ export function createSharedChats(store: Store) {
         row.workspace_id,
         row.chat_id,
         row.shared,
-        MOST_MESSAGES + 1,
+        MAX_MESSAGES + 1,
       );
       return {
         title: row.title,
         sharedAt: new Date(row.shared),
-        truncated: said.length > MOST_MESSAGES,
+        truncated: said.length > MAX_MESSAGES,
         messages: said
-          .slice(0, MOST_MESSAGES)
+          .slice(0, MAX_MESSAGES)
           .reverse()
           .map(({ author, body }) => copyOf(JSON.parse(author), JSON.parse(body)))
           .filter(({ text, attachmentsLeftOut }) => text || attachmentsLeftOut),

@@ -55,7 +55,7 @@ type Collaborators = {
 type AppCaller = { workspaceId: string; brimloId: number; chatId: number | null; title: string; forTrial?: true };
 
 const APP_PATIENCE = 10 * 60_000;
-const MOST_NAME = 200;
+const MAX_NAME = 200;
 const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
 
 /** The connections of each workspace: what its agents reach of the world outside, and nothing else. */
@@ -82,7 +82,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       id: randomUUID(),
       workspace_id: workspaceId,
       account_id: accountId,
-      title: title.slice(0, MOST_NAME),
+      title: title.slice(0, MAX_NAME),
       url,
       made: JSON.stringify(made),
     };

@@ -41,7 +41,7 @@ type Collaborators = {
 export type Hooks = ReturnType<typeof createHooks>;
 
 /** How often apps may wake each other in a row. */
-const MOST_ROUNDS = 5;
+const MAX_ROUNDS = 5;
 /** Longer than a change that it asks for waits for a person. */
 const PATIENCE = 15 * 60_000;
 
@@ -250,7 +250,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
         store.run("update hooks set last = ? where id = ?", Date.now(), row.id);
         // What comes while the account is disconnected isn't made up for.
         if (account === null) continue;
-        if (round > MOST_ROUNDS) {
+        if (round > MAX_ROUNDS) {
           enable(row, false);
           const problem = "It was switched off: apps woke each other again and again.";
           store.run("update hooks set problem = ? where id = ?", problem, row.id);

@@ -73,7 +73,7 @@ function countTokens(question: number, tell: (tokens: number) => void): Transfor
   });
 }
 
-const MOST_INCIDENTS = 100;
+const MAX_INCIDENTS = 100;
 /** What the provider refuses for reasons of the deployment's own; null for a request that was at fault. */
 function incidentOf(status: number): string | null {
   const known: Record<number, string> = { 401: "bad_key", 402: "out_of_credits", 403: "bad_key", 429: "rate_limited" };
@@ -154,7 +154,7 @@ export function createAi(options: {
       const { statusCode: upstreamStatus = 502 } = answer;
       const kind = incidentOf(upstreamStatus);
       if (kind) incidents.push({ at: Date.now(), kind, source: name, upstreamStatus });
-      if (incidents.length > MOST_INCIDENTS) incidents.shift();
+      if (incidents.length > MAX_INCIDENTS) incidents.shift();
       const passed = pipeline(
         answer,
         countTokens(question, settle),

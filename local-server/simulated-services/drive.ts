@@ -38,7 +38,7 @@ const FIRST: Row[] = [
   },
 ];
 const HOST = "https://drive.example";
-const MOST_TEXT = 200_000;
+const MAX_TEXT = 200_000;
 
 /** A drive with a few documents for each connected account. */
 export function createDrive(store: Store, happened: (event: Happening) => void): OutsideService {
@@ -118,7 +118,7 @@ export function createDrive(store: Store, happened: (event: Happening) => void):
       run(place, { text }) {
         const { connectionId, url } = place;
         const document = find(connectionId, partsOf(url)[1]);
-        const next = String(text).slice(0, MOST_TEXT);
+        const next = String(text).slice(0, MAX_TEXT);
         store.run("update drive_documents set text = ? where connection_id = ? and slug = ?", next, connectionId, document.slug);
         tell(place, "changed", { ...document, text: next });
         return "The document has its new text.";
@@ -162,7 +162,7 @@ export function createDrive(store: Store, happened: (event: Happening) => void):
         const taken = new Set(all(connectionId).map(({ slug }) => slug));
         let slug = stem;
         for (let count = 2; taken.has(slug); count++) slug = `${stem}-${count}`;
-        const document = { slug, folder: partsOf(url)[1]!, title: name, text: String(text).slice(0, MOST_TEXT) };
+        const document = { slug, folder: partsOf(url)[1]!, title: name, text: String(text).slice(0, MAX_TEXT) };
         add(connectionId, document);
         tell(place, "added", document);
         return { document: slug, title: name };

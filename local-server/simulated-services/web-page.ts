@@ -7,9 +7,9 @@ import { unpacked } from "../../app/common/decompress.ts";
 import { Refusal } from "../public-error.ts";
 import type { OutsideService } from "./service.ts";
 
-const MOST_BYTES = 3_000_000;
-const MOST_TEXT = 100_000;
-const MOST_REDIRECTS = 5;
+const MAX_BYTES = 3_000_000;
+const MAX_TEXT = 100_000;
+const MAX_REDIRECTS = 5;
 const PATIENCE = 20_000;
 
 const RESERVED = new BlockList();
@@ -68,7 +68,7 @@ export async function readWebPage(address: string, options: Options): Promise<{ 
   let url = new URL(address);
   const signal = AbortSignal.any([options.signal, AbortSignal.timeout(PATIENCE)]);
   try {
-    for (let count = 0; count <= MOST_REDIRECTS; count++) {
+    for (let count = 0; count <= MAX_REDIRECTS; count++) {
       if (url.protocol !== "https:" && url.protocol !== "http:") throw new Refusal("Only web pages can be read.");
       const response = await request(url, { ...options, signal });
       const { statusCode = 0, headers } = response;
@@ -91,14 +91,14 @@ export async function readWebPage(address: string, options: Options): Promise<{ 
       for await (const chunk of unpacked(response) as AsyncIterable<Buffer>) {
         chunks.push(chunk);
         size += chunk.length;
-        if (size > MOST_BYTES) break;
+        if (size > MAX_BYTES) break;
       }
       const body = Buffer.concat(chunks);
       const isHtml = /html/.test(type);
       const charset = /charset="?([\w-]+)/.exec(parameters.join(";"))?.[1] ?? (isHtml ? charsetIn(body) : undefined);
       const source = decoderFor(charset).decode(body);
       const { title, text } = isHtml ? textOfHtml(source) : { title: "", text: source };
-      return { url: url.href, title, text: text.slice(0, MOST_TEXT) };
+      return { url: url.href, title, text: text.slice(0, MAX_TEXT) };
     }
     throw new Refusal("This address leads from one to the next without end.");
   } catch (error) {

@@ -18,7 +18,7 @@ type Collaborators = {
 };
 
 const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
-const MOST_YEARS = 10;
+const MAX_YEARS = 10;
 const REGISTRANT_RULES: Record<keyof Registrant, [rule: RegExp, refusal: string]> = {
   name: [/\S/, "Enter the registrant’s full name."],
   company: [/^/, ""],
@@ -128,7 +128,7 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       const domain = String(wanted).toLowerCase();
       const price = priceOf(domain);
       if (price === undefined) throw new Refusal("This server doesn’t sell that.");
-      if (!Number.isInteger(years) || years < 1 || years > MOST_YEARS) throw new Refusal(`Choose 1 to ${MOST_YEARS} years.`);
+      if (!Number.isInteger(years) || years < 1 || years > MAX_YEARS) throw new Refusal(`Choose 1 to ${MAX_YEARS} years.`);
       if (!registrantOf(accountId)) throw new Refusal("Add the registrant’s details first.");
       if (!isFree(domain)) throw new Refusal(`${domain} is taken. Choose another one.`);
       const site = sites.bySlug(siteSlug);

@@ -20,10 +20,10 @@ export type Site = { workspaceId: string; brimloId: number; suspended: boolean }
 
 const DOMAIN = "localhost";
 const HOSTNAME = /^(?=.{4,253}$)(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,61}[a-z0-9]$/;
-const MOST_DOMAINS = 20;
-const MOST_REASON = 1_000;
+const MAX_DOMAINS = 20;
+const MAX_REASON = 1_000;
 /** So many websites of a person are named to an agent that works elsewhere. */
-const MOST_NAMED = 20;
+const MAX_NAMED = 20;
 const PAUSED = "Publishing is paused on this server.";
 /** The studio's pages have these names inside the application. */
 const STUDIO_NAMES = ["localhost", "velmo-app.localhost", "velmo-host.localhost"];
@@ -170,7 +170,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       const rows = store.all<SiteRow>(
         `select sites.* from sites join workspaces on workspaces.id = workspace_id
          where account_id = ?1 or workspace_id in (select workspace_id from members where account_id = ?1 and role = 'build')
-         order by published desc, brimlo_id desc limit ${MOST_NAMED}`,
+         order by published desc, brimlo_id desc limit ${MAX_NAMED}`,
         accountId,
       );
       return rows.flatMap((site) =>
@@ -263,7 +263,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       if (isOwn(hostname) || hostname.endsWith(`.${DOMAIN}`))
         throw new Refusal(`“${hostname}” is a name of this server. Use a domain that you own.`);
       const { count } = store.get<{ count: number }>("select count(*) as count from site_domains where brimlo_id = ?", brimloId)!;
-      if (count >= MOST_DOMAINS) throw new Refusal(`A site has at most ${MOST_DOMAINS} domains.`);
+      if (count >= MAX_DOMAINS) throw new Refusal(`A site has at most ${MAX_DOMAINS} domains.`);
       const proof = randomBytes(12).toString("hex");
       store.run("insert or ignore into site_domains (brimlo_id, hostname, proof) values (?, ?, ?)", brimloId, hostname, proof);
       return stateOf(brimloId);
@@ -335,7 +335,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
                 site.slug,
                 String(reason ?? "")
                   .trim()
-                  .slice(0, MOST_REASON),
+                  .slice(0, MAX_REASON),
               ],
             ]
           : [];

@@ -52,8 +52,8 @@ type Collaborators = {
   workspaces: Workspaces;
 };
 
-const MOST_DESCRIBED = 5_000;
-const MOST_SCREENSHOT_BYTES = 2 * 1024 * 1024;
+const MAX_DESCRIBED = 5_000;
+const MAX_SCREENSHOT_BYTES = 2 * 1024 * 1024;
 const COLUMNS = `id, account_id, workspace_id, brimlo_id, title, description, output, version, code_date, updated, author,
   screenshot is not null as pictured,
   (select bindings from blueprint_bindings where blueprint_id = blueprints.id) as bindings`;
@@ -62,14 +62,14 @@ const clean = (text: unknown, most: number) => (typeof text === "string" ? text.
 
 function describe(text: unknown): string {
   const description = clean(text, Number.POSITIVE_INFINITY);
-  if (description.length > MOST_DESCRIBED)
-    throw new Refusal(`The description has ${description.length} characters. Shorten it to ${MOST_DESCRIBED}.`);
+  if (description.length > MAX_DESCRIBED)
+    throw new Refusal(`The description has ${description.length} characters. Shorten it to ${MAX_DESCRIBED}.`);
   return description;
 }
 function pictureOf(screenshot: BlueprintScreenshot): Uint8Array {
   const { content } = screenshot;
   const isJpeg = content instanceof Uint8Array && content[0] === 0xff && content[1] === 0xd8 && content[2] === 0xff;
-  if (!isJpeg || content.length > MOST_SCREENSHOT_BYTES) throw new Refusal("The screenshot must be a JPEG of at most 2 MB.");
+  if (!isJpeg || content.length > MAX_SCREENSHOT_BYTES) throw new Refusal("The screenshot must be a JPEG of at most 2 MB.");
   return content;
 }
 /** Another picture has another address, so that no page shows the old one. */

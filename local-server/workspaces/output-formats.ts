@@ -9,8 +9,8 @@ const WRITTEN_SITE = {
   id: "website",
   description: "A website that you write yourself: it begins without code, and the person finds it among their websites",
 };
-const MOST_NAMED = 60;
-const MOST_HINTED = 500;
+const MAX_NAMED = 60;
+const MAX_HINTED = 500;
 const PARTS = ["noun", "plural", "icon"] as const;
 
 /** What was kept of an app's kind when it was made: its name then, or the id alone of one that came with the server. */
@@ -142,7 +142,7 @@ export function createFormats({ settings, templateOf }: Collaborators) {
         for (const part of PARTS) {
           const given = overrides?.[part];
           if (given === undefined) continue;
-          const name = given === null ? "" : String(given).trim().slice(0, MOST_NAMED);
+          const name = given === null ? "" : String(given).trim().slice(0, MAX_NAMED);
           if (name) names[part] = name;
           else delete names[part];
         }
@@ -150,7 +150,7 @@ export function createFormats({ settings, templateOf }: Collaborators) {
           ...format,
           overrides: names,
           ...(enabled !== undefined && { enabled: enabled === true }),
-          ...(agentHint !== undefined && { agentHint: String(agentHint).trim().slice(0, MOST_HINTED) }),
+          ...(agentHint !== undefined && { agentHint: String(agentHint).trim().slice(0, MAX_HINTED) }),
         };
       });
     },

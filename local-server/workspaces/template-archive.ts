@@ -17,8 +17,8 @@ export type Archive = {
 };
 
 const FORMAT = "velmo-template";
-const MOST_BYTES = 32 * 1024 * 1024;
-const MOST_UNPACKED = 4 * MOST_BYTES;
+const MAX_BYTES = 32 * 1024 * 1024;
+const MAX_UNPACKED = 4 * MAX_BYTES;
 const TYPES = ["gatekeeper", "aiModel", "agentSpawner", "ambient"] as const;
 
 /** The file of a template, `.brimlo`: JSON in gzip, whose checksum tells a damaged one. */
@@ -32,7 +32,7 @@ async function bytesOf(stream: ReadableStream<Uint8Array>): Promise<Buffer> {
   let size = 0;
   for await (const part of stream) {
     size += part.length;
-    if (size > MOST_BYTES) throw new Refusal("This file is too large for a template.");
+    if (size > MAX_BYTES) throw new Refusal("This file is too large for a template.");
     parts.push(part);
   }
   return Buffer.concat(parts);
@@ -65,7 +65,7 @@ export async function readArchive(stream: ReadableStream<Uint8Array>): Promise<A
   const packed = await bytesOf(stream);
   let given: Given;
   try {
-    given = asRecord(JSON.parse(String(await promisify(gunzip)(packed, { maxOutputLength: MOST_UNPACKED }))));
+    given = asRecord(JSON.parse(String(await promisify(gunzip)(packed, { maxOutputLength: MAX_UNPACKED }))));
   } catch {
     given = {};
   }

@@ -38,8 +38,8 @@ import { Refusal } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import { keptKind } from "./output-formats.ts";
 
-const MOST_CHARACTERS = 200_000;
-const MOST_FILES = 50;
+const MAX_CHARACTERS = 200_000;
+const MAX_FILES = 50;
 const MODES: AgentMode[] = ["chat", "build", "agent"];
 
 type Sent = {
@@ -354,13 +354,13 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const { attachments: files, chats, settings, store, workspaces } = this.#open;
     const author = this.#me;
     const said = typeof message === "string" ? message : String(message?.args ?? "");
-    if (said.length > MOST_CHARACTERS) {
+    if (said.length > MAX_CHARACTERS) {
       const length = said.length.toLocaleString("en-US");
       throw new Refusal(
         `This message is too long to send: ${length} characters, and the limit is 200,000. Attach the long text as a file instead (paste it into a .txt or .md file), or split it into shorter messages.`,
       );
     }
-    if ((attachments?.length ?? 0) > MOST_FILES) throw new Refusal(`A message carries at most ${MOST_FILES} files.`);
+    if ((attachments?.length ?? 0) > MAX_FILES) throw new Refusal(`A message carries at most ${MAX_FILES} files.`);
     const command = typeof message === "string" ? null : expandSlashCommand(settings(), message?.id, said);
     if (typeof message !== "string" && !command) throw new Refusal("That command isn’t offered here.");
     if (!said.trim() && !attachments?.length && !command) throw new Refusal("The message is empty.");

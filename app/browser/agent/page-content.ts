@@ -3,14 +3,14 @@ import type { TabState } from "../../bridge/records.ts";
 import { withoutSignIn } from "../addresses.ts";
 import { withoutAnyTyped, withoutTyped } from "../typed-secrets.ts";
 
-const MOST = 200;
+const MAX = 200;
 const SECRET_NAME =
   /token|key|auth|secret|session|sig|password|passwd|code|credential|jwt|(?<![a-z])(?:cvc2?|cvv2?|csc|pwd|pin|pass|otp|iban|card(?:[-_ ]?(?:number|num|no|nr))?)(?![a-z])/i;
 
 /** One line of at most 200 characters, without what the person typed into secret fields. */
 export function clean(text: string): string {
   const line = withoutTyped(text.replace(/[\s\p{Cc}]+/gu, " ").trim());
-  return line.length > MOST ? `${line.slice(0, MOST - 1)}…` : line;
+  return line.length > MAX ? `${line.slice(0, MAX - 1)}…` : line;
 }
 /** Its tag, also with signs in it that nobody sees. */
 const UNSEEN = "\\p{Cf}\\p{Cc}\\p{M}";

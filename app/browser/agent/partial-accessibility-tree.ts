@@ -9,9 +9,9 @@ import { type PageFrame, readIn, worldIn } from "./page-frames.ts";
 const LONG = 10_000;
 const AT_ONCE = 100;
 /** Beyond this number, reading the whole page is faster. */
-const MOST = 10_000;
+const MAX = 10_000;
 /** More than are reported, since some turn out not to match. */
-const MOST_PLACES = 60;
+const MAX_PLACES = 60;
 
 /** What may be acted on: Chromium tells what each of them really is. */
 const CONTROLS = `a[href], area[href], button, input, select, option, textarea, [contenteditable], ${[...INTERACTIVE_ROLES].map((role) => `[role=${role}]`).join()}`;
@@ -64,7 +64,7 @@ async function search(page: PageConnection, frame: PageFrame, wanted: { query?: 
 /** The places that may match, each with what it lies in, and those of all frames. */
 async function placesOf(page: PageConnection, frame: PageFrame, query: string): Promise<AxNode[]> {
   const { session } = frame;
-  const places = await search(page, frame, { query, most: MOST_PLACES });
+  const places = await search(page, frame, { query, most: MAX_PLACES });
   const lines = await Promise.all(
     places.map((objectId) => page.send("Accessibility.getAXNodeAndAncestors", { objectId }, session).catch(() => null)),
   );
@@ -81,8 +81,8 @@ async function placesOf(page: PageConnection, frame: PageFrame, query: string): 
 /** What can be acted on, one after the other right under the page itself. */
 async function controlsOf(page: PageConnection, frame: PageFrame, isEnough: IsEnough): Promise<AxNode[] | null> {
   const { session, id: frameId } = frame;
-  const places = await search(page, frame, { kind: CONTROLS, most: MOST });
-  const isAll = places.length < MOST;
+  const places = await search(page, frame, { kind: CONTROLS, most: MAX });
+  const isAll = places.length < MAX;
   const { node } = await page.send("Accessibility.getRootAXNode", { frameId }, session);
   const root: AxNode & { childIds: string[] } = { ...(node as AxNode), childIds: [] };
   const nodes = [root];
@@ -125,7 +125,7 @@ async function beginningOf(page: PageConnection, frame: PageFrame, isEnough: IsE
         if (child.childIds?.length && child.role?.value !== "StaticText") open.push(child.nodeId);
       }
     }
-    if (looked > MOST) return null;
+    if (looked > MAX) return null;
     if (looked < next) continue;
     const nodes = upTo(root.nodeId, known, new Set(open));
     if (isEnough(nodes)) return nodes;

@@ -107,7 +107,7 @@ const BETWEEN = /[\s•-]/;
 const squeeze = (text: string) => text.replace(/[\s•-]+/g, "");
 /** Between texts that follow each other. */
 const NEXT = "\u2028";
-const LEAST_IN_PARTS = 6;
+const MIN_IN_PARTS = 6;
 
 /**
  * Hides what secret fields hold wherever it stands in other words of the page, however these space it. A few signs are hidden
@@ -138,7 +138,7 @@ export function hideHeld(held: readonly string[]) {
       const [from, to] = [signs[at]!, signs[end - 1]! + 1];
       if (!isAround && secret.length < 5 && (isSign(from - 1) || isSign(to))) continue;
       // The days of a calendar stand in a row too.
-      if (end - at < LEAST_IN_PARTS && words.slice(from, to).includes(NEXT)) continue;
+      if (end - at < MIN_IN_PARTS && words.slice(from, to).includes(NEXT)) continue;
       places.push({ from, to });
       at = end - 1;
     }

@@ -9,7 +9,7 @@ import { readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
 const MAX_WIDTH = 1_280;
-const MOST_TRIES = 4;
+const MAX_TRIES = 4;
 
 type Area = { width: number; height: number; x: number; y: number };
 export type TabScreenshot = { data: string; width: number; height: number };
@@ -53,7 +53,7 @@ async function takePicture(page: PageConnection, access: (url: string) => Access
   }
   try {
     await cover();
-    for (let tries = 0; tries < MOST_TRIES; tries++) {
+    for (let tries = 0; tries < MAX_TRIES; tries++) {
       const picture = await capture(page, around);
       // Meanwhile the page may have put another field in the place of one that was covered.
       if (!(await cover())) return picture;

@@ -17,7 +17,7 @@
   const entries = new Map();
   /** What has left its field, and not by the person's own deleting. Nobody can tell whether it has arrived anywhere. @type {Entry[]} */
   let gone = [];
-  const MOST_GONE = 20;
+  const MAX_GONE = 20;
   let count = 0;
   let told = "";
   /** Letters that were begun on a free line: what stands behind them, and where in an editor they end. @type {WeakMap<any, { rest: string, end: Range | null }>} */
@@ -237,7 +237,7 @@
       }
     }
     // The page may have drawn a field anew, or given back what it could not send.
-    gone = gone.slice(-MOST_GONE).filter((entry) => {
+    gone = gone.slice(-MAX_GONE).filter((entry) => {
       const field = entry.field.isConnected ? entry.field : fieldAt(entry.place);
       if (!field || !holds(wordsOf(field), entry.words)) return true;
       if (!entries.has(field)) entries.set(field, { ...entry, field, id: ++count, byPerson: false });

@@ -6,7 +6,7 @@ import { findAgentPhone } from "./agent-phone.ts";
 const OPENS_WITHIN_MS = 7_000;
 const CRASH_LINES = 25;
 /** What is smaller is no picture of a screen. */
-const LEAST_PICTURE = 1_000;
+const MIN_PICTURE = 1_000;
 
 /** Another app holds the name: it was signed by somebody else, or is newer. */
 const TAKEN = /INSTALL_FAILED_(?:UPDATE_INCOMPATIBLE|VERSION_DOWNGRADE)/;
@@ -59,7 +59,7 @@ export async function tryOnPhone({ apk, packageName, adb, env, wait }: Options):
   const inFront = isInFront.test(await onPhone("shell", "dumpsys", "window"));
   const crash = ownCrash(await onPhone("logcat", "-d", "-b", "crash"), packageName);
   const picture = Buffer.from(await ask(["-s", serial, "exec-out", "screencap", "-p"], { encoding: "latin1" }), "latin1");
-  const screenshot = picture.length > LEAST_PICTURE ? picture.toString("base64") : null;
+  const screenshot = picture.length > MIN_PICTURE ? picture.toString("base64") : null;
   return { ran: true, ok: inFront && crash === null, inFront, crash, screenshot };
 }
 

@@ -128,7 +128,7 @@ function rootAbsoluteAssets(html: string): string[] {
 }
 
 const SOURCES = ["src", "renderer", "app"];
-const MOST_SOURCES = 400;
+const MAX_SOURCES = 400;
 const BUILT = ["node_modules", "dist", "build", "out", "release", "dist-electron"];
 
 function* sourceFiles(folder: string): Generator<string> {
@@ -149,7 +149,7 @@ function pathRouter(dir: string): string | null {
   let count = 0;
   for (const folder of SOURCES) {
     for (const file of sourceFiles(join(dir, folder))) {
-      if (++count > MOST_SOURCES) return first;
+      if (++count > MAX_SOURCES) return first;
       const text = readText(file);
       if (!PATH_ROUTER.test(text) && !OTHER_ROUTER.test(text)) continue;
       const code = text.replace(COMMENT, "$1");

@@ -5,7 +5,7 @@ import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
 
-const MOST_HOPS = 10;
+const MAX_HOPS = 10;
 
 /** The server's answer was not the file. */
 export class RefusedDownload extends Error {
@@ -74,7 +74,7 @@ export async function fetchSafely(
   { headers = {}, signal, fetch = globalThis.fetch }: Pick<Fetching, "signal" | "fetch"> & { headers?: Record<string, string> },
 ): Promise<Response> {
   let at = url;
-  for (let hop = 0; hop < MOST_HOPS; hop++) {
+  for (let hop = 0; hop < MAX_HOPS; hop++) {
     const answer = await fetch(at, { headers, redirect: "manual", signal: signal ?? null }).catch(() => null);
     signal?.throwIfAborted();
     if (!answer) throw new Error(`${new URL(at).host} can't be reached. Try again later.`);

@@ -1,7 +1,7 @@
 import { StringDecoder } from "node:string_decoder";
 
 /** More than this without a line end does not wait for one. */
-const MOST_HELD = 64_000;
+const MAX_HELD = 64_000;
 /** What stays held then: the secret that is just being printed. */
 const LATEST = 8_000;
 /** A private key that may go on, with its first line or without: the one secret of many lines. */
@@ -36,7 +36,7 @@ export function createLineMasker(mask: (text: string) => string) {
       held += typeof chunk === "string" ? chunk : decoder.write(Buffer.from(chunk));
       const key = held.search(OPEN_KEY);
       const lines = take((key < 0 ? held : held.slice(0, key)).lastIndexOf("\n") + 1);
-      return held.length > MOST_HELD ? lines + take(safeCut()) : lines;
+      return held.length > MAX_HELD ? lines + take(safeCut()) : lines;
     },
     flush(): string {
       held += decoder.end();

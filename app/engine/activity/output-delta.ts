@@ -1,7 +1,7 @@
 /** A long-running command's output is its latest part alone, behind this mark. */
 const CUT = "...\n\n";
 /** Two outputs that share less may do so by chance. */
-const LEAST_SHARED = 32;
+const MIN_SHARED = 32;
 
 /** Stands where more was printed between two reports than a report holds. */
 export const LEFT_OUT = "\n[… part of the output is left out here …]\n";
@@ -12,7 +12,7 @@ export function outputDelta(before: string, now: string): { text: string } | nul
   const latest = now.startsWith(CUT) ? now.slice(CUT.length) : now;
   if (before.includes(latest)) return null;
   const shared = sharedLength(before, latest);
-  return { text: shared >= LEAST_SHARED ? latest.slice(shared) : LEFT_OUT + latest };
+  return { text: shared >= MIN_SHARED ? latest.slice(shared) : LEFT_OUT + latest };
 }
 
 /** The length of the longest end of one text that the other begins with, found in linear time whatever they repeat. */

@@ -13,7 +13,7 @@ const IGNORED_TOOLS = new Set(["todowrite", "todoread"]);
 const SERVER_TOOLS = "velmo_remote_";
 /** Why the engine ended a command, told after its output. The marks are for the model. */
 const ENGINE_NOTE = /\n<shell_metadata>\n([^<]*)\n<\/shell_metadata>$/;
-const MOST_CALLS = 2000;
+const MAX_CALLS = 2000;
 const CALLS_KEPT = 1500;
 
 type Call = {
@@ -43,7 +43,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
 
   function remember<Value>(map: Map<string, Value>, key: string, value: Value) {
     map.set(key, value);
-    if (map.size <= MOST_CALLS) return;
+    if (map.size <= MAX_CALLS) return;
     for (const oldest of [...map.keys()].slice(0, map.size - CALLS_KEPT)) map.delete(oldest);
   }
 

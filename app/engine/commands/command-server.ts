@@ -4,7 +4,7 @@ import { randomBytes } from "node:crypto";
 import { bearerMatches, listenOnLoopback, readBody, sendJson } from "../../common/loopback-server.ts";
 import { type CommandRequest, type Commands, refusal } from "./commands.ts";
 
-const MOST = 2_000_000;
+const MAX = 2_000_000;
 /** A silent command of an hour must not look like a lost connection. */
 const STILL_HERE = 20_000;
 
@@ -13,7 +13,7 @@ export async function startCommandServer(commands: Pick<Commands, "run">) {
   const running = new Map<string, AbortController>();
   const server = await listenOnLoopback(async (request, response) => {
     if (request.method !== "POST" || !bearerMatches(request, key)) return sendJson(response, 401, { error: "unauthorized" });
-    const asked = parse((await readBody(request, MOST))?.toString("utf8"));
+    const asked = parse((await readBody(request, MAX))?.toString("utf8"));
     if (!asked) return sendJson(response, 400, { error: "not a command" });
     const name = JSON.stringify([asked.session, asked.call]);
     if (asked.stop) {

@@ -45,7 +45,7 @@ const NOT_FOR_COMMANDS =
 const OWN_BUILDS = "-Dorg.gradle.daemon=false";
 const NO_POSIX_SHELL =
   "Windows’ own shell ran this, which knows no POSIX commands. Git for Windows brings a shell that does: the person gets it at https://git-scm.com/downloads.";
-const MOST_KEPT = 4_000_000;
+const MAX_KEPT = 4_000_000;
 const SHOW_EVERY = 250;
 const LAST_WORDS_MS = 300;
 
@@ -96,7 +96,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     let lastShown = 0;
     const add = (chunk: string) => {
       text += chunk;
-      if (text.length > MOST_KEPT) text = text.slice(-MOST_KEPT / 2);
+      if (text.length > MAX_KEPT) text = text.slice(-MAX_KEPT / 2);
       if (Date.now() - lastShown < SHOW_EVERY) return;
       lastShown = Date.now();
       onOutput(request, latest(text));

@@ -7,7 +7,7 @@ import { isSecretFile } from "../../common/looks-secret.ts";
 export type Place = "open" | "secret" | "guarded" | "outside";
 
 const GUARDED = new Set([".git", ".opencode", ".husky", ".vscode", ".velmo", "node_modules"]);
-const MOST_ENTRIES = 20_000;
+const MAX_ENTRIES = 20_000;
 
 /** Windows opens ".env" by these as well: "ENV~1", ".env::$DATA" and ".env." */
 const OTHER_NAME = /~\d|:|[. ]$/;
@@ -103,7 +103,7 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
         continue;
       }
       for (const entry of entries) {
-        if (++seen > MOST_ENTRIES) return "too many files";
+        if (++seen > MAX_ENTRIES) return "too many files";
         const file = join(dir, entry.name);
         if (entry.isDirectory()) {
           if (entry.name !== "node_modules" && entry.name !== ".git") waiting.push(file);

@@ -13,7 +13,7 @@ type Call = { session: string; id: string; permission: string; folder: string; i
 
 export type ReadTracker = ReturnType<typeof createReadTracker>;
 
-const MOST_KNOWN = 1_000;
+const MAX_KNOWN = 1_000;
 const SAVE_MS = 300;
 
 /** `path` keeps it for the next start of Velmo: a task may go on then. */
@@ -29,7 +29,7 @@ export function createReadTracker(path: string) {
   function remember(name: string, stamp: Stamp) {
     known.delete(name);
     known.set(name, stamp);
-    if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
+    if (known.size > MAX_KNOWN) known.delete(known.keys().next().value!);
     if (saving) return;
     saving = setTimeout(() => {
       saving = undefined;

@@ -51,7 +51,7 @@ const SUM = /^\$\(\([\d\s+*/%-]+\)\)$/;
 /** Outside of quotes these mean more than themselves to some shells, or may. */
 const UNPLAIN = /[$`(){}[\]!]|(?:^|[=:])~/;
 /** The parser takes seconds for commands that are nested more deeply than this, which nobody writes. */
-const MOST_WITHIN = 1_000;
+const MAX_WITHIN = 1_000;
 /** After a command's name the parser passes over it when it is left open. */
 const BRACKET = /(?:[ \t]|\\\n)*\(/y;
 /** They do no more than the commands within them. */
@@ -205,7 +205,7 @@ function read(text: string): Script {
         forEachChild(node, (child) => visit(child));
     }
   }
-  if (text.split(/[$<>]\(/).length > MOST_WITHIN) return { ...script, isCertain: false };
+  if (text.split(/[$<>]\(/).length > MAX_WITHIN) return { ...script, isCertain: false };
   try {
     visit(parse(text));
   } catch (error) {

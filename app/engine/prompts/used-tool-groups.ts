@@ -3,7 +3,7 @@
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
 
-const MOST_TASKS = 300;
+const MAX_TASKS = 300;
 
 type Entry = { groups?: unknown; at?: number };
 
@@ -39,7 +39,7 @@ export class UsedGroups {
     if (list.join() === textsOf(tasks.get(taskId)?.groups).join()) return;
     tasks.delete(taskId);
     const entries: [string, Entry][] = [[taskId, { groups: list, at: Date.now() }], ...tasks];
-    const latest = entries.sort(([, a], [, b]) => (b.at ?? 0) - (a.at ?? 0)).slice(0, MOST_TASKS);
+    const latest = entries.sort(([, a], [, b]) => (b.at ?? 0) - (a.at ?? 0)).slice(0, MAX_TASKS);
     this.#tasks = new Map(latest);
     this.#file.save(Object.fromEntries(latest));
   }

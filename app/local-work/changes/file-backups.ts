@@ -17,9 +17,9 @@ import { contentsAt, type State } from "./folder-snapshot.ts";
 import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes.ts";
 
 /** More takes too long for a tool that waits for it. */
-const MOST_COPIED_BYTES = 1024 * 1024 * 1024;
+const MAX_COPIED_BYTES = 1024 * 1024 * 1024;
 /** Sealing holds a file in memory, more than once. */
-const MOST_SEALED_BYTES = MOST_COPIED_BYTES / 4;
+const MAX_SEALED_BYTES = MAX_COPIED_BYTES / 4;
 /** So far a text is searched for secrets: what a table of data holds shows long before. */
 const SEARCHED_BYTES = 16 * 1024 * 1024;
 /** So much of the disk stays free for everything else. */
@@ -68,9 +68,9 @@ export function createFileBackups(folder: string, sealing: Sealing) {
     if (await find(content)) return true;
     try {
       const { atime, mtimeMs, size } = await stat(file);
-      if (size > MOST_COPIED_BYTES) return false;
+      if (size > MAX_COPIED_BYTES) return false;
       const isSecret = await mayBeSecret(file, size);
-      if (isSecret && size > MOST_SEALED_BYTES) return false;
+      if (isSecret && size > MAX_SEALED_BYTES) return false;
       await mkdir(folder, { recursive: true, mode: 0o700 });
       if (isSecret) await writeFile(copy + UNFINISHED, await sealing.seal(await readFile(file)), { mode: 0o600 });
       else await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);
@@ -145,7 +145,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
         dir,
         pictures.map(([path]) => path),
       );
-      let room = MOST_COPIED_BYTES;
+      let room = MAX_COPIED_BYTES;
       for (const [at, [path, { after }]] of pictures.entries()) {
         if (!isCopied(after) || !sameContent(found[at]!.content, after) || sizeIn(after) > room) continue;
         room -= sizeIn(after);
@@ -160,7 +160,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
       const size = ({ content }: Endangered) => sizeIn(content);
       const ordered = [...files].sort((a, b) => Number(b.isNamed) - Number(a.isNamed) || size(a) - size(b));
       let free = await freeBytes(folder);
-      let room = MOST_COPIED_BYTES;
+      let room = MAX_COPIED_BYTES;
       const lost = new Set<Endangered>();
       const wanted: Endangered[] = [];
       for (const file of ordered) {

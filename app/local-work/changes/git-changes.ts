@@ -20,7 +20,7 @@ import {
   isFrom,
   isSame,
   type Kept,
-  MOST_KNOWN,
+  MAX_KNOWN,
   NOWHERE,
   plainTextOf,
   withBrought,
@@ -154,7 +154,7 @@ async function withRemoved(
     const isLeftOut = new Set(left.filter((line) => line.startsWith("S ")).map((line) => line.slice(2)));
     for (const [at, { path, inside, next }] of missing.entries()) {
       if (isLeftOut.has(inside) || next.mode === "160000") continue;
-      const before = at < MOST_KNOWN ? await plainTextOf(history, path, next) : null;
+      const before = at < MAX_KNOWN ? await plainTextOf(history, path, next) : null;
       const mode = next.mode === "100755" ? 0o755 : 0o644;
       if (before !== null) {
         if (!seen.items.has(path)) removed.push({ path, before, after: null, mode, since: seen.at, at: now.at, stand });

@@ -40,7 +40,7 @@ const EMPTY_TREES = new Map([
   [64, "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321"],
 ]);
 /** So many answers of Git are kept. Of as many files that it brought and a command removed, the texts are fetched from it. */
-export const MOST_KNOWN = 100;
+export const MAX_KNOWN = 100;
 
 /** What Git keeps under an id never changes, and matters at each look. */
 function askOnce<Asked extends unknown[], T>(ask: (...asked: Asked) => Promise<T>, isTold: (answer: T) => boolean = () => true) {
@@ -49,7 +49,7 @@ function askOnce<Asked extends unknown[], T>(ask: (...asked: Asked) => Promise<T
     const answer = known.get(key) ?? ask(...asked);
     known.delete(key);
     known.set(key, answer);
-    if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
+    if (known.size > MAX_KNOWN) known.delete(known.keys().next().value!);
     // Git may have been too busy.
     void answer.then((told) => !isTold(told) && known.delete(key));
     return answer;

@@ -28,7 +28,7 @@ export type Dropped = {
 
 /** Of a file that is written again and again, the ten latest contents are kept, and as many more texts as have room in so many characters. */
 const ROOM_MEANWHILE = 1_000_000;
-const MOST_ROOM = ROOM_MEANWHILE / 10;
+const MAX_ROOM = ROOM_MEANWHILE / 10;
 
 /** These changes (null: all) need no decision any more. What the files were before stays known. */
 export function accept(changes: TaskChanges, paths: readonly string[] | null) {
@@ -119,7 +119,7 @@ function keepMeanwhile(changes: TaskChanges, { path, content }: Dropped) {
   const alike = changes.dropped.filter((item) => item.meanwhile && item.path === path);
   let room = ROOM_MEANWHILE;
   const tooMany = alike.reverse().filter((item) => {
-    room -= typeof item.content === "string" ? Math.min(item.content.length, MOST_ROOM) : MOST_ROOM;
+    room -= typeof item.content === "string" ? Math.min(item.content.length, MAX_ROOM) : MAX_ROOM;
     return room < 0;
   });
   if (tooMany.length > 0) changes.dropped = changes.dropped.filter((item) => !tooMany.includes(item));

@@ -5,7 +5,7 @@
 import { type FolderSnapshot, type Item, identityOf, isKnown, type LookOptions, snapshotFolder } from "./folder-snapshot.ts";
 
 /** In a folder that never rests, what is still in doubt waits for the next time. */
-const MOST_LOOKS = 5;
+const MAX_LOOKS = 5;
 const LONGEST_MS = 5_000;
 /** What happens to a file within this time may leave it with one and the same time. */
 const CLOCK_TICK_MS = 20;
@@ -29,7 +29,7 @@ export async function takeStableSnapshot(
   if (!seen) return { now, unsettled: false };
   let doubts = doubtsAbout(seen, now);
   let fresh = [...doubts];
-  for (let looks = 1; fresh.length > 0 && looks < MOST_LOOKS && (looks === 1 || Date.now() < until); looks++) {
+  for (let looks = 1; fresh.length > 0 && looks < MAX_LOOKS && (looks === 1 || Date.now() < until); looks++) {
     const next = await snapshotFolder(dir, { ...options, reuse: now });
     const later = doubtsAbout(seen, next);
     fresh = [...later].filter((path) => !doubts.has(path));

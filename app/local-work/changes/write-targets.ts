@@ -11,7 +11,7 @@ import { isNamed } from "./attribution-rules.ts";
 import type { FolderSnapshot } from "./folder-snapshot.ts";
 
 /** What a command names is looked at before all else each time. */
-const MOST_NAMED = 2_000;
+const MAX_NAMED = 2_000;
 const LONGEST_WALK_MS = 1_000;
 
 /** A path as the folder's snapshots know it; null for one outside. */
@@ -44,7 +44,7 @@ export async function pathsNamedBy(
   if (root === null) return named;
   const add = (path: string) => {
     const inside = pathIn(root, path);
-    if (inside && named.size < MOST_NAMED) named.add(inside);
+    if (inside && named.size < MAX_NAMED) named.add(inside);
   };
   // A link is written through.
   for (const path of paths ?? []) add(await realpath(resolve(root, path)).catch(() => resolve(root, path)));
@@ -65,7 +65,7 @@ export async function pathsNamedBy(
         const names = await readdir(above).catch(() => []);
         for (const name of names) if (matchesRule(name, pattern)) add(`${above}/${name}`);
       } else if (paths === undefined && (await isFolder(path))) {
-        const files = await walkFolder(path, LONGEST_WALK_MS).next(MOST_NAMED - named.size);
+        const files = await walkFolder(path, LONGEST_WALK_MS).next(MAX_NAMED - named.size);
         for (const file of files) add(`${path}/${file}`);
       }
     }
@@ -103,7 +103,7 @@ export async function withoutCopy(
   const isHistory = (path: string) => /(?:^|\/)\.git$/.test(path);
   const histories = [...unknown].filter((path) => isHistory(path) && (isWithin(path, removed) || FORGETS.test(command)));
   if (!truncated) return histories;
-  const isAllRead = named.size < MOST_NAMED;
+  const isAllRead = named.size < MAX_NAMED;
   const namesAll = readScript(command)?.commands.every(({ words }) => NAMES_ALL.test(words[0]?.text ?? ""));
   const unread = [...unknown].filter((path) => {
     if (isMadeByTools(path) || mayHoldWork(path)) return false;

@@ -17,7 +17,7 @@ import LOOK from "./page/visible-content.js?raw";
 import { type FailedRequest, type Measures, qualityFindings, VIEWPORTS } from "./quality.ts";
 import { utilityStylingProblem } from "./styling.ts";
 
-const MOST_FAILED_REQUESTS = 40;
+const MAX_FAILED_REQUESTS = 40;
 /** With an error on the console, nothing more is likely to come. */
 const PATIENCE_AFTER_ERROR_MS = 2_500;
 /** A page that answers nothing for so long hangs. */
@@ -106,7 +106,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
         leadsAway = url !== undefined && !isOwn(url);
       },
       onFailedRequest(request) {
-        if (failed.length < MOST_FAILED_REQUESTS) failed.push(request);
+        if (failed.length < MAX_FAILED_REQUESTS) failed.push(request);
       },
     });
     const inspection = inspect(page);

@@ -5,7 +5,7 @@ import { isRecord } from "../../common/is-record.ts";
 
 const MAX_SELECTOR = 300;
 const MAX_TEXT = 200;
-const MOST_CLASSES = 6;
+const MAX_CLASSES = 6;
 const FARTHEST = 100_000;
 
 function clean(value: unknown, limit: number): string {
@@ -34,7 +34,7 @@ export function sanitizePick(value: unknown): ElementPick | null {
   if (!isRecord(value)) return null;
   const selector = clean(value.selector, MAX_SELECTOR);
   if (!selector) return null;
-  const classes = Array.isArray(value.classes) ? value.classes.slice(0, MOST_CLASSES) : [];
+  const classes = Array.isArray(value.classes) ? value.classes.slice(0, MAX_CLASSES) : [];
   const rect = isRecord(value.rect) ? value.rect : {};
   return {
     selector,

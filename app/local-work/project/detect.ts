@@ -13,7 +13,7 @@ import { dependenciesOf, detectPackageManager, type Manifest, needsInstall, read
 const NO_PREVIEW = "Preview isn't available for this kind of project.";
 
 /** Of more notebooks than these only faulty ones are named. */
-const MOST_NOTEBOOKS = 5;
+const MAX_NOTEBOOKS = 5;
 
 type Framework = { id: string; label: string; mobile?: true };
 /** The first row with one of its packages decides; `vite` rows need Vite as well. */
@@ -215,10 +215,10 @@ function notebooks(dir: string, git: boolean): DetectedProject | null {
   const found = describeNotebooks(dir);
   if (!found.length) return null;
   const faulty = found.filter(({ ok }) => !ok);
-  const isMany = found.length > MOST_NOTEBOOKS;
+  const isMany = found.length > MAX_NOTEBOOKS;
   const lines = [
     ...(isMany ? [`${found.length - faulty.length} of ${found.length} notebooks are valid.`] : []),
-    ...(isMany ? faulty.slice(0, MOST_NOTEBOOKS) : found).map(({ line }) => line),
+    ...(isMany ? faulty.slice(0, MAX_NOTEBOOKS) : found).map(({ line }) => line),
   ];
   return notAPage(dir, git, "notebook", "Jupyter notebook", {
     how: `A notebook opens in Jupyter or VS Code. Notebook check: ${lines.join(" ")}`,

@@ -14,7 +14,7 @@ const GRACE_MS = 3_000;
 const LONG_GRACE_MS = 20_000;
 /** A run's programs have all started once they say nothing for so long. */
 const ALL_QUIET_MS = 3_000;
-const MOST_ADDRESSES = 12;
+const MAX_ADDRESSES = 12;
 
 /** What a watcher says when the server beneath it has ended and only an edit brings it back. */
 const WAITS_FOR_EDIT =
@@ -61,7 +61,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     onRawLine(stream, line) {
       onRawLine(stream, line);
       lastWord = Date.now();
-      if (printed.length >= MOST_ADDRESSES || !line.includes("://")) return;
+      if (printed.length >= MAX_ADDRESSES || !line.includes("://")) return;
       const url = findLocalUrl(line);
       // Expo's bundler, not the page.
       if (url && !/:1900[01]/.test(url) && !printed.includes(url)) printed.push(url);

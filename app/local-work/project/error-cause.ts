@@ -8,9 +8,9 @@ const ERROR_LINE =
 /** Some say only where it is, or how many there are, and the rest after the code that it is about. */
 const GOES_ON = /^(\w+: )\S*[\\/]\S+:\d+$|:$/;
 const CODE = /^\s*(?:>*\s*\d+\s*\|.*)?$/;
-const MOST = 200;
+const MAX = 200;
 
-export const briefly = (text: string) => (text.length > MOST ? `${text.slice(0, MOST - 1)}…` : text);
+export const briefly = (text: string) => (text.length > MAX ? `${text.slice(0, MAX - 1)}…` : text);
 
 /** The first error that is named; with `latest`, the last one. */
 export function errorLine(lines: readonly string[], latest = false): string | undefined {

@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import { readText } from "../../common/read-text.ts";
 
 const MADE = /^(?:node_modules|dist|build|out|coverage|__pycache__|venv|\..*|.*[.-]lock\..*)$/;
-const MOST_FILES = 400;
+const MAX_FILES = 400;
 const LONGEST_FILE = 300_000;
 /** Pages, and what servers make them of. */
 const SOURCE = /\.(?:html?|ejs|hbs|handlebars|njk|liquid|[cm]?[jt]sx?|vue|svelte|astro|py|php|rb)$/;
@@ -32,7 +32,7 @@ const isShort = (file: string) => (statSync(file, { throwIfNoEntry: false })?.si
 export const writtenIn = (dir: string) =>
   filesIn(dir, 6)
     .filter((file) => SOURCE.test(file) || TEXT.test(file))
-    .slice(0, MOST_FILES)
+    .slice(0, MAX_FILES)
     .filter(isShort)
     .map(readText)
     .join("\n");
@@ -49,7 +49,7 @@ export type Ownness = 0 | 1 | 2;
 export function ownPages(dir: string, framework = "") {
   const files = filesIn(dir, 2).filter((file) => SOURCE.test(file));
   const home = marksOf(files.filter((file) => basename(file) === "index.html"));
-  const others = marksOf(files.slice(0, MOST_FILES).filter(isShort));
+  const others = marksOf(files.slice(0, MAX_FILES).filter(isShort));
   const holds = (body: string, marks: readonly string[]) => marks.some((mark) => body.includes(mark));
   return {
     /** What there is to wait for. */

@@ -1,11 +1,11 @@
 import type { LogStream, RunnerLogEntry } from "../../bridge/runner-records.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 
-const MOST_LINES = 1_500;
+const MAX_LINES = 1_500;
 const LONGEST_LINE = 2_000;
 const TELL_EVERY_MS = 100;
 /** As many lines as a window keeps. */
-const MOST_AT_ONCE = 300;
+const MAX_AT_ONCE = 300;
 
 export type LogLine = { stream: LogStream; line: string };
 
@@ -20,20 +20,20 @@ export function createRunLog(tell: (lines: LogLine[]) => void) {
     if (timer) clearTimeout(timer);
     timer = null;
     const lines = printed
-      .slice(-MOST_LINES)
+      .slice(-MAX_LINES)
       .map((entry) => ({ ...entry, line: redact(stripAnsi(entry.line)).slice(0, LONGEST_LINE) }))
       .filter(({ line }) => line.trim());
     printed = [];
     if (!lines.length) return;
-    kept = [...kept, ...lines].slice(-MOST_LINES);
-    tell(lines.slice(-MOST_AT_ONCE).map(({ stream, line }) => ({ stream, line })));
+    kept = [...kept, ...lines].slice(-MAX_LINES);
+    tell(lines.slice(-MAX_AT_ONCE).map(({ stream, line }) => ({ stream, line })));
   }
 
   return {
     /** Takes a line as it comes, which may be one of millions. */
     print(stream: LogStream, line: string) {
       printed.push({ t: Date.now(), stream, line });
-      if (printed.length > 2 * MOST_LINES) printed = printed.slice(-MOST_LINES);
+      if (printed.length > 2 * MAX_LINES) printed = printed.slice(-MAX_LINES);
       timer ??= setTimeout(read, TELL_EVERY_MS);
     },
     /** Oldest first. */

@@ -55,11 +55,11 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
 }
 
 /** As much of a text as tells which charset it is in. */
-const MOST_READ_BYTES = 1024 * 1024;
+const MAX_READ_BYTES = 1024 * 1024;
 async function typeOf(file: string, opened: FileHandle): Promise<string> {
   const type = mediaTypeOf(file);
   if (!type.startsWith("text/")) return type;
-  const { buffer, bytesRead } = await opened.read({ buffer: Buffer.alloc(MOST_READ_BYTES), position: 0 });
+  const { buffer, bytesRead } = await opened.read({ buffer: Buffer.alloc(MAX_READ_BYTES), position: 0 });
   return mediaTypeOfText(file, buffer.subarray(0, bytesRead));
 }
 

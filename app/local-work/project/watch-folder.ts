@@ -4,7 +4,7 @@ import { basename, join, sep } from "node:path";
 
 const QUIET_MS = 300;
 const LOOK_AGAIN_MS = 1_000;
-const MOST_FOLDERS = 4_000;
+const MAX_FOLDERS = 4_000;
 /** Linux watches one folder at a time; going through them here leaves out node_modules and its thousands. */
 const isWhole = process.platform === "darwin" || process.platform === "win32";
 
@@ -28,7 +28,7 @@ export function watchFolder(dir: string, onChange: () => void): { close(): void 
   }
 
   function follow(folder: string) {
-    if (closed || watchers.has(folder) || watchers.size >= MOST_FOLDERS) return;
+    if (closed || watchers.has(folder) || watchers.size >= MAX_FOLDERS) return;
     try {
       const watcher = watch(folder, { recursive: isWhole }, (event, name) => {
         if (name && ignored(name)) return;

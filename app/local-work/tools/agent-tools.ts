@@ -142,8 +142,8 @@ export function createPreviewTools(collaborators: Collaborators) {
   };
 }
 
-const MOST_WARNINGS = 5;
-const MOST_FINDINGS = 12;
+const MAX_WARNINGS = 5;
+const MAX_FINDINGS = 12;
 
 function describePage({ verification }: RunnerSnapshot): string[] {
   if (!verification) return [];
@@ -153,11 +153,11 @@ function describePage({ verification }: RunnerSnapshot): string[] {
     `page check: ${!ok ? "FAILED" : isOpen ? "no fault found, but not everything could be judged" : "ok"}${title ? ` (title "${title}")` : ""}`,
     ...(blank ? ["the page rendered nothing (blank)"] : []),
     ...errors.map((error) => `page error: ${error}`),
-    ...warnings.slice(0, MOST_WARNINGS).map((warning) => `console warning: ${warning}`),
+    ...warnings.slice(0, MAX_WARNINGS).map((warning) => `console warning: ${warning}`),
     ...doubts.map((doubt) => `for you to weigh, perhaps no fault of the app: ${doubt}`),
     ...unchecked.map((what) => `not checked: ${what}`),
     ...(quality.length ? [`quality checks: ${pluralize(quality.length, "problem")} to fix before you call this done`] : []),
-    ...quality.slice(0, MOST_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`),
+    ...quality.slice(0, MAX_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`),
     ...(ok && !quality.length ? ["quality checks: none found at desktop 1280px and phone 390px"] : []),
   ];
 }

@@ -3,7 +3,7 @@ import { openPrompt } from "../../window/prompt.ts";
 import PAGE from "./progress.html?raw";
 
 /** What a new window shows of what was said before. */
-const MOST_LINES = 1_000;
+const MAX_LINES = 1_000;
 
 export type Progress = {
   /** A line of the log. */
@@ -47,7 +47,7 @@ export function openProgressWindow(parent: BaseWindow | null, title: string): Pr
   show();
   return {
     say(line) {
-      lines = [...lines.slice(1 - MOST_LINES), line];
+      lines = [...lines.slice(1 - MAX_LINES), line];
       void tell([line]);
     },
     step(line) {

@@ -11,8 +11,8 @@ import type { GitLook, PathToCheck } from "./remote-policy.ts";
 import { readQuestion } from "./server-access.ts";
 import { type Account, runScript } from "./shell-script.ts";
 
-const MOST_PATHS = 200;
-const MOST_NAMES = 2_000_000;
+const MAX_PATHS = 200;
+const MAX_NAMES = 2_000_000;
 
 const LEAVES_LINK = 4;
 const IS_FOLDER = 5;
@@ -56,7 +56,7 @@ rg --files --null "$@" -- $paths | xargs -0r realpath -mz -- | xargs -0r sh -c "
 
 /** What can't be checked is never fine; the person is asked then. */
 export async function confirmPaths(session: Account, workspace: string, paths: readonly PathToCheck[]): Promise<Result> {
-  if (paths.length > MOST_PATHS) return refuse("It names more paths than Velmo checks before running a command unasked.");
+  if (paths.length > MAX_PATHS) return refuse("It names more paths than Velmo checks before running a command unasked.");
   const args = [workspace, ...paths.flatMap(({ path, use }) => [use === "list" ? "" : use, path])];
   const run = await runScript(session, SCRIPT, args, { timeoutMs: 20_000, maxBytes: 200_000 });
   const refusal = REFUSALS.get(run.code);
@@ -85,7 +85,7 @@ export async function confirmPaths(session: Account, workspace: string, paths: r
 /** A search reads everything below its folder. */
 async function confirmSearch(session: Account, workspace: string, { path, names, rg, cwd }: PathToCheck): Promise<Result> {
   const args = [workspace, path, FILES, ...(rg ? [cwd, ...rg] : [])];
-  const run = await runScript(session, rg ? SEARCHED_BY_RG : SEARCHED, args, { timeoutMs: 20_000, maxBytes: MOST_NAMES });
+  const run = await runScript(session, rg ? SEARCHED_BY_RG : SEARCHED, args, { timeoutMs: 20_000, maxBytes: MAX_NAMES });
   if (!run.whole) return refuse("It searches more files than Velmo checks before running a command unasked.");
   if (rg && run.code !== 0) return refuse("The server could not say which files it searches.");
   const isSearched = (!rg && namesSearched(names)) || (() => true);

@@ -10,9 +10,9 @@ import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts
 import type { Copied, PathKind, TreeEntry } from "./shell-trees.ts";
 import { fail, type ToolAnswer, type ToolArgs } from "./tool-answer.ts";
 
-const MOST_ENTRIES = 200;
-const MOST_BYTES = 4 * MAX_BACKUP_BYTES;
-const MOST_NAMED = 10;
+const MAX_ENTRIES = 200;
+const MAX_BYTES = 4 * MAX_BACKUP_BYTES;
+const MAX_NAMED = 10;
 
 type Copy = Copied & { backupId: string };
 
@@ -42,12 +42,12 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
       return [{ type: kind === "link" ? "l" : "f", size: 0, mode: "", link, path: file }];
     }
     const listed = await files.listTree(session, file);
-    const tooMany = `${rel} holds more than ${MOST_ENTRIES} files, too many to copy to the user’s computer first, so nothing was deleted. Delete it in smaller parts, or tell the user.`;
+    const tooMany = `${rel} holds more than ${MAX_ENTRIES} files, too many to copy to the user’s computer first, so nothing was deleted. Delete it in smaller parts, or tell the user.`;
     if (!listed.ok) return listed.more ? tooMany : `${listed.error}\nNothing was deleted.`;
     const { entries } = listed;
-    if (countOf(entries) > MOST_ENTRIES) return tooMany;
+    if (countOf(entries) > MAX_ENTRIES) return tooMany;
     const bytes = entries.reduce((sum, { type, size }) => sum + (type === "f" ? size : 0), 0);
-    if (bytes <= MOST_BYTES) return entries;
+    if (bytes <= MAX_BYTES) return entries;
     return `${rel} holds ${Math.round(bytes / 1e6)} MB, too much to copy to the user’s computer first, so nothing was deleted. Tell the user.`;
   }
 
@@ -156,8 +156,8 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
     }
     const listed = await (await filesOf(session)).listTree(session, file);
     const rest = listed.ok ? listed.entries.filter(({ type }) => type !== "d").map(({ path }) => path) : [...stayed];
-    const names = rest.slice(0, MOST_NAMED).map((path) => relativeTo(workspace, path));
-    const more = rest.length > MOST_NAMED ? ` and ${rest.length - MOST_NAMED} more` : "";
+    const names = rest.slice(0, MAX_NAMED).map((path) => relativeTo(workspace, path));
+    const more = rest.length > MAX_NAMED ? ` and ${rest.length - MAX_NAMED} more` : "";
     return `Not all of ${rel} was deleted. This came or changed meanwhile, or may not be removed by this account, and was left: ${names.join(", ") || rel}${more}. Look at it again.`;
   }
 }

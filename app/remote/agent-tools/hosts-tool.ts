@@ -5,7 +5,7 @@ import { sitesOf } from "./known-sites.ts";
 import type { ServerAccess } from "./server-access.ts";
 import { fail, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./tool-answer.ts";
 
-const MOST_SITES = 6;
+const MAX_SITES = 6;
 
 const inParts = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join("; ");
 
@@ -20,7 +20,7 @@ export function createHostsTool({ store, connections, context, isGuarded, usable
   function line(host: ServerRecord): string {
     const { role, defaultDir, previewUrl, id } = host;
     const look = context.get(id);
-    const sites = sitesOf(host, look).slice(0, MOST_SITES).join(", ");
+    const sites = sitesOf(host, look).slice(0, MAX_SITES).join(", ");
     return inParts(
       `- ${serverLabel(host)} — ${role}`,
       defaultDir ? `project folder ${defaultDir}` : "no project folder set (starts in the account’s home)",

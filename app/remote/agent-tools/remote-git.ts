@@ -8,7 +8,7 @@ import { currentSignal } from "../../tools/call-context.ts";
 import { type Account, runScript, type ScriptRun } from "./shell-script.ts";
 
 const MAX_CHECKED_DIFF = 4_000_000;
-const MOST_OUTPUT = 400_000;
+const MAX_OUTPUT = 400_000;
 /** Branches that a site or other people live on. */
 export const PROTECTED_BRANCH = /^(?:main|master|trunk|production|prod|live|(?:release|deploy)(?:[/-].*)?)$/is;
 const GITHUB =
@@ -21,7 +21,7 @@ export function git(session: Account, cwd: string | null, args: readonly string[
   const script = `cd -- "$1" || exit 1
 shift
 GIT_TERMINAL_PROMPT=0 exec git -c core.hooksPath=/dev/null "$@"`;
-  const limits = { timeoutMs: 120_000, maxBytes: MOST_OUTPUT, signal: currentSignal(), ...options };
+  const limits = { timeoutMs: 120_000, maxBytes: MAX_OUTPUT, signal: currentSignal(), ...options };
   return runScript(session, script, [cwd ?? ".", ...args], limits);
 }
 

@@ -16,7 +16,7 @@ import { REMOTE_TOOLS } from "./tool-definitions.ts";
 /** A call may wait for the person, and then run a command for half an hour. */
 const CALL_TIMEOUT_MS = 2_400_000;
 /** A deleted folder may take 200 of them. */
-const MOST_RECORDS = 2_000;
+const MAX_RECORDS = 2_000;
 
 type Collaborators = {
   engine: Pick<LocalEngine, "lendTools" | "feed">;
@@ -50,7 +50,7 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
   });
   return {
     ...tools,
-    activity: () => serverActivity(audit.recent(MOST_RECORDS), backups.list()),
+    activity: () => serverActivity(audit.recent(MAX_RECORDS), backups.list()),
   };
 }
 

@@ -7,7 +7,7 @@ import { sha256 } from "../../common/sha256.ts";
 import { conflict, type Written } from "./file-results.ts";
 import { ask, isMissing, messageOf, mkdirp, withSftp } from "./sftp-channel.ts";
 import type { Account } from "./shell-script.ts";
-import { type Copied, inOrderOfRemoval, MOST_RECORDS, type PathKind, type TreeEntry } from "./shell-trees.ts";
+import { type Copied, inOrderOfRemoval, MAX_RECORDS, type PathKind, type TreeEntry } from "./shell-trees.ts";
 
 /** What is at a path itself, links not followed; null when nothing is. */
 const found = (sftp: SFTPWrapper, path: string): Promise<Stats | null> =>
@@ -38,13 +38,13 @@ function listTree(session: Account, dir: string): Promise<Result<{ entries: Tree
       if (type !== "d") return;
       const inside = await ask<{ filename: string; attrs: unknown }[]>(sftp, (done) => sftp.readdir(path, done));
       for (const { filename, attrs } of inside) {
-        if (entries.length >= MOST_RECORDS) return;
+        if (entries.length >= MAX_RECORDS) return;
         if (filename !== "." && filename !== "..") await add(join(path, filename), attrs as Stats);
       }
     }
     try {
       await add(dir, await ask<Stats>(sftp, (done) => sftp.lstat(dir, done)));
-      return entries.length < MOST_RECORDS ? { ok: true, entries } : { ...refuse("too many"), more: true };
+      return entries.length < MAX_RECORDS ? { ok: true, entries } : { ...refuse("too many"), more: true };
     } catch (error) {
       return refuse(`Could not list ${dir}: ${messageOf(error)}`);
     }

@@ -4,7 +4,7 @@ import { refuse } from "../../common/refuse.ts";
 import { conflict, refuseFor, type Written } from "./file-results.ts";
 import { type Account, runScript } from "./shell-script.ts";
 
-export const MOST_RECORDS = 4_000;
+export const MAX_RECORDS = 4_000;
 /** A server's system takes no longer word than 128 KB, and a command is one. */
 const LONGEST_COMMAND = 90_000;
 
@@ -27,11 +27,11 @@ async function kindOf(session: Account, path: string): Promise<PathKind | null> 
 
 /** Everything in a folder and the folder itself. Unless all of it is sure to be listed, nothing is: it may be about to go. */
 async function listTree(session: Account, dir: string): Promise<Result<{ entries: TreeEntry[] }, { more: true }>> {
-  const script = `{ find "$1" -printf '%y\\0%s\\0%m\\0%l\\0%p\\0'; echo "status:$?" >&2; } | head -z -n ${MOST_RECORDS * 5}`;
+  const script = `{ find "$1" -printf '%y\\0%s\\0%m\\0%l\\0%p\\0'; echo "status:$?" >&2; } | head -z -n ${MAX_RECORDS * 5}`;
   const options = { timeoutMs: 60_000, maxBytes: 8_000_000 };
   const { text, error, whole } = await runScript(session, script, [dir], options);
   const fields = text.split("\0").slice(0, -1);
-  if (fields.length >= MOST_RECORDS * 5) return { ...refuse("too many"), more: true };
+  if (fields.length >= MAX_RECORDS * 5) return { ...refuse("too many"), more: true };
   if (!whole || error !== "status:0" || fields.length % 5) {
     return refuse(error.replace(/\s*^status:\d+$/m, "").slice(0, 400) || `Could not list ${dir}.`);
   }

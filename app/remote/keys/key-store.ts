@@ -15,7 +15,7 @@ import { restrictToCurrentUser } from "./restrict-file.ts";
 import { addressOf, type KeyBindings } from "./saved-keys.ts";
 
 export const MAX_KEY_CHARS = 20_000;
-const MOST_FILES = 50;
+const MAX_FILES = 50;
 
 /** Which server a key is for, as the person typed it. */
 export type ServerDetails = { name: string; host: string; port: string; username: string };
@@ -96,7 +96,7 @@ type KeyFile = { ok: true; file: string; created: boolean } | { ok: false; error
 function placeKey(folder: string, name: string, text: string): KeyFile {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    for (let number = 1; number <= MOST_FILES; number++) {
+    for (let number = 1; number <= MAX_FILES; number++) {
       const file = join(folder, `velmo_${safeKeyName(name)}${number > 1 ? `_${number}` : ""}`);
       try {
         createFile(file, text);

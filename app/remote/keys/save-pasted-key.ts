@@ -1,7 +1,7 @@
 import type { Result } from "../../bridge/records.ts";
 import type { KeyStoreResult, ServerDetails } from "./key-store.ts";
 
-const MOST_ATTEMPTS = 3;
+const MAX_ATTEMPTS = 3;
 
 type Collaborators = {
   save: (details: ServerDetails | null) => Promise<KeyStoreResult>;
@@ -16,7 +16,7 @@ export async function savePastedKey({ save, askDetails }: Collaborators): Promis
     const saved = await save(details);
     if (saved.ok) return { ok: true, alias: saved.alias };
     if (!saved.needsDetails) return { ok: false, error: saved.error };
-    if (attempt === MOST_ATTEMPTS) {
+    if (attempt === MAX_ATTEMPTS) {
       return { ok: false, error: "The server details were not valid. The key was not saved and the message was not sent." };
     }
     details = await askDetails(saved.hint, saved.error);

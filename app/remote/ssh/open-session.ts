@@ -10,7 +10,7 @@ const PATIENCE_MS = 20_000;
 /** An SSH agent may ask the person before each use of a key. */
 const AGENT_PATIENCE_MS = 120_000;
 const KEEPALIVE_MS = 15_000;
-const MOST_KEEPALIVES = 4;
+const MAX_KEEPALIVES = 4;
 /** The kinds of host key that the library can check. */
 const KEY_KINDS = new Set<string>([
   ...(["ssh-ed25519", "ecdsa-sha2-nistp256", "ecdsa-sha2-nistp384", "ecdsa-sha2-nistp521"] as const),
@@ -205,7 +205,7 @@ export function openSession({ host, port, username }: Address, options: Opening)
         username,
         readyTimeout: 0,
         keepaliveInterval: KEEPALIVE_MS,
-        keepaliveCountMax: MOST_KEEPALIVES,
+        keepaliveCountMax: MAX_KEEPALIVES,
         ...(kinds.length > 0 && { algorithms: { serverHostKey: kinds } }),
         hostVerifier: (key: Buffer, verify: (accepted: boolean) => void) => {
           void isAccepted(key).then((accepted) => {

@@ -15,8 +15,8 @@ import type { SshSession } from "./ssh-session.ts";
 /** A server that guards itself against guessing ends the connection at the sixth. */
 const KEYS_AT_ONCE = 5;
 /** After a third sign-in that failed, such a server turns the whole computer away for a while, the right password included. */
-const MOST_REFUSALS = 2;
-const MOST_PASSPHRASES = 3;
+const MAX_REFUSALS = 2;
+const MAX_PASSPHRASES = 3;
 /** For how long the agent doesn't repeat a question that the person turned down. */
 const DECLINE_MS = 60_000;
 const GONE = "That server is no longer in the list.";
@@ -95,7 +95,7 @@ export function createSignIn(options: SignInOptions) {
     async function unlock(key: FileKey, notes: string[]): Promise<FileKey | null> {
       await identity.checkBeforeAsking();
       const { path: keyPath, label } = key;
-      for (let attempt = 1; attempt <= MOST_PASSPHRASES; attempt++) {
+      for (let attempt = 1; attempt <= MAX_PASSPHRASES; attempt++) {
         const retry = attempt > 1;
         const put = () => options.getPassphrase(current(), { keyPath, label, retry });
         const passphrase = await ask(`passphrase:${keyPath}`, user || retry, put);
@@ -125,7 +125,7 @@ export function createSignIn(options: SignInOptions) {
     async function offerKeys(keys: KeyWay[], notes: string[]): Promise<Tried> {
       const waiting = [...keys];
       let refusal = new SignInRefused({ wanted: null, accepted: null, passwordSent: false });
-      for (let refusals = 0; waiting.length && refusals < MOST_REFUSALS; ) {
+      for (let refusals = 0; waiting.length && refusals < MAX_REFUSALS; ) {
         const first = waiting[0] as KeyWay;
         // Nobody knows its public half, or it is the one key of the server, whose passphrase is needed in any case.
         if (isLocked(first) && (!first.publicKey || keys.length === 1)) {
@@ -155,7 +155,7 @@ export function createSignIn(options: SignInOptions) {
         if (unlocked) {
           waiting.unshift(unlocked);
           // The server is waiting for this one: it doesn't count against the others.
-          refusals = Math.min(refusals, MOST_REFUSALS - 1);
+          refusals = Math.min(refusals, MAX_REFUSALS - 1);
         }
       }
       return { session: null, refusal, accepted: null };

@@ -4,7 +4,7 @@ import type { OfferedKey } from "./offered-key.ts";
 export type AgentDescription = { ok: true; count: number; comments: string[]; keys: OfferedKey[] } | { ok: false };
 
 const PATIENCE_MS = 3_000;
-const MOST_COMMENTS = 5;
+const MAX_COMMENTS = 5;
 
 /** Where the person's agent listens; null when they have none. */
 export function defaultAgentSocket(env = process.env, platform = process.platform): string | null {
@@ -34,7 +34,7 @@ export function agentIdentities(socket: string, patience = PATIENCE_MS): Promise
       agent.getIdentities((error, found) => {
         if (error || !Array.isArray(found)) return finish({ ok: false });
         const keys = found.filter((key): key is ParsedKey => typeof key === "object" && "getPublicSSH" in key);
-        const comments = keys.flatMap(({ comment }) => (comment ? [String(comment)] : [])).slice(0, MOST_COMMENTS);
+        const comments = keys.flatMap(({ comment }) => (comment ? [String(comment)] : [])).slice(0, MAX_COMMENTS);
         finish({ ok: true, count: found.length, comments, keys: keys.map((key) => offered(agent, key)) });
       });
     } catch {

@@ -9,7 +9,7 @@ import { shellQuote } from "./shell-quote.ts";
 import { readThrottled } from "./throttle-output.ts";
 
 const COMMAND_LIMIT_MS = 120_000;
-const MOST_OUTPUT = 200_000;
+const MAX_OUTPUT = 200_000;
 const CLOSED = "The connection to the server is closed.";
 
 export type RunOptions = {
@@ -101,7 +101,7 @@ export class SshSession {
    * server does, and none says when it has ended. It rejects when no command was started.
    */
   exec(command: string, options: RunOptions = {}): Promise<RunResult> {
-    const { cwd, timeoutMs = COMMAND_LIMIT_MS, maxBytes = MOST_OUTPUT, onData, input, signal } = options;
+    const { cwd, timeoutMs = COMMAND_LIMIT_MS, maxBytes = MAX_OUTPUT, onData, input, signal } = options;
     const text = cwd === undefined ? command : `cd -- ${shellQuote(cwd)} || exit 1\n${command}`;
     const begin = performance.now();
     if (signal?.aborted) return Promise.reject(new Error("Stopped before the command was started."));

@@ -20,9 +20,9 @@ type Options = {
 };
 type Named = { username?: string; port?: number; keyPath?: string; jump?: string };
 
-const MOST_LINES = 40;
+const MAX_LINES = 40;
 /** Without an end to both, a long line that is full of the word would be read over and over. */
-const MOST_COMMANDS = 200;
+const MAX_COMMANDS = 200;
 const LONGEST_COMMAND = 4_000;
 const COMMAND = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+\S)/gi;
 const SPOKEN = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+[^\s-])/i;
@@ -143,11 +143,11 @@ function fromAddress(line: string): SshTarget | null {
  */
 export function parseSshTarget(text: unknown, options: Options = {}): SshTarget | null {
   if (typeof text !== "string") return null;
-  const lines = text.split("\n", MOST_LINES).map((line) => line.replace(/\r$/, ""));
+  const lines = text.split("\n", MAX_LINES).map((line) => line.replace(/\r$/, ""));
   let commands = 0;
   for (const line of lines) {
     for (const { index, 0: command } of line.matchAll(COMMAND)) {
-      if (++commands > MOST_COMMANDS) break;
+      if (++commands > MAX_COMMANDS) break;
       const start = index + command.length;
       const rest = line.slice(start, start + LONGEST_COMMAND);
       // A command in quotes ends with them.

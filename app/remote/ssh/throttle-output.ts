@@ -2,7 +2,7 @@ import type { Readable } from "node:stream";
 
 /** A page draws a picture in this time, and no more of an output in each, also on a busy computer. */
 const PICTURE_MS = 16;
-const MOST_IN_PICTURE = 64_000;
+const MAX_IN_PICTURE = 64_000;
 
 /**
  * Hands on what a program prints, as fast as a page draws it. The program waits meanwhile: one that prints without end would take
@@ -11,7 +11,7 @@ const MOST_IN_PICTURE = 64_000;
 export function readThrottled(stream: Readable, take: (output: Buffer) => void) {
   let rests = false;
   function read() {
-    const output: Buffer | null = rests ? null : stream.read(Math.min(stream.readableLength, MOST_IN_PICTURE));
+    const output: Buffer | null = rests ? null : stream.read(Math.min(stream.readableLength, MAX_IN_PICTURE));
     if (!output) return;
     rests = true;
     setTimeout(() => {

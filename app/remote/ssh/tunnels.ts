@@ -24,7 +24,7 @@ export type Opened = Result<Tunnel & { reused: boolean }>;
 
 const LOOPBACK = "127.0.0.1";
 /** A port that is given out by chance may be somebody's on the other loopback address. */
-const MOST_TRIES = 20;
+const MAX_TRIES = 20;
 const ANSWERS_WITHIN_MS = 500;
 
 const isWhole = (value: number, least: number) => Number.isInteger(value) && value >= least && value <= 65_535;
@@ -64,7 +64,7 @@ async function listenSomewhere(listener: Server): Promise<number> {
     try {
       return await listenOn(listener, 0);
     } catch (error) {
-      if (tries >= MOST_TRIES) throw error;
+      if (tries >= MAX_TRIES) throw error;
     }
   }
 }

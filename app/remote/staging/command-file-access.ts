@@ -10,7 +10,7 @@ import { isPlainUse, onlyPrints, PRINTS, withoutExec } from "./print-only-script
 type Place = { use: "read" | "write" | "tree" | "carried"; path: string };
 
 const LONGEST = 20_000;
-const MOST_BYTES = 1_000_000;
+const MAX_BYTES = 1_000_000;
 
 const written = (operands: readonly string[]): Used[] => operands.map((path) => ({ use: "write", path }));
 const RULES = new Map<string, CommandRule>([
@@ -145,7 +145,7 @@ done`;
 /** Has the server follow the paths of a command; null when it can't. */
 export async function follow(session: Account, places: readonly Place[]): Promise<Reached[] | null> {
   const args = places.flatMap(({ use, path }) => [use, path]);
-  const { code, whole, text } = await runScript(session, SCRIPT, args, { timeoutMs: 20_000, maxBytes: MOST_BYTES });
+  const { code, whole, text } = await runScript(session, SCRIPT, args, { timeoutMs: 20_000, maxBytes: MAX_BYTES });
   const words = text.split("\0").slice(0, -1);
   if (code !== 0 || !whole || words.length % 3) return null;
   const reached: Reached[] = [];

@@ -3,7 +3,7 @@ import type { Agreed, Fact, QuestionView } from "../../bridge/records.ts";
 import type { StagedChanges } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 
-const MOST_LISTED = 200;
+const MAX_LISTED = 200;
 /** A name on one line, whatever it holds. */
 export const inLine = (path: string) => path.replace(/\s/g, " ");
 
@@ -34,11 +34,11 @@ export function deployView(changes: StagedChanges, { place, lines, warnings }: A
         return [labelOf(name), "new" in stat ? "New" : "Changed"];
       }),
   ];
-  const more: Fact[] = others.length > MOST_LISTED ? [["And more", `${others.length - MOST_LISTED} files`]] : [];
+  const more: Fact[] = others.length > MAX_LISTED ? [["And more", `${others.length - MAX_LISTED} files`]] : [];
   const agreed: Agreed[] = [
     ...(warnings.length ? [{ kind: "words" as const, text: warnings.join("\n\n") }] : []),
     ...(shown.length ? [{ kind: "changes" as const, files: shown }] : []),
-    ...(others.length ? [{ kind: "facts" as const, facts: [...others.slice(0, MOST_LISTED), ...more] }] : []),
+    ...(others.length ? [{ kind: "facts" as const, facts: [...others.slice(0, MAX_LISTED), ...more] }] : []),
   ];
   const site = place.siteUrl && URL.canParse(place.siteUrl) ? new URL(place.siteUrl).hostname : null;
   return {

@@ -53,7 +53,7 @@ const isSite = (found: Awaited<ReturnType<typeof affectedSite>> | undefined): fo
 /** Why a change of a site is asked about while another one's changes wait, and what would spare the question. */
 const waitFor = ({ liveDir }: Staged) =>
   `Changes to ${liveDir} still wait in this server’s staging copy. Deploy those first, and Velmo makes this one in a copy, too.`;
-const MOST_STUCK = 10;
+const MAX_STUCK = 10;
 const CHANGING = new Set([...FILE_TOOLS, "exec", "git"]);
 /** Finds a folder at the beginning of a command. Only such a one can be replaced by the copy's. */
 const ENTERS = /^\s*cd\s+((?:~(?=\/|\s)|\/)[\w./-]*)\s*&&\s*(?=\S)/;
@@ -78,7 +78,7 @@ function howToBring({ liveDir, paths }: Staged, stuck: readonly string[]): strin
   const [first] = stuck;
   if (first === undefined) return "";
   const command = `cp ${shellQuote(join(liveDir, first))} ${shellQuote(join(paths.dir, first))}`;
-  return `Somebody changed ${stuck.slice(0, MOST_STUCK).join(", ")} on the live site as well, so a deploy leaves that as it is there. To bring your change, take over the live version (\`${command}\` with exec), and make the change in it again.`;
+  return `Somebody changed ${stuck.slice(0, MAX_STUCK).join(", ")} on the live site as well, so a deploy leaves that as it is there. To bring your change, take over the live version (\`${command}\` with exec), and make the change in it again.`;
 }
 
 /** Tells the agent, before a call's answer, where the call worked. A command may have done more than its text says. */

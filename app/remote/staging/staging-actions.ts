@@ -11,8 +11,8 @@ import type { StagedChanges, Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 import { samePageAt, showsCopy } from "./staging-url.ts";
 
-const MOST_LISTED = 40;
-const MOST_STAYING = 10;
+const MAX_LISTED = 40;
+const MAX_STAYING = 10;
 
 type Collaborators = {
   store: Pick<HostStore, "get">;
@@ -33,7 +33,7 @@ type Collaborators = {
 function namesOf(paths: readonly string[]): string {
   const folders = new Map<string, string[]>();
   for (const path of paths) {
-    const folder = paths.length > MOST_STAYING ? path.split("/").slice(0, -1).slice(0, 2).join("/") : "";
+    const folder = paths.length > MAX_STAYING ? path.split("/").slice(0, -1).slice(0, 2).join("/") : "";
     const inside = folders.get(folder) ?? [];
     inside.push(path);
     folders.set(folder, inside);
@@ -43,8 +43,8 @@ function namesOf(paths: readonly string[]): string {
       ? [{ words: `${inLine(folder)} (${pluralize(inside.length, "file")})`, files: inside.length }]
       : inside.map((path) => ({ words: inLine(path), files: 1 })),
   );
-  const more = groups.slice(MOST_STAYING).reduce((sum, { files }) => sum + files, 0);
-  return [...groups.slice(0, MOST_STAYING).map(({ words }) => words), ...(more ? [`${more} more`] : [])].join(", ");
+  const more = groups.slice(MAX_STAYING).reduce((sum, { files }) => sum + files, 0);
+  return [...groups.slice(0, MAX_STAYING).map(({ words }) => words), ...(more ? [`${more} more`] : [])].join(", ");
 }
 
 /** The agent is told how: what it takes over from the live site, it can change anew. */
@@ -93,7 +93,7 @@ export function reviewOf(changes: StagedChanges, liveDir: string): string {
     ...deleted.map((path) => `${inLine(path)}  (deleted)${takenMark(changes, path)}`),
     ...files.map((path) => `${inLine(path)}${whatIsDone(path)}${takenMark(changes, path)}`),
   ];
-  const more = lines.length > MOST_LISTED ? [`… and more (${lines.length} files)`] : [];
+  const more = lines.length > MAX_LISTED ? [`… and more (${lines.length} files)`] : [];
   const stay = left.length + kept.length;
   return [
     [
@@ -103,7 +103,7 @@ export function reviewOf(changes: StagedChanges, liveDir: string): string {
     ]
       .filter(Boolean)
       .join("\n"),
-    [...lines.slice(0, MOST_LISTED), ...more].join("\n"),
+    [...lines.slice(0, MAX_LISTED), ...more].join("\n"),
     stay && `${MAY_NEED_IT}\n${whatStays({ left, kept })}`,
     ...closedOf({ closed, lost }),
     `All of this is in ${liveDir}. The live versions are saved on the server first, and “Undo deploy” puts them back.`,

@@ -37,14 +37,14 @@ import { liveDirCandidates, stagingPaths } from "./site-folders.ts";
 import { type Staged, type StagingEntry, type StagingStore, siteOf } from "./staging-store.ts";
 
 /** In how many changed files a listing counts the lines. */
-const MOST_COUNTED = 300;
+const MAX_COUNTED = 300;
 /** The most files whose changed lines a person is shown, and the most of each. */
-const MOST_READ = 30;
-const MOST_READ_BYTES = 20_000;
+const MAX_READ = 30;
+const MAX_READ_BYTES = 20_000;
 /** Enough for the names of all files that were ever changed in a site. */
-const MOST_NAMES_BYTES = 64_000_000;
+const MAX_NAMES_BYTES = 64_000_000;
 const LONG_MS = 600_000;
-const MOST_SERVE_TRIES = 3;
+const MAX_SERVE_TRIES = 3;
 
 export type StagedChanges = {
   files: string[];
@@ -168,7 +168,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     const words = [`${SHARED}\n${script}`, "velmo-staging", liveDir, paths.root, ...args];
     return runScript(await connections.get(host.id), begin, words, {
       timeoutMs: LONG_MS,
-      maxBytes: MOST_NAMES_BYTES,
+      maxBytes: MAX_NAMES_BYTES,
       ...options,
     });
   }
@@ -195,7 +195,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
 
   /** Has the copy served, and leads a port of this computer there. */
   async function serve(host: ServerRecord): Promise<Served> {
-    for (let tries = 0; tries < MOST_SERVE_TRIES; tries++) {
+    for (let tries = 0; tries < MAX_SERVE_TRIES; tries++) {
       const entry = store.get(host.id);
       if (!entry) return OFF;
       const wanted = (tries === 0 && entry.port) || randomPort();
@@ -291,7 +291,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
   }
 
   async function listChanges(host: ServerRecord, entry: Staged): Promise<Result<StagedChanges>> {
-    const ran = await run(host, COMPARE + CHANGES, entry, { args: [MOST_COUNTED] });
+    const ran = await run(host, COMPARE + CHANGES, entry, { args: [MAX_COUNTED] });
     if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
     const records = recordsOf(ran.bytes);
     const found = records.flatMap((record) => {
@@ -305,7 +305,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       host.id,
       names("left").filter((name) => !written.has(name)),
     );
-    const counted = changed.slice(0, MOST_COUNTED);
+    const counted = changed.slice(0, MAX_COUNTED);
     return {
       ok: true,
       files: changed.map(({ name }) => name),
@@ -411,8 +411,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       step<{ lines: ReadonlyMap<string, string> }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
-        const input = bytesOf(files.slice(0, MOST_READ).map((name) => `./${name}`));
-        const ran = await run(host, LINES, entry, { input, args: [MOST_READ_BYTES], timeoutMs: 30_000 });
+        const input = bytesOf(files.slice(0, MAX_READ).map((name) => `./${name}`));
+        const ran = await run(host, LINES, entry, { input, args: [MAX_READ_BYTES], timeoutMs: 30_000 });
         if (ran.code !== 0) return refuse(wordsOf(ran));
         const said = recordsOf(ran.bytes);
         const lines = new Map<string, string>();

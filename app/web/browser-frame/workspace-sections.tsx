@@ -8,8 +8,8 @@ import { WorkspaceTitleField } from "../studio/sidebar/workspace-title-field.tsx
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { ArrowRight, Row, Skeleton, Star, Tooltip } from "../ui/index.ts";
 
-const MOST_RECENT = 6;
-const MOST_TILES = 8;
+const MAX_RECENT = 6;
+const MAX_TILES = 8;
 
 /** The workspaces that the person keeps at hand, and those that they used last. */
 export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) {
@@ -17,7 +17,7 @@ export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) 
   const path = useRouterState({ select: ({ location }) => location.pathname });
   if (collapsed) {
     return [...favorites, ...recent]
-      .slice(0, MOST_TILES)
+      .slice(0, MAX_TILES)
       .map((workspace) => <WorkspaceSign key={workspace.id} workspace={workspace} />);
   }
   return (
@@ -38,7 +38,7 @@ export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) 
           </div>
         ) : (
           <>
-            {recent.slice(0, MOST_RECENT).map((workspace) => (
+            {recent.slice(0, MAX_RECENT).map((workspace) => (
               <SidebarWorkspaceRow key={workspace.id} workspace={workspace} />
             ))}
             {!recent.length ? (
@@ -46,7 +46,7 @@ export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) 
             ) : path === "/workspaces" ? null : (
               <Row asChild className="text-ink-soft">
                 <Link to="/workspaces">
-                  <span className="ui-row-label">{recent.length > MOST_RECENT ? `Show all (${recent.length})` : "Show all"}</span>
+                  <span className="ui-row-label">{recent.length > MAX_RECENT ? `Show all (${recent.length})` : "Show all"}</span>
                   <ArrowRight />
                 </Link>
               </Row>

@@ -2,11 +2,11 @@ import { FileText, IconButton, Spinner, Tooltip, X } from "../ui/index.ts";
 import { type Attachment, type AttachmentTray, type Destination, summarizeAttachments } from "./attachment-tray.ts";
 import { FolderUploadProgress } from "./folder-upload-progress.tsx";
 
-const MOST_NAMED = 3;
+const MAX_NAMED = 3;
 /** What happened to several files alike is told once. */
 function namesOf(files: readonly { name: string }[]) {
-  const names = files.slice(0, MOST_NAMED).map(({ name }) => name);
-  return files.length > MOST_NAMED ? `${names.join(", ")} and ${files.length - MOST_NAMED} more` : names.join(", ");
+  const names = files.slice(0, MAX_NAMED).map(({ name }) => name);
+  return files.length > MAX_NAMED ? `${names.join(", ")} and ${files.length - MAX_NAMED} more` : names.join(", ");
 }
 
 /** The files that a message will carry: a card for each folder, then a tile for each file. */

@@ -10,7 +10,7 @@ import { addToTray, describeSkippedFiles, keysInTray, selectFolderFiles } from "
 import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
 
 /** A message box holds fewer files than a message could: a person must keep sight of them. */
-const MOST_FILES = Math.min(MAX_ATTACHMENTS_PER_MESSAGE, 10);
+const MAX_FILES = Math.min(MAX_ATTACHMENTS_PER_MESSAGE, 10);
 
 /** An uploaded file, and how to take it back from where it went. */
 export type UploadedFile = { reference: AttachmentReference; discard: () => unknown };
@@ -24,7 +24,7 @@ type Collaborators = {
 const sizeOf = (items: readonly Attachment[]) => items.reduce((sum, { size }) => sum + size, 0);
 const isPicture = (mimeType: string) => mimeType.startsWith("image/");
 
-export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = prepareAttachment }: Collaborators): Destination {
+export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = prepareAttachment }: Collaborators): Destination {
   const refuse = (title: string, description?: string) =>
     notify({ title, variant: "error", ...(description && { description }) });
   const full = () => refuse(`You can attach up to ${most} attachments`);

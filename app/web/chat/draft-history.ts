@@ -3,7 +3,7 @@ import type { Draft } from "./tokens.ts";
 export type Moment = { draft: Draft; caret: number };
 /** Typing goes back as one step until there was a pause. */
 const PAUSE = 1_000;
-const MOST_STEPS = 200;
+const MAX_STEPS = 200;
 
 /** Takes edits of a draft back, with the tokens that were in it: the text box's own undo knows only its text. */
 export function createDraftHistory() {
@@ -27,7 +27,7 @@ export function createDraftHistory() {
     /** `kind` joins edits of one sort; null stands for itself. */
     record(before: Moment, kind: string | null) {
       const goesOn = kind !== null && last?.kind === kind && Date.now() - last.at < PAUSE;
-      if (!goesOn) past = [...past.slice(1 - MOST_STEPS), settled(before)];
+      if (!goesOn) past = [...past.slice(1 - MAX_STEPS), settled(before)];
       future = [];
       last = { kind, at: Date.now() };
     },

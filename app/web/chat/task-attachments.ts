@@ -26,7 +26,7 @@ type Collaborators = {
   isNew?: boolean;
 };
 
-const MOST_COPIED_BYTES = 50 * 1024 * 1024;
+const MAX_COPIED_BYTES = 50 * 1024 * 1024;
 /** No key's file is larger. */
 const KEY_FILE_BYTES = 1024 * 1024;
 
@@ -92,7 +92,7 @@ export function taskDestination({ say, prepare = prepareAttachment, isNew = fals
       addToTray(tray, { folderName, accepted });
     },
 
-    refuses: (file, others) => (isNew && file.source.size <= MOST_COPIED_BYTES ? null : tooMuch(file, others)),
+    refuses: (file, others) => (isNew && file.source.size <= MAX_COPIED_BYTES ? null : tooMuch(file, others)),
 
     async carry(file, others) {
       if (isNew && tooMuch(file, others)) {

@@ -14,24 +14,24 @@ const LIMITS = {
   onRateLimit: "reject",
   label: "Resource configurator",
 } as const;
-const LEAST_HEIGHT = 80;
-const MOST_HEIGHT = 720;
+const MIN_HEIGHT = 80;
+const MAX_HEIGHT = 720;
 /** What stays of the window around the frame. */
 const AROUND = 120;
-const MOST_SCROLL = 1000;
+const MAX_SCROLL = 1000;
 const PATIENCE = 5_000;
 
 export type Heights = { frame: number; layout: number };
-export const FIRST_HEIGHTS: Heights = { frame: LEAST_HEIGHT, layout: LEAST_HEIGHT };
+export const FIRST_HEIGHTS: Heights = { frame: MIN_HEIGHT, layout: MIN_HEIGHT };
 
 /** The frame's own height, and the one that it takes in the form; null for what is no number. */
 export function heightsFor(frame: unknown, layout: unknown, windowHeight: number): Heights | null {
   if (!Number.isFinite(frame)) return null;
-  const most = Math.max(LEAST_HEIGHT, Math.min(MOST_HEIGHT, windowHeight - AROUND));
-  const fit = (height: unknown) => Math.min(most, Math.max(LEAST_HEIGHT, Math.ceil(height as number)));
+  const most = Math.max(MIN_HEIGHT, Math.min(MAX_HEIGHT, windowHeight - AROUND));
+  const fit = (height: unknown) => Math.min(most, Math.max(MIN_HEIGHT, Math.ceil(height as number)));
   return { frame: fit(frame), layout: fit(Number.isFinite(layout) ? layout : frame) };
 }
-const scrollStep = (value: unknown) => Math.min(MOST_SCROLL, Math.max(-MOST_SCROLL, Number(value) || 0));
+const scrollStep = (value: unknown) => Math.min(MAX_SCROLL, Math.max(-MAX_SCROLL, Number(value) || 0));
 
 type Told = {
   initialResource: () => { resourceUrl: string; resourceUrlPattern: string } | null;

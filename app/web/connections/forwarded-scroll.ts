@@ -1,7 +1,7 @@
 import { oncePerFrame } from "../foundation/next-frame.ts";
 
-const MOST = 1000;
-const limit = (value: number) => Math.min(MOST, Math.max(-MOST, value));
+const MAX = 1000;
+const limit = (value: number) => Math.min(MAX, Math.max(-MAX, value));
 
 /** The nearest area around an element that scrolls. */
 function areaAround(element: Element | null): Element | null {

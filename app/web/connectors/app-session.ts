@@ -18,8 +18,8 @@ const LIMITS = {
   onRateLimit: "throttle",
   label: "Gatekeeper app",
 } as const;
-const MOST_TITLES = 100;
-const MOST_PROMPT = 4_000;
+const MAX_TITLES = 100;
+const MAX_PROMPT = 4_000;
 const WORKSPACE_ID = /^([0-9a-f]{64}|[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12})$/;
 const UNCHANGED: Presented = { rect: null, willResize: false };
 
@@ -34,7 +34,7 @@ export function checkPrompt(text: unknown): string {
   if (typeof text !== "string") throw new TypeError("Gatekeeper app prompt must be text.");
   const prompt = text.trim();
   if (!prompt) throw new TypeError("Gatekeeper app prompt cannot be empty.");
-  if (prompt.length > MOST_PROMPT) throw new RangeError("Gatekeeper app prompt is too long.");
+  if (prompt.length > MAX_PROMPT) throw new RangeError("Gatekeeper app prompt is too long.");
   return prompt;
 }
 
@@ -73,7 +73,7 @@ class AppHost extends RpcTarget {
     this.#powers.openWorkspace(checkTarget(workspaceId, brimloId));
   }
   resolveWorkspaceTitles(ids: unknown) {
-    if (!Array.isArray(ids) || ids.length > MOST_TITLES) throw new TypeError("Invalid workspace title lookup.");
+    if (!Array.isArray(ids) || ids.length > MAX_TITLES) throw new TypeError("Invalid workspace title lookup.");
     return this.#powers.titlesOf(ids);
   }
   openPrompt(text: unknown) {

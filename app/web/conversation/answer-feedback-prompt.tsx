@@ -5,7 +5,7 @@ import { addToast, Button, IconButton, TextArea, ThumbsDown, ThumbsUp, X } from 
 import { endFeedback, shouldAskForFeedback } from "./answer-feedback.ts";
 
 const THANKS_MS = 2_500;
-const MOST_SAID = 1_000;
+const MAX_SAID = 1_000;
 const RATINGS = [
   { rating: "helpful", label: "Yes", Sign: ThumbsUp, question: "What worked well? (optional)" },
   { rating: "not_helpful", label: "No", Sign: ThumbsDown, question: "What went wrong? (optional)" },
@@ -111,7 +111,7 @@ function AnswerFeedbackPrompt({ answer, model, analytics, onDone }: PromptProps)
             rows={2}
             aria-label="Feedback comment (optional)"
             placeholder={chosen.question}
-            maxLength={MOST_SAID}
+            maxLength={MAX_SAID}
             value={comment}
             onChange={(event) => setComment(event.target.value)}
           />

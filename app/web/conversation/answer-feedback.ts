@@ -5,7 +5,7 @@ import { localStore } from "../foundation/storage.ts";
 const KEY = "velmo:answer-feedback";
 const EVERY = 3;
 const PAUSE_MS = 20 * 60_000;
-const MOST_HANDLED = 50;
+const MAX_HANDLED = 50;
 
 type FeedbackState = {
   /** The answers since the person was last asked. */
@@ -21,7 +21,7 @@ function loadFeedbackState(): FeedbackState {
   return {
     finished: typeof finished === "number" && finished >= 0 ? finished : 0,
     lastPromptAt: typeof lastPromptAt === "number" ? lastPromptAt : 0,
-    handled: (Array.isArray(handled) ? handled : []).filter((key) => typeof key === "string").slice(-MOST_HANDLED),
+    handled: (Array.isArray(handled) ? handled : []).filter((key) => typeof key === "string").slice(-MAX_HANDLED),
   };
 }
 const save = (state: FeedbackState) => localStore.set(KEY, JSON.stringify(state));
@@ -39,5 +39,5 @@ export function shouldAskForFeedback(answer: string, now = Date.now()): boolean 
 /** The person has said what they want to say of an answer. */
 export function endFeedback(answer: string) {
   const state = loadFeedbackState();
-  if (!state.handled.includes(answer)) save({ ...state, handled: [...state.handled, answer].slice(-MOST_HANDLED) });
+  if (!state.handled.includes(answer)) save({ ...state, handled: [...state.handled, answer].slice(-MAX_HANDLED) });
 }

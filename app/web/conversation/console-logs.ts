@@ -1,7 +1,7 @@
 import type { ConsoleLogEntry } from "../../../server-api/index.ts";
 import { createListeners } from "../../common/listeners.ts";
 
-const MOST_KEPT = 200;
+const MAX_KEPT = 200;
 
 type Kept = ConsoleLogEntry & { source: "server" | "client" };
 
@@ -26,7 +26,7 @@ export class ConsoleLogs {
     const fresh = entries.map((item) => ({ ...item, source })).filter((entry) => !this.#byLine.has(inOneLine(entry)));
     if (!fresh.length) return;
     for (const entry of fresh) this.#byLine.set(inOneLine(entry), entry);
-    for (const line of [...this.#byLine.keys()].slice(0, -MOST_KEPT)) this.#byLine.delete(line);
+    for (const line of [...this.#byLine.keys()].slice(0, -MAX_KEPT)) this.#byLine.delete(line);
     this.#entries = [...this.#byLine.values()];
     if (this.#scheduled) return;
     this.#scheduled = true;

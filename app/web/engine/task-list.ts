@@ -26,7 +26,7 @@ const TASKS_KEY = "velmo:local-tasks";
 const PINS_KEY = "velmo:local-task-pins";
 const DELETED_KEY = "velmo:deleted-local-tasks";
 /** How many deleted tasks are remembered as having been on this computer. */
-const MOST_DELETED = 500;
+const MAX_DELETED = 500;
 /** Fired on the window whenever the list or the pins were written. */
 export const LOCAL_TASKS_CHANGED_EVENT = "velmo:local-tasks-changed";
 /** One listing for a burst of the engine's events. */
@@ -90,7 +90,7 @@ export const readDeletedTasks = () => new Set(readList(DELETED_KEY));
 export async function deleteLocalTask({ id, directory }: LocalTask) {
   await callLocalEngine(requireLocalBridge(), "DELETE", `/session/${id}`, { directory });
   setLocalTaskPin(id, false);
-  localStore.set(DELETED_KEY, JSON.stringify([id, ...readList(DELETED_KEY)].slice(0, MOST_DELETED)));
+  localStore.set(DELETED_KEY, JSON.stringify([id, ...readList(DELETED_KEY)].slice(0, MAX_DELETED)));
   writeLocalTasks(readLocalTasks().filter((task) => task.id !== id));
 }
 

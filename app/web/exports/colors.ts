@@ -1,5 +1,5 @@
 const known = new Map<string, string | null>();
-const MOST_KNOWN = 10_000;
+const MAX_KNOWN = 10_000;
 let pencil: OffscreenCanvasRenderingContext2D | null = null;
 
 /**
@@ -11,7 +11,7 @@ export function normalizeColor(color: string | null | undefined): string | null 
   if (!text) return null;
   const before = known.get(text);
   if (before !== undefined) return before;
-  if (known.size >= MOST_KNOWN) known.clear();
+  if (known.size >= MAX_KNOWN) known.clear();
   const drawn = draw(text);
   known.set(text, drawn);
   return drawn;

@@ -8,7 +8,7 @@ type Found =
   Exclude<SearchReply, { ok: true }> | (Omit<Extract<SearchReply, { ok: true }>, "next"> & { looked?: number; over: boolean });
 type Shown = Extract<Found, { ok: true }>;
 /** The most that are shown: beyond that, the search has to be narrowed. */
-const MOST_MATCHES = 200;
+const MAX_MATCHES = 200;
 
 const PART = "Nothing found in the part of this folder that was looked through.";
 /** How many characters must be typed before a search begins. */
@@ -17,7 +17,7 @@ export const SHORTEST_SEARCH = 2;
 function joined(all: Shown, answer: Extract<SearchReply, { ok: true }>): Shown {
   const names = [...all.names, ...answer.names];
   const matches = [...all.matches, ...answer.matches];
-  const isFull = matches.length >= MOST_MATCHES || names.length >= MOST_MATCHES;
+  const isFull = matches.length >= MAX_MATCHES || names.length >= MAX_MATCHES;
   const over = isFull || answer.next === undefined;
   return { ok: true, names, matches, truncated: answer.truncated && over, looked: answer.next, over };
 }

@@ -5,7 +5,7 @@ import { useEffect, useRef, useState } from "react";
 
 GlobalWorkerOptions.workerSrc = worker;
 /** More would take a page's memory for nothing that anybody sees. */
-const MOST_DENSE = 2;
+const MAX_DENSE = 2;
 
 type Props = { bytes: Uint8Array; name: string; onFailed: () => void };
 
@@ -44,7 +44,7 @@ function PdfPage({ pdf, number }: { pdf: PDFDocumentProxy; number: number }) {
     const draw = async () => {
       const page = await pdf.getPage(number);
       const { width } = page.getViewport({ scale: 1 });
-      const dense = Math.min(MOST_DENSE, devicePixelRatio || 1);
+      const dense = Math.min(MAX_DENSE, devicePixelRatio || 1);
       const viewport = page.getViewport({ scale: (sheet.clientWidth / width) * dense });
       sheet.width = Math.round(viewport.width);
       sheet.height = Math.round(viewport.height);

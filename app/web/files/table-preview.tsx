@@ -2,12 +2,12 @@ import { useMemo } from "react";
 import { readTable } from "./table-text.ts";
 
 /** More would take long to lay out, and is read in a program for tables. */
-const MOST_ROWS = 1_000;
+const MAX_ROWS = 1_000;
 
 /** The text of a table, its first line as the head. `isStart`: the file goes on after it. */
 export function TablePreview({ text, isStart = false }: { text: string; isStart?: boolean }) {
   const [head = [], ...rows] = useMemo(() => readTable(text).slice(0, isStart ? -1 : undefined), [text, isStart]);
-  const more = rows.length - MOST_ROWS;
+  const more = rows.length - MAX_ROWS;
   return (
     <div className="prose px-4 py-2 tabular-nums">
       {/* As wide as its values are: a number or a date on two lines reads as two. */}
@@ -20,7 +20,7 @@ export function TablePreview({ text, isStart = false }: { text: string; isStart?
           </tr>
         </thead>
         <tbody>
-          {rows.slice(0, MOST_ROWS).map((row, index) => (
+          {rows.slice(0, MAX_ROWS).map((row, index) => (
             <tr key={index}>
               {row.map((cell, column) => (
                 <td key={column}>{cell}</td>

@@ -93,14 +93,14 @@ const confirmation = ({ title, message, confirmLabel, pays, comesBack, icon }: C
   confirmLabel,
 });
 
-const MOST_LINES = 10;
+const MAX_LINES = 10;
 function About({ title, lines }: NonNullable<NameRequest["about"]>) {
-  const more = lines.length - MOST_LINES;
+  const more = lines.length - MAX_LINES;
   return (
     <div className="grid gap-1.5">
       <h3 className="font-medium">{title}</h3>
       <ul className="grid gap-0.5 font-mono text-small text-ink-soft">
-        {lines.slice(0, MOST_LINES).map((line) => (
+        {lines.slice(0, MAX_LINES).map((line) => (
           <li key={line} className="wrap-anywhere">
             {line}
           </li>

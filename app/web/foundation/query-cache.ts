@@ -25,7 +25,7 @@ type Options = {
 };
 
 /** Answers for other arguments that nobody shows go beyond this number, the oldest first. */
-const MOST_HELD = 100;
+const MAX_HELD = 100;
 const NOTHING: Loaded<never> = { value: undefined, loading: true, failed: false };
 const everything = new Set<() => void>();
 
@@ -49,7 +49,7 @@ export function defineQuery<Source extends object, Args extends readonly Key[], 
     const known = held.get(key);
     if (known) return known;
     for (const [other, { listeners }] of held) {
-      if (held.size < MOST_HELD) break;
+      if (held.size < MAX_HELD) break;
       if (!listeners.size) held.delete(other);
     }
     const made: Held = { loaded: NOTHING, from: null, at: 0, request: null, listeners: new Set() };

@@ -3,7 +3,7 @@ import type { Remote } from "../foundation/remote-bridge.ts";
 import { Button, Notice, Undo2 } from "../ui/index.ts";
 import { type ActivityRecord, describeActivity } from "./describe-activity.ts";
 
-const MOST_ACTIVITY = 50;
+const MAX_ACTIVITY = 50;
 const moment = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", hour: "2-digit", minute: "2-digit" });
 
 /** What happened lately, and every change that can still be taken back, however long ago it was. */
@@ -20,7 +20,7 @@ export function RecentActivity({
   const [note, setNote] = useState<string | null>(null);
   const [busy, setBusy] = useState<unknown>(null);
   const heading = useRef<HTMLHeadingElement>(null);
-  const shown = records.filter(({ canUndo }, index) => index < MOST_ACTIVITY || canUndo);
+  const shown = records.filter(({ canUndo }, index) => index < MAX_ACTIVITY || canUndo);
   if (!shown.length) return null;
   async function undo(backupId: string, button: HTMLElement) {
     setError(null);

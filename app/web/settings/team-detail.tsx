@@ -8,7 +8,7 @@ import { addToast, Building2, Button, ConfirmDialog, IconButton, Link, Notice, S
 import { SettingsRow } from "./panel.tsx";
 import { planLabel, type Requests } from "./team-requests.ts";
 
-const MOST_SEATS = 500;
+const MAX_SEATS = 500;
 const ROLES: readonly { value: OrgRole; label: string }[] = [
   { value: "member", label: "Member" },
   { value: "admin", label: "Admin" },
@@ -167,7 +167,7 @@ function Seats({ team, requests: { busy, run }, reload }: Props) {
           type="number"
           className="h-8 w-20"
           min={members.length}
-          max={MOST_SEATS}
+          max={MAX_SEATS}
           value={typed ?? present}
           onChange={(event) => setTyped(event.target.value)}
         />

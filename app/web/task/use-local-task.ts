@@ -5,7 +5,7 @@ import { createLocalTask, type LocalTaskView, type TaskChat } from "./local-task
 export type LocalTaskHandle = LocalTaskView & TaskChat["controls"];
 
 /** How many tasks are kept current after somebody looked at them, so that going back to one takes no time. */
-const MOST_KEPT = 8;
+const MAX_KEPT = 8;
 /** The one that was opened last stands at the end. */
 const kept = new Map<string, TaskChat>();
 
@@ -14,7 +14,7 @@ function keptTask(id: string): TaskChat {
   kept.delete(id);
   kept.set(id, task);
   for (const [other, old] of kept) {
-    if (kept.size <= MOST_KEPT) break;
+    if (kept.size <= MAX_KEPT) break;
     if (old === task || old.isOnScreen()) continue;
     old.end();
     kept.delete(other);

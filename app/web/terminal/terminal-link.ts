@@ -3,7 +3,7 @@ import type { TerminalAttached, TerminalOutput, TerminalSource } from "./termina
 export type TerminalState = { kind: "connecting" } | { kind: "open" } | { kind: "closed"; message?: string };
 
 /** A terminal takes no more than 64 KiB at once. */
-const MOST_AT_ONCE = 16_384;
+const MAX_AT_ONCE = 16_384;
 
 type Screen = {
   /** Calls back when the text has been drawn. */
@@ -59,7 +59,7 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
     if (!answers && !data.startsWith("\x1b")) typed += data;
     if (id === null || !answers) return;
     for (let at = 0, end = 0; at < data.length; at = end) {
-      end = at + MOST_AT_ONCE;
+      end = at + MAX_AT_ONCE;
       // A letter made of two halves stays whole.
       if (/[\uD800-\uDBFF]/.test(data.charAt(end - 1))) end++;
       source.write(id, data.slice(at, end));

@@ -10,7 +10,7 @@ import { roleLabel } from "../sharing/access-roles.ts";
 import { Avatar, Popover, Tooltip } from "../ui/index.ts";
 import "./presence.css";
 
-const MOST_SHOWN = 3;
+const MAX_SHOWN = 3;
 /** Somebody who reloads their page is not seen to leave. */
 const LEAVE_DELAY = 170;
 
@@ -145,7 +145,7 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
           aria-label={`${people} viewing this workspace`}
           className="relative flex items-center rounded-pill pr-1 [&>*+*]:-ml-1.5"
         >
-          {others.slice(0, MOST_SHOWN).map(({ entry, leaving }) => (
+          {others.slice(0, MAX_SHOWN).map(({ entry, leaving }) => (
             <Tooltip key={entry.user.id} label={`${entry.user.name} · ${roleLabel(entry.role)}`}>
               <span
                 data-slides={entry.user.id}
@@ -155,12 +155,12 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
               </span>
             </Tooltip>
           ))}
-          {others.length > MOST_SHOWN && (
+          {others.length > MAX_SHOWN && (
             <span
               data-slides="more"
               className="grid size-6.5 place-items-center rounded-full bg-tint text-small ring-2 ring-ground"
             >
-              +{others.length - MOST_SHOWN}
+              +{others.length - MAX_SHOWN}
             </span>
           )}
           <span className="absolute right-0 bottom-0 size-2 rounded-full bg-good ring-2 ring-ground" aria-hidden="true" />

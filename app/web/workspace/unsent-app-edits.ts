@@ -14,7 +14,7 @@ const SAVING_ALL = ["document", "spreadsheet", "presentation"];
 /** What is added to a list has a key of its own, by which the list knows it again on any server. */
 const isEntry = ({ name, values: [entry] }: Call) => name === "add" && isRecord(entry) && typeof entry.key === "string";
 /** So many letters tell people which of their words these are. */
-const MOST_SHOWN = 80;
+const MAX_SHOWN = 80;
 /** Where a cell or a block of a slide has what was written in it. */
 const WRITTEN = ["value", "eyebrow", "title", "body", "label", "text"];
 
@@ -50,7 +50,7 @@ function offer(title: string, words: string) {
   };
   const toast = { title: `“${title}” doesn't have your last changes`, variant: "error" } as const;
   if (!words) return addToast({ ...toast, description: "They couldn't be saved." });
-  const shown = words.length > MOST_SHOWN ? `${words.slice(0, MOST_SHOWN).toWellFormed()}…` : words;
+  const shown = words.length > MAX_SHOWN ? `${words.slice(0, MAX_SHOWN).toWellFormed()}…` : words;
   const description = `They couldn't be saved: “${shown.replace(/\s+/g, " ")}”`;
   addToast({ ...toast, description, action: { label: "Copy them", onClick } }, { timeout: 0 });
 }

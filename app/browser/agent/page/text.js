@@ -1,6 +1,6 @@
 // Runs beside the scripts of a web page: what it says, for reading.
 (/** @type {boolean} */ all = false) => {
-  const MOST_DEEP = 400;
+  const MAX_DEEP = 400;
   const shown = (/** @type {Element} */ element) => getComputedStyle(element).display !== "none";
   /** Web components keep their text where the page's own text does not reach. */
   const aroundHosts = new Set();
@@ -16,7 +16,7 @@
     if (node.nodeType !== 1 || node.matches("script, style, noscript, template") || !shown(node)) return "";
     const holdsMore = node.shadowRoot || node.getRootNode() !== document || aroundHosts.has(node);
     // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
-    const text = holdsMore && depth < MOST_DEEP ? within(node, depth) : node.innerText;
+    const text = holdsMore && depth < MAX_DEEP ? within(node, depth) : node.innerText;
     return /^(inline|contents)/.test(getComputedStyle(node).display) ? text : `\n${text}\n`;
   }
   function within(/** @type {any} */ node, /** @type {number} */ depth) {

@@ -1,6 +1,6 @@
 // Runs in a world of its own inside the previewed page. Its value is a promise of what the person clicked, or of nothing.
 (() => {
-  const MOST_STEPS = 8;
+  const MAX_STEPS = 8;
   const NAMING = ["data-testid", "data-test", "data-cy", "name", "aria-label"];
   const escaped = (/** @type {string} */ name) => name.replace(/[^a-zA-Z0-9_-]/g, "\\$&");
 
@@ -31,7 +31,7 @@
     let path = "";
     /** @type {Element | null} */
     let element = picked;
-    for (let steps = 0; element?.parentElement && steps < MOST_STEPS; steps++) {
+    for (let steps = 0; element?.parentElement && steps < MAX_STEPS; steps++) {
       const [step, done] = stepOf(element);
       path = path ? `${step} > ${path}` : step;
       if (done || isUnique(path)) break;

@@ -34,11 +34,11 @@ const PIECE = 128 * 1024;
 /** What Excel bears. */
 const LONGEST_NAME = 31;
 const LONGEST_TEXT = 32_767;
-const MOST_ROWS = 1_048_576;
-const MOST_COLUMNS = 16_384;
+const MAX_ROWS = 1_048_576;
+const MAX_COLUMNS = 16_384;
 const USUAL_HEIGHT = 18;
 const HIGHEST_ROW = 409;
-const MOST_FROZEN = 50;
+const MAX_FROZEN = 50;
 
 export function assertSheetsWorkbook(model: unknown): asserts model is SheetsWorkbook {
   const isWorkbook =
@@ -78,7 +78,7 @@ function placeOf(reference: string): { column: number; row: number } | null {
   const [, letters, digits] = /^([A-Z]{1,3})([1-9]\d*)$/.exec(reference) ?? [];
   if (!letters) return null;
   const [column, row] = [columnOf(letters), Number(digits)];
-  return column <= MOST_COLUMNS && row <= MOST_ROWS ? { column, row } : null;
+  return column <= MAX_COLUMNS && row <= MAX_ROWS ? { column, row } : null;
 }
 
 /** Sizes by place from 1, in order. */
@@ -91,7 +91,7 @@ function sizesIn(record: unknown, most: number): [number, number][] {
 
 function viewXml({ frozenRows, frozenCols }: SheetRecord): string {
   const [rows, columns] = [frozenRows, frozenCols].map((count) =>
-    Math.min(MOST_FROZEN, Math.max(0, Math.round(Number(count)) || 0)),
+    Math.min(MAX_FROZEN, Math.max(0, Math.round(Number(count)) || 0)),
   ) as [number, number];
   if (!rows && !columns) return '<sheetView workbookViewId="0"/>';
   const split = `${columns ? ` xSplit="${columns}"` : ""}${rows ? ` ySplit="${rows}"` : ""}`;
@@ -170,7 +170,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   /** The sheet's text in pieces. */
   async function piecesOf(sheet: Sheet): Promise<string[]> {
     const rows = new Map<number, { column: number; xml: string; text: string; look: CellLook }[]>();
-    const columns = createColumns(sizesIn(sheet.record.colWidths, MOST_COLUMNS));
+    const columns = createColumns(sizesIn(sheet.record.colWidths, MAX_COLUMNS));
     for (const reference in sheet.cells) {
       const rest = pause();
       // Waiting for nothing takes time, too.
@@ -187,7 +187,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
       if (row) row.push(written);
       else rows.set(place.row, [written]);
     }
-    const heights = new Map(sizesIn(sheet.record.rowHeights, MOST_ROWS));
+    const heights = new Map(sizesIn(sheet.record.rowHeights, MAX_ROWS));
     for (const row of heights.keys()) if (!rows.has(row)) rows.set(row, []);
     const pieces: string[] = [];
     let piece = `${XML_DECLARATION}<worksheet xmlns="${SHEET_NAMESPACE}"><sheetViews>${viewXml(sheet.record)}</sheetViews><sheetFormatPr defaultColWidth="${USUAL_WIDTH}" defaultRowHeight="${USUAL_HEIGHT}"/>${columns.toXml()}<sheetData>`;

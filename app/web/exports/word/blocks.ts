@@ -13,7 +13,7 @@ const HEADINGS = /^h[1-6]$/;
 export const STEP = 720;
 const STEP_PIXELS = 48;
 /** Further in there is no room left for words. */
-const MOST_STEPS = 9;
+const MAX_STEPS = 9;
 const DEEPEST = 8;
 /** Word calls a file damaged in which a list counts further. */
 const HIGHEST_NUMBER = 32_767;
@@ -80,7 +80,7 @@ export function within(element: Element, outer: Place): Place {
 }
 const movedIn = (place: Place, steps = 1): Place => ({
   ...place,
-  indent: Math.min(MOST_STEPS, place.indent + steps),
+  indent: Math.min(MAX_STEPS, place.indent + steps),
   width: Math.max(STEP_PIXELS, place.width - steps * STEP_PIXELS),
 });
 

@@ -3,7 +3,7 @@ import { convertBlocks, type Place, paragraph, STEP, within } from "./blocks.ts"
 import type { Build } from "./build-docx.ts";
 
 /** Word opens no table that has more. */
-const MOST_COLUMNS = 63;
+const MAX_COLUMNS = 63;
 const TEXT_TWIPS = 9360;
 const TWIPS_PER_PIXEL = 15;
 const CELL_MARGIN = 120;
@@ -54,11 +54,11 @@ const columnsOf = (grid: readonly Cell[][]) => grid.flat().reduce((most, { colum
 
 /** The columns of a table that is too wide, as tables below each other. */
 function* partsOf(grid: readonly Cell[][]): Iterable<Cell[][]> {
-  for (let from = 0; from < columnsOf(grid); from += MOST_COLUMNS) {
+  for (let from = 0; from < columnsOf(grid); from += MAX_COLUMNS) {
     const part = grid.map((line) =>
       line
-        .filter(({ column }) => column >= from && column < from + MOST_COLUMNS)
-        .map((cell) => ({ ...cell, column: cell.column - from, span: Math.min(cell.span, from + MOST_COLUMNS - cell.column) })),
+        .filter(({ column }) => column >= from && column < from + MAX_COLUMNS)
+        .map((cell) => ({ ...cell, column: cell.column - from, span: Math.min(cell.span, from + MAX_COLUMNS - cell.column) })),
     );
     if (part.flat().length) yield part;
   }

@@ -4,7 +4,7 @@ import { isRecord } from "../../../common/is-record.ts";
 const REPORT_TYPE = "brimlos.frontend-error.v1";
 const SEVERITIES = ["warning", "error", "fatal"];
 const MECHANISMS = ["window.error", "unhandledrejection", "react", "explicit"];
-const MOST = { name: 256, message: 1024, stack: 16_384 };
+const MAX = { name: 256, message: 1024, stack: 16_384 };
 
 type SerializedException = { type: string; message?: string; stack?: string; truncated?: true };
 type ErrorSink = (site: string, exception: SerializedException | undefined, details: Record<string, unknown>) => void;
@@ -16,11 +16,11 @@ const oneOf = (known: string[], value: unknown, otherwise: string) => (known.inc
 function capped(type: unknown, message: unknown, stack: unknown, wasCut = false): SerializedException {
   const name = isText(type) && type ? type : "Error";
   const isCut =
-    name.length > MOST.name || (isText(message) && message.length > MOST.message) || (isText(stack) && stack.length > MOST.stack);
+    name.length > MAX.name || (isText(message) && message.length > MAX.message) || (isText(stack) && stack.length > MAX.stack);
   return {
-    type: name.slice(0, MOST.name),
-    ...(isText(message) && { message: message.slice(0, MOST.message) }),
-    ...(isText(stack) && { stack: stack.slice(0, MOST.stack) }),
+    type: name.slice(0, MAX.name),
+    ...(isText(message) && { message: message.slice(0, MAX.message) }),
+    ...(isText(stack) && { stack: stack.slice(0, MAX.stack) }),
     ...((isCut || wasCut) && { truncated: true }),
   };
 }
@@ -62,7 +62,7 @@ export function handleFrameErrorMessage(
     : exception === undefined
       ? undefined
       : serializeThrownValue(exception);
-  sink(`frame:${site}`.slice(0, MOST.name), thrown, {
+  sink(`frame:${site}`.slice(0, MAX.name), thrown, {
     severity: oneOf(SEVERITIES, severity, "error"),
     handled: handled !== false,
     captureMechanism: oneOf(MECHANISMS, captureMechanism, "explicit"),

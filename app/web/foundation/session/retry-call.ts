@@ -3,7 +3,7 @@ import type { AccountStub } from "./rpc-session.ts";
 import { signedInAccount } from "./token-store.ts";
 
 /** What ends so many connections is itself at fault: the server cuts off whoever sends too much at once. */
-const MOST_REPEATS = 10;
+const MAX_REPEATS = 10;
 
 let newest: AccountStub | null = null;
 const waiting: (() => void)[] = [];
@@ -20,7 +20,7 @@ export function setSession(api: AccountStub | null) {
  */
 export async function callWithRetry<T>(call: (api: AccountStub) => PromiseLike<T>): Promise<T> {
   const caller = signedInAccount();
-  for (let left = MOST_REPEATS; ; left--) {
+  for (let left = MAX_REPEATS; ; left--) {
     const asked = newest;
     try {
       if (asked) return await call(asked);

@@ -12,8 +12,8 @@ const PING_EVERY = 30_000;
 /** An answer that takes longer than this is one that people notice. */
 const PATIENCE = 5_000;
 const SILENCE = 3_000;
-const LEAST_SPACING = 1_000;
-const MOST_SPACING = 10_000;
+const MIN_SPACING = 1_000;
+const MAX_SPACING = 10_000;
 
 /** The address of the server's session, from the host this studio was built for. */
 export function sessionAddress(host: string, page: { protocol: string; host: string; hostname: string }): string {
@@ -97,7 +97,7 @@ export function createConnection<Stub extends Session>(
   const { subscribe, tell } = createListeners();
   let current: Connection<Stub> | null = null;
   let openedAt = 0;
-  let spacing = LEAST_SPACING;
+  let spacing = MIN_SPACING;
   let stopPinging = () => {};
   let isSending = () => false;
   let pinging: { stub: Stub; answered: Promise<unknown> } | null = null;
@@ -160,9 +160,9 @@ export function createConnection<Stub extends Session>(
       });
       hurry = null;
       console.log("Retrying connection...");
-      spacing = Math.min(spacing * 2, MOST_SPACING);
+      spacing = Math.min(spacing * 2, MAX_SPACING);
     } else {
-      spacing = LEAST_SPACING;
+      spacing = MIN_SPACING;
     }
     const stub = start();
     startPinging(stub);

@@ -15,7 +15,7 @@ const ABBREVIATION = /\b(?:mr|mrs|ms|dr|st|jr|sr|vs|e\.g|i\.e)\./gi;
 const FILLER = /^(?:etc|and so on|and more|and others|and the like)$/i;
 const BEGINS_A_CLAUSE = /^(?:when|whenever|if|where|while|so|because|but|then|which|who|until|unless|it|they|he|she|you|we|i)\b/i;
 const CONDITION = /\b(?:where|when|whenever|while|if|which|who|so that|because)\b/i;
-const MOST_WORDS = 8;
+const MAX_WORDS = 8;
 
 const HIDDEN_STOP = "\0";
 const hideStops = (text: string) => text.replace(ABBREVIATION, (word) => word.replaceAll(".", HIDDEN_STOP));
@@ -46,7 +46,7 @@ export function splitFeatureList(text: string): string[] | null {
   }
   const items = pieces.map(cleanItem).filter((item) => item && !FILLER.test(item));
   const plain = items.every(
-    (item) => countWords(item) <= MOST_WORDS && !BEGINS_A_CLAUSE.test(item) && count(item, "(") === count(item, ")"),
+    (item) => countWords(item) <= MAX_WORDS && !BEGINS_A_CLAUSE.test(item) && count(item, "(") === count(item, ")"),
   );
   return plain ? items : null;
 }
@@ -89,7 +89,7 @@ export function extractRequestChecklist(text: string): Checklist {
     features.push(feature);
   }
   const named = showStops(trimEndOf((subject ?? "").replace(GREETING, "").replace(LEAD_IN, ""), /[\s,:;-]/).trim());
-  return { subject: named && countWords(named) <= MOST_WORDS ? named : null, features };
+  return { subject: named && countWords(named) <= MAX_WORDS ? named : null, features };
 }
 
 /** What goes behind a request; empty when there is nothing to list. */

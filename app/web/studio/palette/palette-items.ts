@@ -58,7 +58,7 @@ const actions = (formats: readonly OutputFormat[], pages: readonly StudioPage[],
 ];
 
 const newest = <Item>(items: Iterable<Item>, time: (item: Item) => number) => [...items].sort((a, b) => time(b) - time(a));
-const MOST = 8;
+const MAX = 8;
 
 /** `around`: what can be done with the window around the page. */
 type Offered = PaletteLists & LocalLists & { pages: readonly StudioPage[]; around?: readonly Choice[] };
@@ -110,7 +110,7 @@ export function paletteGroups(
   const groups = query
     ? [
         found("Actions", actions(formats, pages, around)),
-        found("Workspaces", workspaceChoices, MOST),
+        found("Workspaces", workspaceChoices, MAX),
         found(
           "Tasks on this computer",
           tasks.map(({ id, title, directory }) => ({
@@ -120,12 +120,12 @@ export function paletteGroups(
             icon: Laptop,
             to: { to: "/local/$id", params: { id } },
           })),
-          MOST,
+          MAX,
         ),
         found(
           "Projects",
           projects.map(({ id, name }) => ({ name, hint: "Project", icon: Folder, to: { to: "/projects/$id", params: { id } } })),
-          MOST,
+          MAX,
         ),
         { name: "Messages", items: messages(workspaces, query, hits) },
         found(
@@ -136,7 +136,7 @@ export function paletteGroups(
             icon: LayoutTemplate,
             to: { to: "/blueprint/$id", params: { id } },
           })),
-          MOST,
+          MAX,
         ),
       ]
     : [found("Actions", actions(formats, pages, around)), found("Recent workspaces", workspaceChoices, 4)];
@@ -146,7 +146,7 @@ export function paletteGroups(
 
 function messages(workspaces: readonly BrimloSummary[], query: string, hits: ReadonlyMap<string, ChatSearchHit>): PaletteItem[] {
   return newest(hits, ([, { lastActive }]) => Number(new Date(lastActive)))
-    .slice(0, MOST)
+    .slice(0, MAX)
     .map(([id, hit]) => {
       const workspace = workspaces.find((workspace) => workspace.id === id);
       const title = workspace && (workspace.title || "Untitled workspace");

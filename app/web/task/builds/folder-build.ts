@@ -140,7 +140,7 @@ export type FolderBuild = ReturnType<typeof createFolderBuild>;
 
 /** Whoever comes back to a task finds its earlier builds, with their files. */
 const kept = new Map<string, FolderBuild>();
-const MOST_KEPT = 8;
+const MAX_KEPT = 8;
 
 function keptBuild(folder: string): FolderBuild | null {
   const bridge = getDesktopBridge()?.build;
@@ -148,7 +148,7 @@ function keptBuild(folder: string): FolderBuild | null {
   if (!build) return null;
   kept.delete(folder);
   kept.set(folder, build);
-  if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!);
+  if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!);
   return build;
 }
 

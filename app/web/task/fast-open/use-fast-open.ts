@@ -11,7 +11,7 @@ import { useSiteOffers } from "./use-site-offers.ts";
 
 /** "off" sends every message to the agent. */
 const fastOpen = defineSetting("velmo:fast-open", oneOf("on", "off"));
-const MOST_NOTES = 10;
+const MAX_NOTES = 10;
 
 type Task = { id: string; busy: boolean; messages: readonly EngineMessage[] };
 
@@ -42,7 +42,7 @@ export function useFastOpen({ id, busy, messages }: Task) {
       const asked = `“${text.trim()}”`;
       const note = (text: string, more: Pick<FastOpenNote, "offers"> = {}) => {
         const added = { id: performance.now(), after: lastTurn.current, text, ...more };
-        setNotes((notes) => [...notes, added].slice(-MOST_NOTES));
+        setNotes((notes) => [...notes, added].slice(-MAX_NOTES));
         return true;
       };
       switch (intent?.kind) {

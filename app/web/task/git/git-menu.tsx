@@ -29,7 +29,7 @@ import { useGithubStatus } from "../github/use-github-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { askAndCommit, type GitPlace, openGithubPage, runGitAction } from "./git-commands.ts";
 
-const MOST_BRANCHES = 12;
+const MAX_BRANCHES = 12;
 const GITHUB_PAGES: readonly [page: GithubPageName, label: string][] = [
   ["repo", "View repository on GitHub"],
   ["commits", "View commits on GitHub"],
@@ -110,7 +110,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
           {does(<GitBranchPlus />, "New branch…", () => askAndBranch(place))}
           {branches
             .filter((branch) => branch !== repository.branch)
-            .slice(0, MOST_BRANCHES)
+            .slice(0, MAX_BRANCHES)
             .map((branch) =>
               does(<GitBranch />, `Switch to ${branch}`, () =>
                 runGitAction(place, { type: "git:switch", name: branch }, "Switch"),

@@ -6,7 +6,7 @@ import { FileText } from "../../ui/index.ts";
 import { getLocalChangesBridge } from "../panel/changes/use-task-changes.ts";
 
 /** The Changes tab has them all. */
-const MOST = 4;
+const MAX = 4;
 
 type Props = {
   sessionId: string;
@@ -32,7 +32,7 @@ export function MadeDocuments({ sessionId, folder, version }: Props) {
           const written = [...own, ...accepted].filter(({ status }) => status !== "deleted");
           // Hundreds of renamed scans must not hide the one new letter.
           written.sort((a, b) => Number(b.status === "added") - Number(a.status === "added"));
-          setPaths([...new Set(written.map(({ path }) => path))].filter(isDocument).slice(0, MOST));
+          setPaths([...new Set(written.map(({ path }) => path))].filter(isDocument).slice(0, MAX));
         },
         // The Changes tab tells why it can't be read.
         () => {},

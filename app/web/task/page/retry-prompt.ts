@@ -80,12 +80,12 @@ const REQUESTS: Record<Again, string> = {
 };
 
 /** So much of a broken-off answer tells where to go on. */
-const MOST_WORDS = 20_000;
+const MAX_WORDS = 20_000;
 
 /** The engine leaves an answer that failed out of what it tells the agent. These are its last words; empty for any other. */
 export function wordsBeforeFailure(messages: readonly EngineMessage[]): string {
   const last = messages.findLast(({ info }) => info.role === "assistant");
-  return last?.info.error && !isSummary(last) ? sentText(last.parts).slice(-MOST_WORDS).toWellFormed() : "";
+  return last?.info.error && !isSummary(last) ? sentText(last.parts).slice(-MAX_WORDS).toWellFormed() : "";
 }
 
 /** What the agent is told beside those words. `written` is the end of the answer that failed. */

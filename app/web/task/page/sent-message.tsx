@@ -47,7 +47,7 @@ export function SentMessage({
 }
 
 /** Longer messages are folded to their first lines: nobody reads a pasted log. */
-const MOST_LINES = 24;
+const MAX_LINES = 24;
 const LINES_SHOWN = 8;
 /** A line of so many characters takes several on screen. */
 const LINE_LENGTH = 80;
@@ -56,7 +56,7 @@ function Bubble({ text, waits }: { text: string; waits: boolean }) {
   const [open, setOpen] = useState(false);
   const own = useMemo(() => text.slice(...ownWordsIn(text)), [text]);
   const lines = useMemo(() => own.split("\n"), [own]);
-  const isLong = lines.length > MOST_LINES || own.length > MOST_LINES * LINE_LENGTH;
+  const isLong = lines.length > MAX_LINES || own.length > MAX_LINES * LINE_LENGTH;
   const shown = open
     ? text
     : !isLong
@@ -85,7 +85,7 @@ function Bubble({ text, waits }: { text: string; waits: boolean }) {
             ? "Show less"
             : !isLong
               ? "Show what Velmo added"
-              : lines.length > MOST_LINES
+              : lines.length > MAX_LINES
                 ? `Show all ${lines.length.toLocaleString()} lines`
                 : "Show all"}
         </button>

@@ -31,7 +31,7 @@ type Left = {
 };
 
 const KEY = "velmo:local-task-left";
-const MOST = 50;
+const MAX = 50;
 
 const boxes = new Map<string, ComposerState>();
 const answers = new Map<string, Left["answer"]>();
@@ -46,7 +46,7 @@ function leave(id: string, change: Partial<Left>) {
   const worthKeeping = Object.entries(left)
     .filter(([, { draft, files, answer, place, panel }]) => draft || files || answer || place || panel)
     .toSorted(([, a], [, b]) => b.at - a.at);
-  localStore.set(KEY, JSON.stringify(Object.fromEntries(worthKeeping.slice(0, MOST))));
+  localStore.set(KEY, JSON.stringify(Object.fromEntries(worthKeeping.slice(0, MAX))));
 }
 
 /** The task's own message box, with what was left in it. */

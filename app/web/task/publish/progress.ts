@@ -36,10 +36,10 @@ export const usePublishProgress = (folder: string): PublishProgress | null =>
 export const usePublishQuestion = () =>
   useSyncExternalStore(subscribe, () => [...underway.values()].find((progress) => progress.stage === "choosing") ?? null);
 
-const MOST_NAMED = 5;
+const MAX_NAMED = 5;
 function named(files: string[]): string {
-  const more = files.length - MOST_NAMED;
-  return files.slice(0, MOST_NAMED).join(", ") + (more > 0 ? ` and ${more} more` : "");
+  const more = files.length - MAX_NAMED;
+  return files.slice(0, MAX_NAMED).join(", ") + (more > 0 ? ` and ${more} more` : "");
 }
 const leftOut = (links: string[]) =>
   `These are links to other files: ${named(links)}. Put the files themselves in their place, and publish again.`;

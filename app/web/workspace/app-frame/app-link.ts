@@ -11,7 +11,7 @@ export type Call = {
   key?: string;
 };
 
-const MOST_REPEATS = 5;
+const MAX_REPEATS = 5;
 
 export const send = (app: AppObject, { name, values, key }: Call): Promise<unknown> =>
   key ? app[ONCE]!(key, name, ...values) : app[name]!(...values);
@@ -74,7 +74,7 @@ export class AppLink {
 
   /** Nobody can know what arrived on a line that broke: what has a key goes over the next one, too. */
   async #send(call: Call) {
-    for (let left = call.key ? MOST_REPEATS : 0; ; left--) {
+    for (let left = call.key ? MAX_REPEATS : 0; ; left--) {
       const connection = this.#current ?? (await this.#connection.promise);
       try {
         return await send(connection, call);

@@ -26,11 +26,11 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     }
   };
   /** An app may log in a loop: a second has as many lines as somebody could use, so that the studio stays quick. */
-  const MOST_LINES = 200;
+  const MAX_LINES = 200;
   const LONGEST_TEXT = 10_000;
   let lines = 0;
   setInterval(() => {
-    if (lines > MOST_LINES) tell({ type: "console", level: "warn", message: ["The app logged more than is shown here."] });
+    if (lines > MAX_LINES) tell({ type: "console", level: "warn", message: ["The app logged more than is shown here."] });
     lines = 0;
   }, 1_000);
   const log = (level, values) => {
@@ -40,7 +40,7 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
   for (const level of ["debug", "info", "log", "warn", "error"]) {
     const say = console[level];
     console[level] = (...values) => {
-      if (++lines > MOST_LINES) return;
+      if (++lines > MAX_LINES) return;
       say.apply(console, values);
       log(level, values);
     };
@@ -138,9 +138,9 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
   });
 
   addEventListener("error", ({ error, message }) => {
-    if (++lines <= MOST_LINES) log("error", ["Uncaught", String(error?.stack || message)]);
+    if (++lines <= MAX_LINES) log("error", ["Uncaught", String(error?.stack || message)]);
   });
   addEventListener("unhandledrejection", ({ reason }) => {
-    if (++lines <= MOST_LINES) log("error", ["Unhandled promise rejection:", String(reason?.stack || reason)]);
+    if (++lines <= MAX_LINES) log("error", ["Unhandled promise rejection:", String(reason?.stack || reason)]);
   });
 }

@@ -1,7 +1,7 @@
 /** A press in the app is reported separately from the focus, and up to this much later. */
 const PRESS_DELAY = 100;
 /** An app that takes the keyboard this often will go on doing so. */
-const MOST = 4;
+const MAX = 4;
 /** Where people write. */
 const FIELDS = "input,textarea,[contenteditable]";
 
@@ -27,7 +27,7 @@ export function guardFocus(frame: HTMLIFrameElement, onTaken: () => void): Keybo
   function giveBack() {
     if (!isTaken() || !(writing instanceof HTMLElement && writing.matches(FIELDS) && writing.isConnected)) return;
     writing.focus({ preventScroll: true });
-    if (++taken === MOST) onTaken();
+    if (++taken === MAX) onTaken();
   }
   window.addEventListener(
     "focusin",

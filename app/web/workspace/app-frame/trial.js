@@ -1,9 +1,9 @@
 // brimlo-ui-trial
 // Tries the app as a person would: fills in what stands around its main button, presses it and watches.
-const MOST = 8;
+const MAX = 8;
 const errors = [];
 const note = (value) => {
-  if (errors.length < MOST) errors.push(String(value).slice(0, 500));
+  if (errors.length < MAX) errors.push(String(value).slice(0, 500));
 };
 addEventListener("error", ({ error, message }) => note(`Uncaught ${error?.message || message}`));
 addEventListener("unhandledrejection", ({ reason }) => note(reason?.message ?? reason));

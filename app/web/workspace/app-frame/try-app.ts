@@ -12,7 +12,7 @@ const LIMIT = 18_000;
 const LEFT_OUT = "while the app is being tried out";
 const ASK_EVERY = 700;
 /** A page that hears so many questions in a row without a word hangs. */
-const MOST_UNHEARD = 10;
+const MAX_UNHEARD = 10;
 
 type Tried = {
   found: boolean;
@@ -114,7 +114,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
   document.body.append(frame);
   const asking = setInterval(() => {
     frame.contentWindow?.postMessage({ type: "velmo-verify", id }, "*");
-    if (unheard !== null && ++unheard > MOST_UNHEARD) resolve({ errors: [], hangs: true, ...pressed });
+    if (unheard !== null && ++unheard > MAX_UNHEARD) resolve({ errors: [], hangs: true, ...pressed });
   }, ASK_EVERY);
   const timer = setTimeout(() => resolve(null), LIMIT);
   try {

@@ -12,7 +12,7 @@ const LONGEST_PAUSE = 15_000;
 /** A server that says nothing for so long about an edit may have gone without a word. */
 const LATE_MS = 7_000;
 /** One call takes no more than this, however much waits. */
-const MOST_AT_ONCE = 16 * 1024 * 1024;
+const MAX_AT_ONCE = 16 * 1024 * 1024;
 /** What the server hasn't taken after so long is kept beyond the page, which may end without a word. */
 const KEEP_MS = 2_000;
 /** For how long after the server took an edit of a chat its reports on that chat may still lack the edit. */
@@ -127,7 +127,7 @@ export class Outbox {
     let bytes = refused?.length ?? 0;
     const end = this.#queue.findIndex((entry, at) => {
       bytes += entry.update.length;
-      return entry.chatId !== chatId || (at > 0 && bytes > MOST_AT_ONCE);
+      return entry.chatId !== chatId || (at > 0 && bytes > MAX_AT_ONCE);
     });
     const run = end < 0 ? this.#queue.length : end;
     const updates = this.#queue.slice(0, run).map(({ update }) => update);

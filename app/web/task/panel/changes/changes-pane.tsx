@@ -15,7 +15,7 @@ import { useNextFile } from "./use-next-file.ts";
 import { useTaskChanges } from "./use-task-changes.ts";
 
 /** The most files that a notice names. */
-const MOST_NAMED = 8;
+const MAX_NAMED = 8;
 
 const NOTHING = { decisions: [], lost: [], branch: undefined, committed: false };
 
@@ -223,9 +223,9 @@ export function ChangesPane(props: ChangesPaneProps) {
 
 const namesOf = (named: readonly { path: string }[]) =>
   named
-    .slice(0, MOST_NAMED)
+    .slice(0, MAX_NAMED)
     .map(({ path }) => path)
-    .join(", ") + (named.length > MOST_NAMED ? " …" : "");
+    .join(", ") + (named.length > MAX_NAMED ? " …" : "");
 const without = (paths: ReadonlySet<string>, path: string) => [...paths].filter((other) => other !== path);
 
 /** `reviewed`: there were changes, and the person has decided on them. */

@@ -1,7 +1,7 @@
 import type { RejectedChange } from "../../../../bridge/records.ts";
 
 /** Up to this many files are listed one by one. */
-const MOST_LINES = 3;
+const MAX_LINES = 3;
 const FAILED = "It could not be put back";
 
 export type FailureLine = {
@@ -17,7 +17,7 @@ export function groupFailures(failures: readonly RejectedChange[]): FailureLine[
     if (!byReason.get(error)?.push(path)) byReason.set(error, [path]);
   }
   return [...byReason].flatMap(([error, paths]): FailureLine[] => {
-    if (paths.length <= MOST_LINES) return paths.map((path) => ({ text: `${path}: ${error}`, paths: [] }));
+    if (paths.length <= MAX_LINES) return paths.map((path) => ({ text: `${path}: ${error}`, paths: [] }));
     const many = `${paths.length.toLocaleString("en-US")} files`;
     const text = error.startsWith(FAILED) ? `${many} could not be put back${error.slice(FAILED.length)}` : `${many}: ${error}`;
     return [{ text, paths }];

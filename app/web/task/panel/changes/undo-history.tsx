@@ -7,8 +7,8 @@ import { ignoreDoubleClick } from "./ignore-double-click.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
 
 /** How many files of a decision, and how many decisions, are listed at once: what stands below must stay in view. */
-const MOST_FILES = 8;
-const MOST_DECISIONS = 6;
+const MAX_FILES = 8;
+const MAX_DECISIONS = 6;
 
 const LABELS = {
   accepted: { added: "Added", modified: "Changed", deleted: "Deleted" },
@@ -30,7 +30,7 @@ type Props = {
 export function UndoHistory({ decisions, changes, canDecide, head, children }: Props) {
   const [isWhole, showWhole] = useState(false);
   const latest = { accepted: decisions.find(isOf("accepted")), undone: decisions.find(isOf("undone")) };
-  const shown = isWhole ? decisions : decisions.slice(0, MOST_DECISIONS);
+  const shown = isWhole ? decisions : decisions.slice(0, MAX_DECISIONS);
   return (
     <>
       {!latest.undone && children}
@@ -76,7 +76,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
   const canBringBack = canDecide && kind === "undone";
   const isSaved = (savedBetween = false) => savedBetween && kind === "undone";
   const takeBack = () => (kind === "accepted" ? changes.takeBack() : changes.bringBack(wayBack ? null : only!.path));
-  const shown = isWhole ? files : files.slice(0, MOST_FILES);
+  const shown = isWhole ? files : files.slice(0, MAX_FILES);
   return (
     <section className="border-b border-line">
       <div className="flex min-h-12 items-center gap-2 pr-2.5 pl-4">

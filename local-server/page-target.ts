@@ -1,5 +1,5 @@
 import { RpcTarget } from "capnweb";
-import { Refusal } from "./public-error.ts";
+import { PublicError } from "./public-error.ts";
 
 /** What the texts and lists of one call come to at most, where its method doesn't take long ones. */
 const MAX_SAID = 20_000;
@@ -28,7 +28,7 @@ export class PageTarget extends RpcTarget {
       // Whoever takes nothing hears nothing of it.
       if (method.length === 0) continue;
       const value = function (this: unknown, ...said: unknown[]) {
-        if (lengthOf(said) > MAX_SAID) throw new Refusal("That text is too long.");
+        if (lengthOf(said) > MAX_SAID) throw new PublicError("That text is too long.");
         return method.apply(this, said);
       };
       Object.defineProperty(prototype, name, { value, configurable: true, writable: true });

@@ -4,7 +4,7 @@ import { formatRupees } from "../app/common/amounts.ts";
 import { readBody } from "../app/common/loopback-server.ts";
 import type { CheckoutResult, PaymentProof, StartedCheckout } from "../server-api/index.ts";
 import { cameFrom, escapeHtml, linkBack, sendPage } from "./pages.ts";
-import { Refusal } from "./public-error.ts";
+import { PublicError } from "./public-error.ts";
 import CHECKOUT_WINDOW from "./sites/checkout-window.js?raw";
 
 export type Goods = {
@@ -139,7 +139,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
         order.accountId === accountId &&
         proof?.razorpayPaymentId === order.paid.paymentId &&
         proof.razorpaySignature === signatureOf(orderId, order.paid.paymentId);
-      if (!isProven) throw new Refusal("This payment isn’t known here.");
+      if (!isProven) throw new PublicError("This payment isn’t known here.");
       order.heard = true;
       return order.paid!.result;
     },

@@ -1,7 +1,7 @@
 import type { GatekeeperLoginOptions, PublicApi, ServerConfig } from "../server-api/index.ts";
 import { AccountTarget } from "./accounts/account-api.ts";
 import { PageTarget } from "./page-target.ts";
-import { Refusal } from "./public-error.ts";
+import { PublicError } from "./public-error.ts";
 import type { Services } from "./services.ts";
 import { shownSettings } from "./settings.ts";
 
@@ -33,7 +33,7 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
   }
   authenticate(token: string) {
     const session = this.#services.accounts.sessions.find(token);
-    if (!session) throw new Refusal("Invalid session token");
+    if (!session) throw new PublicError("Invalid session token");
     const connection = this.#connection;
     // Signed out from elsewhere, the page comes back with the same token and learns that it isn't good any more.
     const leave = () => session.signal.reason !== connection && connection.close();

@@ -11,7 +11,7 @@ import type { Session } from "./accounts/sessions.ts";
 import { ApiFailure } from "./api/api-failure.ts";
 import { answerModelCall } from "./models/model-proxy.ts";
 import { sendPage } from "./pages.ts";
-import { Refusal } from "./public-error.ts";
+import { PublicError } from "./public-error.ts";
 import type { Services } from "./services.ts";
 import { answerSite } from "./sites/serve-site.ts";
 
@@ -136,10 +136,11 @@ export function createRoutes(services: Services, studioDir: string | null) {
         if (match) return await answer({ request, response, url }, ...match.slice(1));
       }
     } catch (error) {
-      if (!(error instanceof Refusal) && !response.destroyed) console.error(`${request.method} ${request.url} failed:`, error);
+      if (!(error instanceof PublicError) && !response.destroyed)
+        console.error(`${request.method} ${request.url} failed:`, error);
       if (response.headersSent) return response.destroy();
-      const message = error instanceof Refusal ? error.message : "Something went wrong on the server. Try again.";
-      sendJson(response, error instanceof Refusal ? 400 : 500, { error: { message } });
+      const message = error instanceof PublicError ? error.message : "Something went wrong on the server. Try again.";
+      sendJson(response, error instanceof PublicError ? 400 : 500, { error: { message } });
     } finally {
       // A body that nobody read would keep the connection from its next request.
       request.resume();
@@ -154,7 +155,7 @@ function parseRecord(body: Buffer | null): Record<string, unknown> {
   } catch {
     // Said below.
   }
-  throw new Refusal("The request is not a JSON record.");
+  throw new PublicError("The request is not a JSON record.");
 }
 
 const isReading = ({ request: { method } }: Exchange) => method === "GET" || method === "HEAD";

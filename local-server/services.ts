@@ -41,7 +41,7 @@ import { createExports } from "./exports/exports.ts";
 import { createAi } from "./models/ai.ts";
 import { createOwnModels } from "./models/custom-models.ts";
 import { createTill } from "./payment-provider.ts";
-import { Refusal } from "./public-error.ts";
+import { PublicError } from "./public-error.ts";
 import { createSettings } from "./settings.ts";
 import { createDrive } from "./simulated-services/drive.ts";
 import { createScheduler } from "./simulated-services/scheduler.ts";
@@ -140,7 +140,8 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     prepare = (_chatId: number) => {},
   ): Promise<number> {
     // Work that somebody left behind ends with their place in the workspace.
-    if (workspaces.describe(accountId, workspaceId).role === "use") throw new Refusal("You can only use this workspace’s apps.");
+    if (workspaces.describe(accountId, workspaceId).role === "use")
+      throw new PublicError("You can only use this workspace’s apps.");
     observers.check(accountId, workspaceId);
     const { id, name } = accounts.get(accountId)!;
     const title = titleOf(message);

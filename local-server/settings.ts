@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { writeFileAtomic } from "../app/common/atomic-write.ts";
 import { PLANS, TEAM_SEAT_PAISE, TOP_UP } from "../app/common/plans.ts";
 import type { AmbientMode, AuthVendor, BannerTone, CloudflareAccount, OutputName, PlanOffer } from "../server-api/index.ts";
-import { Refusal } from "./public-error.ts";
+import { PublicError } from "./public-error.ts";
 
 /**
  * What `settings.json` in the server's data folder may say. It is read again whenever it changes, so a running server
@@ -115,7 +115,7 @@ export function createSettings(dataDir: string): (() => Settings) & { change: (c
       kept = statSync(file, { throwIfNoEntry: false }) ? JSON.parse(readFileSync(file, "utf8")) : {};
     } catch (error) {
       console.error("settings.json was not understood:", (error as Error).message);
-      throw new Refusal("The server’s settings.json has a mistake, so nothing was changed. Mend it, then try again.");
+      throw new PublicError("The server’s settings.json has a mistake, so nothing was changed. Mend it, then try again.");
     }
     writeFileAtomic(file, `${JSON.stringify({ ...kept, ...changes }, null, 2)}\n`);
   }

@@ -17,7 +17,7 @@ const isWriting = ({ key, control, meta, alt }: Input) =>
 const isMoving = ({ key, control, meta }: Input) =>
   control || meta ? /^a$/i.test(key) : /^(?:Tab|Home|End|Arrow.+|Page.+)$/.test(key);
 
-export type Holder = ReturnType<typeof trackTabControl>;
+export type TabControl = ReturnType<typeof trackTabControl>;
 
 export function trackTabControl(page: WebContents, changed: () => void) {
   let isPersons = false;

@@ -15,7 +15,7 @@ import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { followKeys } from "./page-shortcuts.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
-import { type Holder, trackTabControl } from "./tab-control.ts";
+import { type TabControl, trackTabControl } from "./tab-control.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
 import { letSaveOne, mayOpenWindow } from "./user-activation.ts";
 
@@ -29,7 +29,7 @@ type Tab = {
   visit: number;
   /** The agent works here. */
   driven: boolean;
-  holder: Holder;
+  holder: TabControl;
   /** How many need the page drawn now, whether the person sees it or not. */
   awake: number;
   /** It lies under the studio's page, where it is drawn and nobody sees it. */

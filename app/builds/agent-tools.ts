@@ -1,7 +1,7 @@
 /** The agent's tools to make installable files. They drive the folder's one build, which everybody shares. */
 import { folderKey } from "../common/folders.ts";
 import { createKeyedQueue } from "../common/keyed-queue.ts";
-import { within } from "../common/with-timeout.ts";
+import { withTimeout } from "../common/with-timeout.ts";
 import { folderTool, type ResolveToolDir } from "../local-work/tools/tool-folder.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { callStopped, currentSignal, stopWithCall } from "../tools/call-context.ts";
@@ -118,7 +118,7 @@ export function createBuildTools({ resolveToolDir, buildFor, ask, answerWithin =
       const begun = await begin(build, plan, request);
       if (!begun) return failure(NOT_APPROVED_TEXT);
       const { running, ownsWork } = begun;
-      const ended = await within(
+      const ended = await withTimeout(
         stopWithCall(currentSignal(), running, () => build.stop(), { ownsWork }),
         answerWithin,
       );

@@ -1,7 +1,7 @@
 import type { EventEmitter } from "node:events";
 
 /** Tells every listener. A listener's failure is its own: the others still hear, and whoever tells goes on. */
-export function announce<Events extends Record<keyof Events, unknown[]>, Name extends keyof Events & string>(
+export function emitSafely<Events extends Record<keyof Events, unknown[]>, Name extends keyof Events & string>(
   events: EventEmitter<Events>,
   name: Name,
   ...details: Events[Name]

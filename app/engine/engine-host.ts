@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
 import { freeBytesAt, isDiskFull } from "../common/disk-full.ts";
-import { announce } from "../common/emit-safely.ts";
+import { emitSafely } from "../common/emit-safely.ts";
 import { freePort } from "../programs/ports.ts";
 import { startCommandServer } from "./commands/command-server.ts";
 import type { Commands } from "./commands/commands.ts";
@@ -179,7 +179,7 @@ export function createEngineHost(collaborators: Collaborators) {
       signal.throwIfAborted();
     }
     run.engine = { origin, headers: { Authorization: authorization }, token };
-    announce(events, "started", run.engine);
+    emitSafely(events, "started", run.engine);
     return run.engine;
   }
 
@@ -203,7 +203,7 @@ export function createEngineHost(collaborators: Collaborators) {
     current = null;
     run.over.abort(reason);
     // Who follows the engine ends first, while it still answers.
-    announce(events, "stopped");
+    emitSafely(events, "stopped");
     const closing = close(run);
     ended = Promise.all([ended, closing]);
     return closing;

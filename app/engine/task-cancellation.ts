@@ -114,4 +114,4 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
   };
 }
 
-export type Stops = ReturnType<typeof createTaskCancellation>;
+export type TaskCancellation = ReturnType<typeof createTaskCancellation>;

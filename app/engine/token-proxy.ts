@@ -3,7 +3,7 @@ import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerRespon
 import https from "node:https";
 import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import { unpacked } from "../common/decompress.ts";
+import { decompressed } from "../common/decompress.ts";
 import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
 import { trimAddress } from "../flavor.ts";
 
@@ -129,7 +129,7 @@ type AnswerCheck = ReturnType<typeof createAnswerCheck>;
 
 async function passBack(upstream: IncomingMessage, response: ServerResponse, held: () => boolean, check: AnswerCheck | null) {
   const status = upstream.statusCode ?? 502;
-  const body = unpacked(upstream);
+  const body = decompressed(upstream);
   let start: Buffer | null = null;
   if (status >= 400) {
     start = await readError(body);

@@ -7,7 +7,7 @@ import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { BaseWindow } from "electron";
 import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
-import { announce } from "../common/emit-safely.ts";
+import { emitSafely } from "../common/emit-safely.ts";
 import { realFolder } from "../common/file-stats.ts";
 import { folderKey } from "../common/folders.ts";
 import type { RepositoryState } from "../engine/activity/normalizer.ts";
@@ -113,7 +113,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     async turnEnd(task, dir) {
       const { folder } = await turnEnd(task, dir);
       if (folder) git.look(folder);
-      if (folder) announce(shown, "turn", { task, folder });
+      if (folder) emitSafely(shown, "turn", { task, folder });
     },
     broadcast: () => windows.broadcast(),
   });

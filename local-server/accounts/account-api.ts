@@ -15,7 +15,7 @@ import type {
 } from "../../server-api/index.ts";
 import { transcribe } from "../models/transcribe.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import { WorkspaceTarget } from "../workspaces/workspace-api.ts";
 import type { Account } from "./accounts.ts";
@@ -42,13 +42,13 @@ export class AccountTarget extends PageTarget implements AccountApi {
 
   get #me(): Account {
     const account = this.#session.signal.aborted ? null : this.#services.accounts.get(this.#session.accountId);
-    if (!account) throw new Refusal("Invalid session token");
+    if (!account) throw new PublicError("Invalid session token");
     return account;
   }
   /** The account, once it may work here: with confirmation required, an unconfirmed one waits. */
   get #worker(): Account {
     const account = this.#me;
-    if (!mayWork(account, this.#services)) throw new Refusal("Verify your email to go on.");
+    if (!mayWork(account, this.#services)) throw new PublicError("Verify your email to go on.");
     return account;
   }
 
@@ -132,9 +132,9 @@ export class AccountTarget extends PageTarget implements AccountApi {
   addModel(model: Model, config: OwnModelConfig) {
     const { enabled, hosted, enabledProviders } = this.getAiConfig();
     if (hosted || (enabled && !enabledProviders.includes(config?.provider)))
-      throw new Refusal("This server offers no further models of this provider.");
+      throw new PublicError("This server offers no further models of this provider.");
     if (this.listModels().some(({ id, builtIn }) => builtIn && id === model?.id))
-      throw new Refusal("This model is there already.");
+      throw new PublicError("This model is there already.");
     this.#services.ownModels.add(this.#worker.id, model, config);
   }
   deleteModel(modelId: string) {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ConsentRecord } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import { createEmailCodes } from "./email-codes.ts";
@@ -67,7 +67,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
 
   /** Counted by address, before anyone looks whether it has an account. */
   function limitEmails(email: unknown) {
-    if (!emails.take(fold(email))) throw new Refusal("Too many emails were asked for. Wait a few minutes and try again.");
+    if (!emails.take(fold(email))) throw new PublicError("Too many emails were asked for. Wait a few minutes and try again.");
   }
 
   function send(purpose: "verify" | "reset", { id, email, username }: Row) {
@@ -87,7 +87,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
   }
 
   function requirePasswordReset() {
-    if (!settings().passwordResetEnabled) throw new Refusal("Password reset is not enabled on this deployment.");
+    if (!settings().passwordResetEnabled) throw new PublicError("Password reset is not enabled on this deployment.");
   }
 
   return {
@@ -117,9 +117,9 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
 
     async signIn(loginId: unknown, hash: unknown): Promise<string | null> {
       const given = checkedHash(hash);
-      if (!settings().passwordAuthEnabled) throw new Refusal("Password login is disabled on this deployment.");
+      if (!settings().passwordAuthEnabled) throw new PublicError("Password login is disabled on this deployment.");
       const key = fold(loginId);
-      if (!(await signIns.turn(key))) throw new Refusal("Too many sign-in attempts. Wait a few minutes and try again.");
+      if (!(await signIns.turn(key))) throw new PublicError("Too many sign-in attempts. Wait a few minutes and try again.");
       const row = find("login_id", key);
       if (!(await matches(given, row?.password)) || !row) return null;
       signIns.forget(key);
@@ -129,17 +129,17 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     async create(username: unknown, name: unknown, hash: unknown, email: unknown): Promise<string | null> {
       const given = checkedHash(hash);
       const { passwordAuthEnabled, signupsEnabled, emailVerificationRequired } = settings();
-      if (!passwordAuthEnabled) throw new Refusal("Password signup is disabled on this deployment.");
-      if (!signupsEnabled) throw new Refusal("New signups are currently disabled on this deployment.");
+      if (!passwordAuthEnabled) throw new PublicError("Password signup is disabled on this deployment.");
+      if (!signupsEnabled) throw new PublicError("New signups are currently disabled on this deployment.");
       const handle = String(username);
       const address = text(email);
       if (!/^[a-z][a-z0-9_]*$/i.test(handle) || handle.length > 64) {
-        throw new Refusal("Invalid username. Start with a letter; use letters, numbers and underscores.");
+        throw new PublicError("Invalid username. Start with a letter; use letters, numbers and underscores.");
       }
-      if (!isEmailAddress(address)) throw new Refusal("Invalid email address.");
+      if (!isEmailAddress(address)) throw new PublicError("Invalid email address.");
       const password = await seal(given);
       if (find("login_id", fold(handle))) return null;
-      if (find("email_key", fold(address))) throw new Refusal("An account with this email already exists. Log in instead.");
+      if (find("email_key", fold(address))) throw new PublicError("An account with this email already exists. Log in instead.");
       const id = randomUUID();
       store.insert("accounts", {
         id,
@@ -160,7 +160,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       const outsideId = `${vendorId}:${fold(subject)}`;
       const known = find("outside_id", outsideId);
       if (known) return known.id;
-      if (!settings().signupsEnabled) throw new Refusal("New signups are currently disabled on this deployment.");
+      if (!settings().signupsEnabled) throw new PublicError("New signups are currently disabled on this deployment.");
       const id = randomUUID();
       // The provider vouches for its own identity, not for an address here: it never opens an account made with a password.
       const address = find("email_key", fold(subject)) ? null : text(subject);
@@ -180,8 +180,8 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     async changePassword(session: Session, oldHash: unknown, newHash: unknown) {
       const [old, next] = [checkedHash(oldHash), checkedHash(newHash)];
       const row = find("id", session.accountId);
-      if (!(await signIns.turn(session.accountId))) throw new Refusal("Too many attempts. Wait a few minutes and try again.");
-      if (!row || !(await matches(old, row.password))) throw new Refusal("Password is not correct.");
+      if (!(await signIns.turn(session.accountId))) throw new PublicError("Too many attempts. Wait a few minutes and try again.");
+      if (!row || !(await matches(old, row.password))) throw new PublicError("Password is not correct.");
       signIns.forget(session.accountId);
       store.run("update accounts set password = ? where id = ?", await seal(next), row.id);
       sessions.endAll(row.id, session);
@@ -225,8 +225,8 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     },
     resendOwnVerification(accountId: string) {
       const row = find("id", accountId);
-      if (row?.verified) throw new Refusal("Email is already verified.");
-      if (!row?.email) throw new Refusal("No email on this account.");
+      if (row?.verified) throw new PublicError("Email is already verified.");
+      if (!row?.email) throw new PublicError("No email on this account.");
       limitEmails(row.email);
       send("verify", row);
     },
@@ -260,7 +260,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     },
 
     rename(accountId: string, name: unknown) {
-      if (!text(name)) throw new Refusal("Invalid name: it is empty.");
+      if (!text(name)) throw new PublicError("Invalid name: it is empty.");
       store.run("update accounts set name = ? where id = ?", text(name, 100), accountId);
     },
     finishOnboarding: (accountId: string) => void store.run("update accounts set onboarded = 1 where id = ?", accountId),
@@ -269,7 +269,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     setAvatar(accountId: string, jpeg: unknown) {
       if (jpeg === null) return void store.run("update accounts set avatar = null where id = ?", accountId);
       if (!(jpeg instanceof Uint8Array) || jpeg[0] !== 0xff || jpeg[1] !== 0xd8 || jpeg.length > MAX_AVATAR_BYTES) {
-        throw new Refusal("Invalid picture: it must be a JPEG of at most 256 KB.");
+        throw new PublicError("Invalid picture: it must be a JPEG of at most 256 KB.");
       }
       store.run("update accounts set avatar = ? where id = ?", jpeg, accountId);
     },

@@ -6,12 +6,12 @@ import {
 } from "../../app/common/deployment-limits.ts";
 import type { AdminApi, AdminSettings, FormatChanges, PlanChange } from "../../server-api/index.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Services } from "../services.ts";
 
 function checked(text: unknown, most: number): string {
   const written = String(text ?? "");
-  if (written.length > most) throw new Refusal(`That is too long by ${written.length - most} characters.`);
+  if (written.length > most) throw new PublicError(`That is too long by ${written.length - most} characters.`);
   return written;
 }
 
@@ -28,7 +28,7 @@ export class AdminTarget extends PageTarget implements AdminApi {
   }
   /** Everything goes through here, so that nothing is done for somebody who isn't one of them any more. */
   get #open(): Services {
-    if (!this.#isAdmin()) throw new Refusal("Only administrators can do that.");
+    if (!this.#isAdmin()) throw new PublicError("Only administrators can do that.");
     return this.#services;
   }
 
@@ -55,12 +55,12 @@ export class AdminTarget extends PageTarget implements AdminApi {
     return this.#open.siteLogo.set(png);
   }
   setAccentColor(color: string) {
-    if (color !== "" && !/^#([0-9a-f]{3}|[0-9a-f]{6})$/i.test(color)) throw new Refusal("Write the color as #rrggbb.");
+    if (color !== "" && !/^#([0-9a-f]{3}|[0-9a-f]{6})$/i.test(color)) throw new PublicError("Write the color as #rrggbb.");
     this.#open.settings.change({ accentColor: color || null });
   }
   setBanner(text: string, tone: string) {
     const bannerColor = BANNER_TONES.find((known) => known === tone);
-    if (!bannerColor) throw new Refusal("There is no such banner type.");
+    if (!bannerColor) throw new PublicError("There is no such banner type.");
     this.#open.settings.change({ banner: checked(text, ANNOUNCEMENT_MAX_LENGTH), bannerColor });
   }
   setAnnouncement(text: string) {

@@ -12,7 +12,7 @@ import type {
   Purchase,
 } from "../../server-api/index.ts";
 import type { createTill, Goods } from "../payment-provider.ts";
-import { Refusal, UsageLimit } from "../public-error.ts";
+import { PublicError, UsageLimit } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { Account } from "./accounts.ts";
@@ -314,11 +314,12 @@ export function createBilling({ store, settings, till }: Collaborators) {
         return begin(account, null, { amountPaise: topUp.pricePaise, description, deliver });
       }
       const plan = billingEnabled && purchase?.kind === "plan" ? offer(purchase.plan) : undefined;
-      if (!plan?.pricePaise) throw new Refusal("This server doesn’t sell that.");
+      if (!plan?.pricePaise) throw new PublicError("This server doesn’t sell that.");
       const { id, label, pricePaise } = plan;
       const present = bookOf(accountId);
-      if (present.plan === id && present.renews) throw new Refusal(`You have ${label} already. It renews by itself.`);
-      if (present.held === id && present.held_until === null) throw new Refusal(`You have ${label} already, and it doesn’t end.`);
+      if (present.plan === id && present.renews) throw new PublicError(`You have ${label} already. It renews by itself.`);
+      if (present.held === id && present.held_until === null)
+        throw new PublicError(`You have ${label} already, and it doesn’t end.`);
       const replaced = whatItEnds(present, id);
       const gain = whatItAdds(present, plan);
       if (!autoRenewPlans) {
@@ -372,13 +373,13 @@ export function createBilling({ store, settings, till }: Collaborators) {
       return { available: billingEnabled, autoRenew: autoRenewPlans, plans: [] };
     },
     renewByThemselves(on: unknown) {
-      if (!settings().billingEnabled) throw new Refusal("Nothing can be bought on this server.");
+      if (!settings().billingEnabled) throw new PublicError("Nothing can be bought on this server.");
       settings.change({ autoRenewPlans: on === true });
     },
     /** Gives an account a plan on an administrator's word. What it pays for goes on beside it. */
     give(accountId: string, wanted: unknown, as: unknown, endsAt: unknown) {
       const plan = offer(wanted);
-      if (!plan) throw new Refusal("This server has no such plan.");
+      if (!plan) throw new PublicError("This server has no such plan.");
       const book = bookOf(accountId);
       const isPayment = as === "payment";
       const until = endsAt === null || endsAt === undefined ? null : Number(endsAt);
@@ -386,10 +387,10 @@ export function createBilling({ store, settings, till }: Collaborators) {
         // The next payment brings back what is subscribed to.
         hold(book, plan.id, book.plan ? book.paid_until : null, "manual");
       } else {
-        if (isPayment && until === null) throw new Refusal("A recorded payment needs an end date, as a bought plan has.");
-        if (until !== null && !(until > Date.now())) throw new Refusal("The end date has to be in the future.");
+        if (isPayment && until === null) throw new PublicError("A recorded payment needs an end date, as a bought plan has.");
+        if (until !== null && !(until > Date.now())) throw new PublicError("The end date has to be in the future.");
         if (until !== null && until > Date.now() + LONGEST_HELD)
-          throw new Refusal("The end date can be at most three years away.");
+          throw new PublicError("The end date can be at most three years away.");
         hold(book, plan.id, until, isPayment ? "one_time" : "manual");
       }
       save(book);
@@ -429,7 +430,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
 
     choosePayer(accountId: string, payer: unknown) {
       const account = settings().cloudflareAccounts.find((item) => item.accountId === payer);
-      if (!account) throw new Refusal("Your connection doesn’t reach this account. Choose another one.");
+      if (!account) throw new PublicError("Your connection doesn’t reach this account. Choose another one.");
       save({ ...bookOf(accountId), payer: account.accountId });
     },
   };

@@ -4,7 +4,7 @@ import { RpcStub, RpcTarget } from "capnweb";
 import { readBody } from "../../app/common/loopback-server.ts";
 import type { GatekeeperLogin, GatekeeperLoginAttempt, GatekeeperLoginOptions } from "../../server-api/index.ts";
 import { escapeHtml, sendDone, sendPage } from "../pages.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Accounts } from "./accounts.ts";
 
@@ -42,7 +42,7 @@ export function createOutsideLogin(accounts: Accounts, settings: () => Settings,
   function open(key: string): Login | undefined {
     for (const [old, { expires, fail }] of logins) {
       if (expires > Date.now()) continue;
-      fail(new Refusal("Sign-in took too long. Try again."));
+      fail(new PublicError("Sign-in took too long. Try again."));
       logins.delete(old);
     }
     return logins.get(key);
@@ -51,7 +51,7 @@ export function createOutsideLogin(accounts: Accounts, settings: () => Settings,
   return {
     start(vendorId: unknown, options: GatekeeperLoginOptions = {}): GatekeeperLogin {
       const vendor = settings().authVendors.find((item) => item.vendorId === vendorId);
-      if (!vendor) throw new Refusal("This deployment doesn’t offer that way to sign in.");
+      if (!vendor) throw new PublicError("This deployment doesn’t offer that way to sign in.");
       const [key, claim] = [randomBytes(24).toString("base64url"), randomBytes(24).toString("base64url")];
       let [finish, fail]: [Login["finish"], Login["fail"]] = [() => {}, () => {}];
       const waiting = new Promise<string>((resolve, reject) => {
@@ -73,7 +73,7 @@ export function createOutsideLogin(accounts: Accounts, settings: () => Settings,
     claim(claim: unknown): string | null {
       open("");
       const login = [...logins.values()].find((item) => item.claim === claim);
-      if (!login) throw new Refusal("Sign-in took too long. Try again.");
+      if (!login) throw new PublicError("Sign-in took too long. Try again.");
       return login.token;
     },
 
@@ -90,13 +90,13 @@ export function createOutsideLogin(accounts: Accounts, settings: () => Settings,
         const form = new URLSearchParams((await readBody(request, 10_000))?.toString("utf8"));
         const email = form.get("email")?.trim() ?? "";
         try {
-          if (!/^[^\s@]+@[^\s@]+$/.test(email)) throw new Refusal("Enter an email address.");
+          if (!/^[^\s@]+@[^\s@]+$/.test(email)) throw new PublicError("Enter an email address.");
           const token = accounts.sessions.start(accounts.outside(login.vendor.vendorId, email, form.get("name") ?? ""));
           login.token = token;
           login.finish(token);
           return sendDone(response, "You’re signed in to Velmo. You can close this window.", login.back);
         } catch (error) {
-          if (!(error instanceof Refusal)) throw error;
+          if (!(error instanceof PublicError)) throw error;
           problem = `<p role="alert">${escapeHtml(error.message)}</p>`;
         }
       }

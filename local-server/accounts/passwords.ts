@@ -1,6 +1,6 @@
 import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 
 const slow = promisify<Uint8Array, Uint8Array, number, { N: number; r: number; p: number; maxmem: number }, Buffer>(scrypt);
 /** 16 MiB for each try, on top of what the page spent. */
@@ -9,7 +9,7 @@ const NOBODY = `${Buffer.alloc(16).toString("base64")}.${Buffer.alloc(32).toStri
 
 /** The page sends 32 bytes made from the password. They would sign anyone in, so they are kept like a password. */
 export function checkedHash(hash: unknown): Uint8Array {
-  if (!(hash instanceof Uint8Array) || hash.length !== 32) throw new Refusal("Invalid password. Update Velmo and try again.");
+  if (!(hash instanceof Uint8Array) || hash.length !== 32) throw new PublicError("Invalid password. Update Velmo and try again.");
   return hash;
 }
 

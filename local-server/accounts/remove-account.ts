@@ -1,7 +1,7 @@
 import { formatList } from "../../app/common/format-list.ts";
 import type { Bindings } from "../apps/bindings.ts";
 import type { createTill } from "../payment-provider.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Sites } from "../sites/sites.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Account, Accounts } from "./accounts.ts";
@@ -50,7 +50,7 @@ export function createAccountRemoval(collaborators: Collaborators) {
     /** Does it, once its owner has typed what the account goes by. */
     async remove({ id, username, email, name }: Account, typed: unknown) {
       const own = username ?? email ?? name;
-      if (String(typed).trim().toLowerCase() !== own.toLowerCase()) throw new Refusal(`Type ${own} to confirm.`);
+      if (String(typed).trim().toLowerCase() !== own.toLowerCase()) throw new PublicError(`Type ${own} to confirm.`);
       // First what would go on costing money: nobody is left to end it afterwards. A failure here leaves everything as it is.
       billing.cancel(id);
       teams.leaveAll(id);

@@ -7,7 +7,7 @@ import type { AiTokenUsage, JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRol
 import type { Allowance } from "../models/ai.ts";
 import { cameFrom, linkBack, sendPage } from "../pages.ts";
 import type { createTill } from "../payment-provider.ts";
-import { Refusal, UsageLimit } from "../public-error.ts";
+import { PublicError, UsageLimit } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import { type Account, isEmailAddress } from "./accounts.ts";
@@ -106,13 +106,13 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     )?.role;
   function find(teamId: unknown): Team {
     const team = store.get<Team>("select * from teams where id = ?", String(teamId));
-    if (!team) throw new Refusal("This team doesn’t exist any more.");
+    if (!team) throw new PublicError("This team doesn’t exist any more.");
     return team;
   }
   const decides = (accountId: string, teamId: unknown) => ["owner", "admin"].includes(roleOf(accountId, teamId) ?? "");
   /** The team, for somebody who may decide about it. */
   function managed(accountId: string, teamId: unknown, refusal: string): Team {
-    if (!decides(accountId, teamId)) throw new Refusal(refusal);
+    if (!decides(accountId, teamId)) throw new PublicError(refusal);
     return find(teamId);
   }
   const membersOf = (teamId: string) =>
@@ -199,11 +199,11 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const team = managed(accountId, orgId, "Only a team’s admins can buy seats.");
     const seats = Number(wanted);
     const taken = takenSeats(team.id);
-    if (!Number.isInteger(seats) || seats < 1 || seats > MAX_SEATS) throw new Refusal(`Choose 1 to ${MAX_SEATS} seats.`);
-    if (seats < taken) throw new Refusal(`${howManySeats(taken)} of this team are taken. Choose at least as many.`);
+    if (!Number.isInteger(seats) || seats < 1 || seats > MAX_SEATS) throw new PublicError(`Choose 1 to ${MAX_SEATS} seats.`);
+    if (seats < taken) throw new PublicError(`${howManySeats(taken)} of this team are taken. Choose at least as many.`);
     const { turn, until, lowest } = paidAhead(team);
     if (turn < until && seats < lowest)
-      throw new Refusal(`${howManySeats(lowest)} are paid for until ${dateInWords(until)}. Choose at least as many.`);
+      throw new PublicError(`${howManySeats(lowest)} are paid for until ${dateInWords(until)}. Choose at least as many.`);
     return { team, seats };
   }
 
@@ -225,13 +225,15 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         sha256(String(token)),
         id,
       );
-      throw new Refusal(
+      throw new PublicError(
         joined ? `You are in the team ${joined.name} already.` : "This invitation is no longer valid. Ask for a new one.",
       );
     }
     if (found.email !== email?.toLowerCase())
-      throw new Refusal(`This invitation is for ${found.email}. Sign out, then sign in with the account that has this address.`);
-    if (settings().emailVerificationRequired && !verified) throw new Refusal("Verify your email to go on.");
+      throw new PublicError(
+        `This invitation is for ${found.email}. Sign out, then sign in with the account that has this address.`,
+      );
+    if (settings().emailVerificationRequired && !verified) throw new PublicError("Verify your email to go on.");
     return found;
   }
 
@@ -279,7 +281,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     },
     detail(accountId: string, orgId: unknown): OrgDetail {
       const myRole = roleOf(accountId, orgId);
-      if (!myRole) throw new Refusal("You are no longer in this team.");
+      if (!myRole) throw new PublicError("You are no longer in this team.");
       const team = find(orgId);
       const next = nextOf(team);
       const payer = otherPayer(team, accountId);
@@ -307,7 +309,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const called = String(name ?? "")
         .trim()
         .slice(0, 100);
-      if (!called) throw new Refusal("Team name is required.");
+      if (!called) throw new PublicError("Team name is required.");
       const orgId = randomUUID();
       store.together(() => {
         store.run("insert into teams (id, name, created) values (?, ?, ?)", orgId, called, Date.now());
@@ -318,9 +320,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     /** Null for the person's own allowance. */
     activate(accountId: string, orgId: unknown) {
       if (orgId !== null) {
-        if (!roleOf(accountId, orgId)) throw new Refusal("You are no longer in this team.");
+        if (!roleOf(accountId, orgId)) throw new PublicError("You are no longer in this team.");
         const team = find(orgId);
-        if (!isPaid(team)) throw new Refusal(`${team.name} has no AI allowance. It comes with paid seats.`);
+        if (!isPaid(team)) throw new PublicError(`${team.name} has no AI allowance. It comes with paid seats.`);
       }
       store.run(
         "update team_members set active = (team_id is ?) where account_id = ?",
@@ -329,7 +331,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       );
     },
     remove(accountId: string, orgId: unknown) {
-      if (roleOf(accountId, orgId) !== "owner") throw new Refusal("Only a team’s owner can delete it.");
+      if (roleOf(accountId, orgId) !== "owner") throw new PublicError("Only a team’s owner can delete it.");
       // First what would go on costing money: nobody is left to end it afterwards.
       endRenewal(String(orgId));
       store.run("delete from teams where id = ?", String(orgId));
@@ -349,13 +351,14 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     invite(accountId: string, orgId: unknown, email: unknown, role: unknown) {
       const team = managed(accountId, orgId, "Only a team’s admins can invite people.");
       const address = String(email).trim().toLowerCase();
-      if (!isEmailAddress(address)) throw new Refusal("Invalid email address.");
+      if (!isEmailAddress(address)) throw new PublicError("Invalid email address.");
       const token = randomBytes(24).toString("base64url");
       store.together(() => {
         // Whoever is invited once more has the newer link in place of the old one.
         store.run("delete from team_invitations where team_id = ? and email = ?", team.id, address);
         const seats = Math.min(seatsOf(team), nextOf(team)?.seats ?? MAX_SEATS);
-        if (!hasMember(team.id, address) && takenSeats(team.id) >= seats) throw new Refusal("All seats of this team are taken.");
+        if (!hasMember(team.id, address) && takenSeats(team.id) >= seats)
+          throw new PublicError("All seats of this team are taken.");
         store.insert("team_invitations", {
           key: sha256(token),
           team_id: team.id,
@@ -380,7 +383,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const { orgId, name, role } = invitation(account, token);
       // The seats may have run out since.
       if (!roleOf(account.id, orgId) && membersOf(orgId).length >= seatsOf(find(orgId)))
-        throw new Refusal(`${name} has no open seat any more. Ask its admins.`);
+        throw new PublicError(`${name} has no open seat any more. Ask its admins.`);
       store.together(() => {
         // Who is in the team already may become an admin by it, and loses nothing.
         store.run(
@@ -399,7 +402,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     removeMember(accountId: string, orgId: unknown, username: unknown) {
       const { id, payer } = managed(accountId, orgId, "Only a team’s admins can remove people.");
       const member = membersOf(id).find((other) => other.username === username);
-      if (member?.role === "owner") throw new Refusal("A team’s owner can’t be removed.");
+      if (member?.role === "owner") throw new PublicError("A team’s owner can’t be removed.");
       if (!member) return;
       // Nobody goes on paying for a team that they are no longer in.
       if (member.id === payer) endRenewal(id);
@@ -413,7 +416,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const present = seatsOf(ordered);
       const { turn, until: paid, lowest } = paidAhead(ordered);
       if (ordered.renews && seats <= lowest)
-        throw new Refusal(`${name} has ${howManySeats(lowest)} already. They renew by themselves.`);
+        throw new PublicError(`${name} has ${howManySeats(lowest)} already. They renew by themselves.`);
       const { url, note } = till.start(account.id, account.email, {
         ...priceOf(ordered, seats, account.id),
         description: `${howManySeats(seats)} for ${name}${ordered.renews ? ` in place of ${lowest}` : ""}, each month`,
@@ -462,7 +465,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const { team, seats } = wantedSeats(accountId, orgId, wanted);
       const present = seatsOf(team);
       const { turn, lowest } = paidAhead(team);
-      if (!team.renews || seats > lowest) throw new Refusal("These seats have to be paid first.");
+      if (!team.renews || seats > lowest) throw new PublicError("These seats have to be paid first.");
       const from = seats < present ? turn : 0;
       store.run("update teams set seats = ?, next_seats = ?, next_from = ? where id = ?", present, seats, from, team.id);
     },

@@ -1,6 +1,6 @@
 import type { AdminUser, PlanChange, PlanChangeResult, PlanId, UserList } from "../../server-api/index.ts";
 import type { Ai } from "../models/ai.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { createBilling } from "./billing.ts";
@@ -53,9 +53,9 @@ export function createUserList({ store, settings, billing, ai }: Collaborators) 
         String(username).toLowerCase(),
       );
       const row = change?.id ? named.find(({ id }) => id === change.id) : named.find((found) => (found.email ?? "") === email);
-      if (!row) throw new Refusal("This account doesn’t exist any more.");
+      if (!row) throw new PublicError("This account doesn’t exist any more.");
       const plan = PLANS.find((id) => id === wanted);
-      if (!plan) throw new Refusal("There is no such plan.");
+      if (!plan) throw new PublicError("There is no such plan.");
       const kind = change?.kind === "payment" ? "payment" : "grant";
       const { endsAt } = billing.give(row.id, plan, kind, change?.endsAt);
       return {

@@ -4,7 +4,7 @@ import { API_KEY_LIMIT, API_KEY_NAME_MAX_LENGTH } from "../../app/common/api-key
 import { sha256 } from "../../app/common/sha256.ts";
 import { STARTUP_KEY_PREFIX } from "../../app/common/startup-registration.ts";
 import type { ApiKey } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 /** Whose tokens a key spends: the account's own, or those of its startup. */
@@ -84,11 +84,11 @@ export function createApiKeys(store: Store) {
     list: (accountId: string): ApiKey[] => list(accountId, "account").map(shown),
     create(accountId: string, wanted: unknown): { secret: string; key: ApiKey } {
       const name = String(wanted ?? "").trim();
-      if (!name) throw new Refusal("Name the key after where it will run.");
+      if (!name) throw new PublicError("Name the key after where it will run.");
       if (name.length > API_KEY_NAME_MAX_LENGTH)
-        throw new Refusal(`A key’s name may have ${API_KEY_NAME_MAX_LENGTH} characters at most.`);
+        throw new PublicError(`A key’s name may have ${API_KEY_NAME_MAX_LENGTH} characters at most.`);
       if (list(accountId, "account").length >= API_KEY_LIMIT)
-        throw new Refusal(`You have ${API_KEY_LIMIT} keys, which is the most. Revoke one that you no longer use.`);
+        throw new PublicError(`You have ${API_KEY_LIMIT} keys, which is the most. Revoke one that you no longer use.`);
       const { secret, row } = make(accountId, "account", name);
       return { secret, key: shown(row) };
     },

@@ -6,7 +6,7 @@ import { readBody, sendJson } from "../../app/common/loopback-server.ts";
 import type { Model } from "../../server-api/index.ts";
 import { type Ai, type Allowance, failureText } from "../models/ai.ts";
 import { events } from "../models/model-stream.ts";
-import { Refusal, UsageLimit } from "../public-error.ts";
+import { PublicError, UsageLimit } from "../public-error.ts";
 import { ApiFailure, type ApiFormat, failureRecord } from "./api-failure.ts";
 import { type ApiKeys, type KeyKind, keyIn } from "./api-keys.ts";
 import { chatRequestOf, messageOf, messageStream } from "./messages-format.ts";
@@ -116,7 +116,7 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
 function statusOf(error: unknown): number {
   if (error instanceof ApiFailure) return error.status;
   if (error instanceof UsageLimit) return 402;
-  return error instanceof Refusal ? 502 : 500;
+  return error instanceof PublicError ? 502 : 500;
 }
 /** What a provider's refusal means to the caller, who has no account there: its words count only where the request was at fault. */
 function upstreamFailure(status: number, body: string): ApiFailure {

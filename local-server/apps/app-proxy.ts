@@ -1,9 +1,9 @@
 import { RpcTarget } from "capnweb";
-import { ONCE } from "../../app/common/idempotent-calls.ts";
+import { IDEMPOTENT_CALL } from "../../app/common/idempotent-calls.ts";
 import type { BrimloConnection } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Branch, Doer } from "./app-data.ts";
-import type { Once } from "./idempotency-cache.ts";
+import type { IdempotencyCache } from "./idempotency-cache.ts";
 import { lendUntil, whyEnded } from "./revocable.ts";
 import type { Caller, RunningApps } from "./running-apps.ts";
 
@@ -20,7 +20,7 @@ export type Lending = {
     over?: (isDone: boolean) => void,
   ) => Promise<unknown>;
   /** Left out for apps that themselves take a thing once. */
-  once: Once | undefined;
+  once: IdempotencyCache | undefined;
 };
 
 /** Nobody presses anything so soon after a page has come. */
@@ -53,7 +53,7 @@ export function createAppProxy(
         return { value };
       } catch (error) {
         // As an answer, since a failure would arrive as one that is not for the person.
-        if (error instanceof Refusal) return { refusal: error };
+        if (error instanceof PublicError) return { refusal: error };
         throw error;
       }
     }
@@ -68,12 +68,12 @@ export function createAppProxy(
     }
     branch = now;
     const { value, refusal } = await app.call(name, values, key);
-    if (refusal) throw Object.assign(new Refusal(refusal.message), { name: refusal.name });
+    if (refusal) throw Object.assign(new PublicError(refusal.message), { name: refusal.name });
     return value;
   }
   const heard = (name: string, values: unknown[]) => {
     const [key, method, ...given] = values;
-    const answer = name === ONCE ? call(String(method), given, String(key)) : call(name, values);
+    const answer = name === IDEMPOTENT_CALL ? call(String(method), given, String(key)) : call(name, values);
     hear?.(answer);
     return answer;
   };

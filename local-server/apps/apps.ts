@@ -5,7 +5,7 @@ import type { BrimloConnection, ConsoleLogEntry, ConsoleLogListener, UiBundle, W
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import { connectionsIn } from "./app-connections.ts";
 import type { AppData, Branch, Doer } from "./app-data.ts";
 import { callable, createAppProxy, type Lending } from "./app-proxy.ts";
@@ -96,8 +96,8 @@ export function createApps({
   });
   function connectionOf(branch: Branch, name: string): [Branch & { title: string }, string] {
     const id = connectionsIn(filesOfBranch(branch))[name];
-    if (id === "") throw new Refusal(`“${name}” isn’t connected yet. Connect it in this app’s Connections tab.`);
-    if (!id) throw new Refusal(`This app has no connection “${name}”.`);
+    if (id === "") throw new PublicError(`“${name}” isn’t connected yet. Connect it in this app’s Connections tab.`);
+    if (!id) throw new PublicError(`This app has no connection “${name}”.`);
     return [{ ...branch, title: brimlos.get(branch.workspaceId, branch.brimloId).title }, id];
   }
   function log(workspaceId: string, chatId: number | null, entries: ConsoleLogEntry[]) {
@@ -170,7 +170,7 @@ export function createApps({
           branch,
           doer,
           async (process, code) => {
-            if (pageVersion && (await isOld(branch, pageVersion, code))) throw new Refusal(STALE_PAGE_ERROR);
+            if (pageVersion && (await isOld(branch, pageVersion, code))) throw new PublicError(STALE_PAGE_ERROR);
             const call = () => process.call(name, values, caller === "visitor").then(answer, fail);
             if (doer === "app" || readingMethods(app)?.includes(name)) return call();
             const work = async (before: string, changed?: () => void) => {
@@ -235,7 +235,7 @@ export function createApps({
       const branch = await settledBranch(workspaceId, brimloId, chatId);
       const files = filesOfBranch(branch);
       const page = await bundle(files);
-      if (page && running.missing) throw new Refusal(running.missing);
+      if (page && running.missing) throw new PublicError(running.missing);
       if (!page) return null;
       const shown = await settledBranch(workspaceId, brimloId, chatId);
       await bringUpToDate(shown);
@@ -283,7 +283,7 @@ export function createApps({
       const allowed = readingMethods(app);
       const callApp = callAs(STRANGER, app);
       const call: Lending["call"] = async (branch, name, ...rest) => {
-        if (allowed && !allowed.includes(name)) throw new Refusal("Visitors can only read this.");
+        if (allowed && !allowed.includes(name)) throw new PublicError("Visitors can only read this.");
         return callApp(branch, name, ...rest);
       };
       return createAppProxy(
@@ -308,7 +308,7 @@ export function createApps({
       if (!modules["server.js"])
         return callable(
           async () => {
-            throw new Refusal("This app has no server.js yet.");
+            throw new PublicError("This app has no server.js yet.");
           },
           () => {},
         );

@@ -1,7 +1,7 @@
 import type { BindingRecord, BlueprintAnnotation, BlueprintBinding, ChatAuthor, Gatekeeper } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { Gatekeepers } from "../connections/gatekeepers.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { areConnectedTo, CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
 import type { Branch } from "./app-data.ts";
@@ -136,22 +136,22 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
      * that only this chat has concerns no other.
      */
     rename(branch: Branch, author: ChatAuthor, from: string, to: string) {
-      if (!isConnectionName(to)) throw new Refusal("Name it with letters, digits and “_”, such as PLAN.");
+      if (!isConnectionName(to)) throw new PublicError("Name it with letters, digits and “_”, such as PLAN.");
       const isAccepted = Object.hasOwn(connectionsOf({ ...branch, chatId: null }), from);
       if (!isAccepted && !Object.hasOwn(connectionsOf(branch), from))
-        throw new Refusal("This app no longer has that connection.");
+        throw new PublicError("This app no longer has that connection.");
       const known = isAccepted ? apps.versions(branch.workspaceId, branch.brimloId) : [branch];
       const place = ({ workspaceId, chatId }: Branch) => {
         const other = chatId !== branch.chatId && chats.list(workspaceId).find(({ id }) => id === chatId);
         return other ? ` in the chat “${other.title}”` : "";
       };
       for (const version of [...versions(branch), ...known]) {
-        if (to in connectionsOf(version)) throw new Refusal(`This app has another connection named ${to}${place(version)}.`);
+        if (to in connectionsOf(version)) throw new PublicError(`This app has another connection named ${to}${place(version)}.`);
       }
       for (const version of known) {
         const { unclear } = renamedModules(apps.filesOfBranch(version), from, to);
         if (unclear.length)
-          throw new Refusal(
+          throw new PublicError(
             `${unclear.join(", ")} may reach ${from}${place(version)} in a way that can’t be renamed here. Ask for the new name in a chat.`,
           );
       }
@@ -187,10 +187,11 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
     },
     bind(branch: Branch, author: ChatAuthor, connectionId: string, inPlaceOf: string | null): string {
       const connection = gatekeepers.find(branch.workspaceId, connectionId);
-      if (!connection) throw new Refusal("That connection isn’t one of this workspace.");
+      if (!connection) throw new PublicError("That connection isn’t one of this workspace.");
       const files = apps.filesOfBranch(branch);
       const known = connectionsIn(files);
-      if (inPlaceOf !== null && !Object.hasOwn(known, inPlaceOf)) throw new Refusal("This app no longer has that connection.");
+      if (inPlaceOf !== null && !Object.hasOwn(known, inPlaceOf))
+        throw new PublicError("This app no longer has that connection.");
       // What the app's template asks for, where that can only be this one.
       const fitting = Object.keys(known).filter((name) => {
         const { type, gatekeeperName = connection.vendorId } = awaitedBinding(branch.brimloId, name);
@@ -251,7 +252,7 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
       return connectionsText(connections);
     },
     annotate(branch: Branch, name: string, { title, description, suggestValue }: BlueprintAnnotation) {
-      if (!Object.hasOwn(connectionsOf(branch), name)) throw new Refusal("This app no longer has that connection.");
+      if (!Object.hasOwn(connectionsOf(branch), name)) throw new PublicError("This app no longer has that connection.");
       store.replace("binding_annotations", {
         brimlo_id: branch.brimloId,
         name,

@@ -10,7 +10,7 @@ import type {
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import type { Branch } from "./app-data.ts";
 import { callable } from "./app-proxy.ts";
@@ -32,7 +32,7 @@ type Access = {
 const onlyStatus = (site: BrimloConnection) =>
   callable(
     (name, values) => {
-      if (name !== "status") throw new Refusal("You can see this website and not change it.");
+      if (name !== "status") throw new PublicError("You can see this website and not change it.");
       return site.status!(...values);
     },
     () => (site as unknown as Disposable)[Symbol.dispose](),
@@ -152,10 +152,10 @@ export class BrimloTarget extends PageTarget implements Brimlo {
   async publishSite(slug: string) {
     const { open, workspaceId } = this.#access;
     const { apps, sites } = open();
-    if (this.#app.chatId !== undefined) throw new Refusal("This app is still a draft. Accept its changes, then publish it.");
+    if (this.#app.chatId !== undefined) throw new PublicError("This app is still a draft. Accept its changes, then publish it.");
     const page = await apps.page(workspaceId, this.#id);
-    if (!page) throw new Refusal("This app has no page yet, so there is nothing to publish.");
-    if (page.failure) throw new Refusal(`This app’s page can’t be built. Mend it, then publish it.\n${page.failure}`);
+    if (!page) throw new PublicError("This app has no page yet, so there is nothing to publish.");
+    if (page.failure) throw new PublicError(`This app’s page can’t be built. Mend it, then publish it.\n${page.failure}`);
     return sites.publish(workspaceId, this.#id, slug);
   }
   unpublishSite() {

@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import type { OutputKind, Workpiece, WorkpiecesListener, WorkspaceRole } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal, WorkspaceRefusal } from "../public-error.ts";
+import { PublicError, WorkspaceRefusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { keptKind } from "../workspaces/output-formats.ts";
 import type { Branch } from "./app-data.ts";
@@ -86,7 +86,7 @@ export function createBrimlos(store: Store) {
     rename(workspaceId: string, id: unknown, title: unknown) {
       const row = find(workspaceId, id);
       const named = String(title).trim().slice(0, 200);
-      if (!named) throw new Refusal("Give the app a name.");
+      if (!named) throw new PublicError("Give the app a name.");
       store.run("update brimlos set title = ? where id = ?", named, row.id);
       tellOf({ ...row, title: named });
     },

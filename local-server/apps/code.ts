@@ -6,7 +6,7 @@ import type { ChatAuthor, CodeListener, CodeUpdate, OutputKind, Workpiece } from
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
 import { createCodeConflicts } from "./code-conflicts.ts";
@@ -42,7 +42,7 @@ const MAX_TOLD_BYTES = 64 * 1024 * 1024;
 /** Refuses a change that makes the code larger than allowed. Code that was too large before may still be shortened. */
 function checkSize(document: Y.Doc, before: number) {
   const now = sizeOf(document);
-  if (now > MAX_KEPT && now > before) throw new Refusal(`${MAX_CODE_IN_WORDS} Delete files, or make them shorter.`);
+  if (now > MAX_KEPT && now > before) throw new PublicError(`${MAX_CODE_IN_WORDS} Delete files, or make them shorter.`);
 }
 
 function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
@@ -69,7 +69,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
 
   /** Applies the change to the document, the code that it was written on. Refuses one that adds anything but files. */
   function checked(document: Y.Doc, update: unknown): Uint8Array {
-    const refusal = new Refusal("That isn’t a change of the code.");
+    const refusal = new PublicError("That isn’t a change of the code.");
     if (!(update instanceof Uint8Array) || update.length > MAX_EDIT_BYTES) throw refusal;
     const [before, size] = [unreadableIn(document), sizeOf(document)];
     try {
@@ -400,12 +400,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     /** Puts back what people wrote and the entry says was discarded. */
     putBack(workspaceId: string, chatId: number, author: ChatAuthor, sequence: unknown) {
       const content = chats.contentAt(workspaceId, chatId, sequence);
-      if (content?.type !== "revert" || !content.wrote) throw new Refusal("There is nothing here to put back.");
+      if (content?.type !== "revert" || !content.wrote) throw new PublicError("There is nothing here to put back.");
       if (content.undone) return;
       const update = codeStore.updateOf(workspaceId, chatId, Number(sequence));
       const now = Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId));
       if (documentOf([now, update]).store.pendingStructs)
-        throw new Refusal("This was written on changes that were discarded, too. Put those back first.");
+        throw new PublicError("This was written on changes that were discarded, too. Put those back first.");
       // The words stay their writer's, whoever puts them back.
       const writer = content.wrote.find(({ id }) => id !== author.id) ?? author;
       store.together(() => {
@@ -491,21 +491,24 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const chatId = step?.chatId ?? null;
       const merge = step && this.mergeOf(workspaceId, step.version);
       if (chatId === null || !merge || Number(from) !== step.version - 1)
-        throw new Refusal("That change can’t be undone from here.");
-      if (merge.content.undone) throw new Refusal("These changes were undone already.");
+        throw new PublicError("That change can’t be undone from here.");
+      if (merge.content.undone) throw new PublicError("These changes were undone already.");
       if ([...appsOf(step.files)].some((id) => !brimlos.exists(workspaceId, id)))
-        throw new Refusal("An app of these changes was removed since then, and an undo doesn’t bring it back. Ask for it anew.");
+        throw new PublicError(
+          "An app of these changes was removed since then, and an undo doesn’t bring it back. Ask for it anew.",
+        );
       const overlap = (files: string[]) => {
         const names = step.files.filter((file) => files.includes(file)).map((file) => nameOf(workspaceId, file));
         return names.join(", ");
       };
       const later = overlap(steps.flatMap(({ version, files }) => (version > step.version ? files : [])));
-      if (later) throw new Refusal(`These files were changed again since then: ${later}. Ask for the change you want instead.`);
+      if (later)
+        throw new PublicError(`These files were changed again since then: ${later}. Ask for the change you want instead.`);
       for (const { id, title } of chats.list(workspaceId)) {
         const proposed = codeStore.proposals(workspaceId, id).flatMap(({ files }) => Object.keys(files));
         const pending = overlap([...proposed, ...Object.keys(draftOf(workspaceId, id)?.files ?? {})]);
         if (pending)
-          throw new Refusal(
+          throw new PublicError(
             `The chat “${title}” has pending changes to the same files: ${pending}. Discard those first, or ask for the change you want instead.`,
           );
       }
@@ -519,7 +522,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const earlier = steps.filter(({ version }) => version < step.version);
       const undo = write(filesOf(documentOf(earlier.map(({ update }) => update))));
       const again = undo && write(after);
-      if (!again) throw new Refusal("These changes brought no code, so there is nothing to undo.");
+      if (!again) throw new PublicError("These changes brought no code, so there is nothing to undo.");
       store.together(() => {
         accept(workspaceId, undo, step.files, null);
         brimlos.changed(workspaceId, appsOf(step.files));

@@ -1,6 +1,6 @@
 import type { AcceptedLoss, ChangedEntries, ChatAuthor, SetAside } from "../../server-api/index.ts";
 import type { ChatContent, Chats } from "../chats/chats.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { AppData, Branch } from "./app-data.ts";
 import type { Apps } from "./apps.ts";
@@ -142,10 +142,10 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     const told = code.mergeOf(workspaceId, version);
     const entries = told?.content.entries;
     const branch = entries ? branchOf(workspaceId, told!.chatId, entries) : homeOf(workspaceId, brimloId);
-    if (!branch) throw new Refusal("This version of the app was accepted or discarded since then.");
+    if (!branch) throw new PublicError("This version of the app was accepted or discarded since then.");
     return apps.running.replace([branch], async () => {
       const [place, kept, copy] = [data.nameOf(branch), data.keptAs(version), data.next()];
-      const gone = new Refusal(
+      const gone = new PublicError(
         "These entries are no longer kept. All of them stood in the app, too, when they were cleared away.",
       );
       if (!data.has({ workspaceId, brimloId }, kept)) throw gone;
@@ -157,7 +157,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
           ...(isOthers ? [`“${title}” works in another way by now, and may not show these entries.`] : []),
           ...((await isUsedSince(branch, kept)) ? [await usedSince(branch, kept, title)] : []),
         ];
-        if (reasons.length) throw new Refusal(`Entries lost: ${reasons.join(" ")}`);
+        if (reasons.length) throw new PublicError(`Entries lost: ${reasons.join(" ")}`);
       }
       // The copy stays if accepted changes may still be undone with it, or if the app's present code might destroy these entries.
       const stays = isOthers || (told !== null && !entries);

@@ -9,7 +9,7 @@ const EACH = 20_000;
 /** `over` hears that the work is over, and whether the app may have done something by it. */
 type Work = (over: (isDone: boolean) => void) => Promise<unknown>;
 /** Does what is asked for under a key once, and answers as often as it is asked for. */
-export type Once = (key: string, work: Work) => Promise<unknown>;
+export type IdempotencyCache = (key: string, work: Work) => Promise<unknown>;
 
 /**
  * Keeps what apps answered last when something was entered. A page that lost its connection can't know whether its call arrived, and
@@ -32,7 +32,7 @@ export function createIdempotencyCache(store: Store) {
        ) where size > ${MAX_KEPT})`,
     );
   }
-  return (brimloId: number): Once =>
+  return (brimloId: number): IdempotencyCache =>
     async (key, work) => {
       const name = `${brimloId}/${key}`;
       const known = open.get(name);

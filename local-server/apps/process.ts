@@ -7,7 +7,7 @@ import { dirname, join } from "node:path";
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import { sessionLibrary } from "../session-library.ts";
 import { WebSocket } from "../web-socket.ts";
 import ENTRY from "./entry.js?raw";
@@ -109,7 +109,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
   }
 
   async function start({ folder: data, modules, log, callConnection }: Start) {
-    if (!program) throw new Refusal(missing!);
+    if (!program) throw new PublicError(missing!);
     prepare();
     mkdirSync(data, { recursive: true, mode: 0o700 });
     const key = randomBytes(24).toString("hex");
@@ -147,9 +147,9 @@ export function createAppProcesses(folder: string, program = findProgram()) {
             return await life.orEnd((door as unknown as Door).call(name, values, isVisitor));
           } catch (error) {
             // What the app throws is for whoever called it.
-            throw error instanceof Refusal
+            throw error instanceof PublicError
               ? error
-              : Object.assign(new Refusal(messageOf(error)), { name: (error as Error).name });
+              : Object.assign(new PublicError(messageOf(error)), { name: (error as Error).name });
           }
         },
         /** Has the app's own `fetch` answer a request without a body. The answer's body streams, and breaks off where the process ends. */
@@ -175,7 +175,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
             const problem = await life.orEnd((door as unknown as Door).run(code, say, readAttached), RUN_LIMIT);
             return problem && messageOf(problem);
           } catch (error) {
-            if (error instanceof Refusal) throw error;
+            if (error instanceof PublicError) throw error;
             return messageOf(error);
           }
         },
@@ -240,14 +240,14 @@ class Life {
       if (this.#isOver) {
         // Nobody is left to answer.
         Promise.resolve(work).catch(() => {});
-        return reject(new Refusal(this.#reason));
+        return reject(new PublicError(this.#reason));
       }
       const timer = limit && setTimeout(() => this.end(limit.reason), limit.ms);
       const over = () => {
         clearTimeout(timer);
         return this.#waiting.delete(fail);
       };
-      const fail = (reason: string) => over() && reject(new Refusal(reason));
+      const fail = (reason: string) => over() && reject(new PublicError(reason));
       this.#waiting.add(fail);
       Promise.resolve(work).then(
         (result) => over() && resolve(result),

@@ -1,7 +1,7 @@
 import { formatList } from "../../app/common/format-list.ts";
 import type { AcceptedLoss, ChatAuthor, Workpiece } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { AppData } from "./app-data.ts";
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
@@ -62,7 +62,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
   }
   function refuseLoss(workspaceId: string, chatId: number, from: number, asked: Asked) {
     const lost = asked.acceptLoss ? null : lostWithout(workspaceId, chatId, from, asked.by);
-    if (lost) throw new Refusal(`Entries lost: ${lost}`);
+    if (lost) throw new PublicError(`Entries lost: ${lost}`);
   }
   /** Whoever decides when there is nothing left hears who was quicker, if that one decided otherwise. */
   function refuseLate(workspaceId: string, chatId: number, decided: "merge" | "revert") {
@@ -70,7 +70,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       .entries(workspaceId, chatId)
       .entries.findLast(({ content }) => content.type === "revert" || (content.type === "merge" && !content.entries));
     if (last?.content.type !== decided) return;
-    throw new Refusal(`${last.author.name} ${decided === "merge" ? "accepted" : "discarded"} these changes a moment before.`);
+    throw new PublicError(`${last.author.name} ${decided === "merge" ? "accepted" : "discarded"} these changes a moment before.`);
   }
   /**
    * Discards the chat's changes from the sequence on, and the data of apps that it then no longer changes. What people entered
@@ -166,7 +166,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         `Entries lost: ${used} What was entered in the current one stays. What was entered in this chat’s version, also by Velmo, is set aside: ask Velmo to enter it again.`,
       );
     }
-    if (reasons.length) throw new Refusal(reasons.join(" "));
+    if (reasons.length) throw new PublicError(reasons.join(" "));
     return true;
   }
 

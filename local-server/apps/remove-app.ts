@@ -1,4 +1,4 @@
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Sites } from "../sites/sites.ts";
 import type { Store } from "../store.ts";
 import type { AppData } from "./app-data.ts";
@@ -24,7 +24,7 @@ type Collaborators = {
 export function createAppRemoval({ store, apps, brimlos, code, codeStore, data, sites, reconnected }: Collaborators) {
   return async (workspaceId: string, brimloId: number) => {
     if (brimlos.get(workspaceId, brimloId).chatId !== undefined)
-      throw new Refusal("This app is still a draft. It goes when its chat’s changes are discarded.");
+      throw new PublicError("This app is still a draft. It goes when its chat’s changes are discarded.");
     await apps.running.replace(apps.versions(workspaceId, brimloId), () => {
       store.together(() => {
         const document = codeStore.branch(workspaceId, null);

@@ -1,9 +1,9 @@
 import { RpcSession, type RpcStub, type RpcTarget } from "capnweb";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 
 /** What somebody is told whose access has ended. */
-export const whyEnded = ({ reason }: AbortSignal): Refusal =>
-  reason instanceof Refusal ? reason : new Refusal("Invalid session token");
+export const whyEnded = ({ reason }: AbortSignal): PublicError =>
+  reason instanceof PublicError ? reason : new PublicError("Invalid session token");
 
 /** One direction of a connection. What is still on its way when it is cut never arrives. */
 export function createLane<Message>() {

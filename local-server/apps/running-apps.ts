@@ -1,5 +1,5 @@
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { AppData, Branch } from "./app-data.ts";
 import type { AppProcess, AppProcesses, CallConnection } from "./process.ts";
 import type { ServerSide } from "./server-modules.ts";
@@ -57,7 +57,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     const code = codeOf(branch);
     async function start() {
       const { modules } = code;
-      if (!modules["server.js"]) throw new Refusal("This app has no server.js yet.");
+      if (!modules["server.js"]) throw new PublicError("This app has no server.js yet.");
       const folder = await data.begin(branch);
       await keepEntries(branch, code.digest);
       const asked: Parameters<AppProcesses["start"]>[0] = {
@@ -66,7 +66,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
         log: (entry) => log(branch, entry),
         async callConnection(...call) {
           if (caller === "visitor")
-            throw new Refusal(
+            throw new PublicError(
               "A published app has no access to its owner’s connections. It can only use what it has stored itself.",
             );
           app.busy++;
@@ -187,7 +187,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
           return run(key, app ?? begin(branch, caller), work, page !== undefined);
         const goesOn = Date.now() < Math.min(app.lastCall, since + TURN_MS) + TURN_MS;
         if (caller === "visitor" && (app.busy || goesOn)) {
-          if (Date.now() > since + LONG_PATIENCE_MS) throw new Refusal("This site is being changed. Try again.");
+          if (Date.now() > since + LONG_PATIENCE_MS) throw new PublicError("This site is being changed. Try again.");
           await new Promise((resolve) => setTimeout(resolve, 50));
         } else if (caller === "visitor") await endForVisitor(key);
         else await replace([branch], () => {});

@@ -1,6 +1,6 @@
 import type { AgentMode, AgentToolCall, OutputKind, VerificationReport, Workpiece } from "../../server-api/index.ts";
 import { type Attachments, dataAddress } from "../chats/attachments.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import { type Caller, text } from "../simulated-services/service.ts";
 import type { Formats } from "../workspaces/output-formats.ts";
 import type { AppChecks } from "./app-checks.ts";
@@ -82,9 +82,9 @@ export function createAppTools({
       ? known.filter(({ id, title }) => String(id) === wanted || title.toLowerCase() === wanted.toLowerCase())
       : known;
     if (found.length === 1) return found[0]!;
-    if (!known.length) throw new Refusal("There is no app yet. Make one with createBrimlo.");
+    if (!known.length) throw new PublicError("There is no app yet. Make one with createBrimlo.");
     const list = known.map(({ id, title }) => `“${title}” (${id})`).join(", ");
-    throw new Refusal(`${wanted ? `“${wanted}” doesn’t name one app` : "Say which app you mean"}. There are: ${list}.`);
+    throw new PublicError(`${wanted ? `“${wanted}” doesn’t name one app` : "Say which app you mean"}. There are: ${list}.`);
   }
   const filesOf = ({ workspaceId, chatId }: Turn, { id }: Workpiece) =>
     apps.filesOfBranch(apps.branchOf(workspaceId, id, chatId));
@@ -93,7 +93,7 @@ export function createAppTools({
     const name = nameOf(filename);
     const content = files.get(name);
     if (content === undefined) {
-      throw new Refusal(`“${app.title}” has no file ${name}. It has: ${[...files.keys()].join(", ") || "none yet"}.`);
+      throw new PublicError(`“${app.title}” has no file ${name}. It has: ${[...files.keys()].join(", ") || "none yet"}.`);
     }
     return { name, text: content };
   }
@@ -124,7 +124,8 @@ export function createAppTools({
         run({ workspaceId, chatId, author }, { title, format }) {
           const isOwn = !format || format === OWN_APP;
           const standard = isOwn ? null : formats.open(format);
-          if (!isOwn && !standard) throw new Refusal(`There is no standard format “${format}”. Make an app of your own instead.`);
+          if (!isOwn && !standard)
+            throw new PublicError(`There is no standard format “${format}”. Make an app of your own instead.`);
           const app = code.create(workspaceId, chatId, author, {
             title: written(title),
             output: standard?.output,
@@ -148,7 +149,7 @@ export function createAppTools({
       run(turn, { filename, brimlo, attached, from }) {
         if (attached) {
           const { content } = attachments.named(turn, attached);
-          if (typeof content !== "string") throw new Refusal(`“${attached}” is no text. Code in executeCode can read it.`);
+          if (typeof content !== "string") throw new PublicError(`“${attached}” is no text. Code in executeCode can read it.`);
           return pieceOf(content, from);
         }
         const app = find(turn, brimlo);
@@ -175,11 +176,13 @@ export function createAppTools({
           whole = typeof file.content === "string" ? file.content : dataAddress(file.mimeType, file.content);
         }
         if (whole && whole.length > MAX_FILE)
-          throw new Refusal("A file has at most a million characters. Part it, or keep it in the app’s data with executeCode.");
+          throw new PublicError(
+            "A file has at most a million characters. Part it, or keep it in the app’s data with executeCode.",
+          );
         const app = find(turn, brimlo);
         const name = nameOf(filename);
         if (!code.isKnown(turn.workspaceId, turn.chatId, turn.read, fileKey(app.id, name)))
-          throw new Refusal(
+          throw new PublicError(
             `You haven’t read ${name} as it is now: others may have changed it. Read it, then make your change with editFile, so that theirs stays.`,
           );
         return write(turn, app, name, whole);
@@ -200,9 +203,9 @@ export function createAppTools({
         const file = fileOf(turn, app, filename);
         const old = written(oldText);
         const place = old ? file.text.indexOf(old) : -1;
-        if (place < 0) throw new Refusal(`That text isn’t in ${file.name}. Read the file again and copy it exactly.`);
+        if (place < 0) throw new PublicError(`That text isn’t in ${file.name}. Read the file again and copy it exactly.`);
         if (file.text.includes(old, place + 1)) {
-          throw new Refusal(`That text occurs more than once in ${file.name}. Take more of its surroundings along.`);
+          throw new PublicError(`That text occurs more than once in ${file.name}. Take more of its surroundings along.`);
         }
         const next = file.text.slice(0, place) + written(newText) + file.text.slice(place + old.length);
         return write(turn, app, file.name, next);
@@ -230,7 +233,7 @@ export function createAppTools({
         const work = apps.use(branch, "agent", async (process) => {
           // What the app stores as it starts is nothing that the agent entered.
           await process.starts();
-          if (turn.signal.aborted) throw new Refusal("Stopped.");
+          if (turn.signal.aborted) throw new PublicError("Stopped.");
           isRunning = true;
           // Nothing else ends code that runs: the app starts anew with its next call.
           const stop = () => void process.end("The code was stopped.");
@@ -249,7 +252,7 @@ export function createAppTools({
         });
         // What the code did until it was stopped belongs to the answer, which says so: its end, which comes at once, is waited for.
         const problem = await stoppable(work, turn.signal).finally(() => isRunning && work.catch(() => {}));
-        if (problem) throw new Refusal(`${problem}${printed && `\nIt had printed:\n${printed}`}`);
+        if (problem) throw new PublicError(`${problem}${printed && `\nIt had printed:\n${printed}`}`);
         return printed || "It ran and printed nothing.";
       },
     },
@@ -262,7 +265,7 @@ export function createAppTools({
         const app = find(turn, brimlo);
         const branch = apps.branchOf(turn.workspaceId, app.id, turn.chatId);
         const problems = await stoppable(apps.check(branch), turn.signal);
-        if (problems.length) throw new Refusal(problems.join("\n"));
+        if (problems.length) throw new PublicError(problems.join("\n"));
         return told(await appChecks.ask(turn.workspaceId, turn.chatId, app.id, turn.signal));
       },
     },
@@ -278,7 +281,7 @@ export function createAppTools({
       run(turn, { source, name, brimlo }) {
         const app = find(turn, brimlo);
         const called = String(name);
-        if (!isConnectionName(called)) throw new Refusal("Name it with letters, digits and “_”, such as MODEL.");
+        if (!isConnectionName(called)) throw new PublicError("Name it with letters, digits and “_”, such as MODEL.");
         const text = connectionsText({ ...connectionsIn(filesOf(turn, app)), [called]: connectionOf(turn, source) });
         code.write(turn.workspaceId, turn.chatId, turn.author, app.id, { [CONNECTIONS_FILE]: text });
         return `“${app.title}” has it as this.env.${called} now.`;
@@ -314,7 +317,7 @@ export function createAppTools({
         })),
     async run(turn: Turn, mode: AgentMode, name: string, input: Input, say: (text: string) => void): Promise<Output> {
       const tool = tools[name];
-      if (!tool || (mode === "chat" && !tool.reads)) throw new Refusal(`There is no tool “${name}” here.`);
+      if (!tool || (mode === "chat" && !tool.reads)) throw new PublicError(`There is no tool “${name}” here.`);
       return tool.run(turn, input, say, mode);
     },
     /** The app that an input means, while it may still be incomplete. */
@@ -346,7 +349,7 @@ const written = (value: unknown): string =>
 function nameOf(filename: unknown): string {
   const name = String(filename ?? "").replace(/^(\.?\/)+/, "");
   if (!name || name.length > 200 || name.split("/").some((part) => !part || part === "..")) {
-    throw new Refusal("Name a file of the app, such as server.js.");
+    throw new PublicError("Name a file of the app, such as server.js.");
   }
   return name;
 }
@@ -354,7 +357,7 @@ function nameOf(filename: unknown): string {
 /** The work's result, unless the person stops it first; then nobody waits for its end. */
 function stoppable<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
   const stopped = new Promise<never>((_, reject) => {
-    const stop = () => reject(new Refusal("Stopped."));
+    const stop = () => reject(new PublicError("Stopped."));
     if (signal.aborted) stop();
     signal.addEventListener("abort", stop, { once: true });
   });
@@ -367,6 +370,6 @@ function told(report: VerificationReport | null): string {
   if (!ran) return `Its code starts. Its page was not checked: ${reason ?? "it did not answer."}`;
   const tried = label ? `“${label}” was pressed.` : "Nothing was pressed.";
   const notes = [skipped && reason, ...findings].filter(Boolean).map((note) => `\n- ${note}`);
-  if (!ok) throw new Refusal(`The page has a problem. ${tried}${notes.join("")}`);
+  if (!ok) throw new PublicError(`The page has a problem. ${tried}${notes.join("")}`);
   return `The page works. ${tried}${notes.join("")}`;
 }

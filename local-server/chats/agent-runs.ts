@@ -1,5 +1,5 @@
 import type { AgentRun } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 type Row = {
@@ -76,14 +76,14 @@ export function createAgentRuns(store: Store) {
     /** A report from the person's computer. */
     report(accountId: string, report: Record<string, unknown>) {
       const runId = optional(report.runId);
-      if (!runId) throw new Refusal("The report names no run.");
+      if (!runId) throw new PublicError("The report names no run.");
       if (report.phase === "start") {
         const startedAt = Number.isFinite(report.startedAt) ? Number(report.startedAt) : Date.now();
         const agentName = optional(report.agentName) ?? "Agent";
         return start(accountId, { runId, runtime: "local", agentName, contextId: optional(report.contextId), startedAt });
       }
       if (report.phase !== "end" || !OUTCOMES.includes(String(report.status)))
-        throw new Refusal("The report was not understood.");
+        throw new PublicError("The report was not understood.");
       end(accountId, { runId, runtime: "local", status: String(report.status), error: optional(report.error) });
     },
     list(accountId: string): AgentRun[] {

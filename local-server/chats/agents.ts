@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import type { Agent } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 export type Agents = ReturnType<typeof createAgents>;
@@ -23,13 +23,13 @@ export function createAgents(store: Store) {
         .map(({ id, name }) => ({ id, name })),
     /** Fails for one that the person didn't make. */
     check(accountId: string, id: string): string {
-      if (!this.list(accountId).some((agent) => agent.id === id)) throw new Refusal("This agent doesn’t exist.");
+      if (!this.list(accountId).some((agent) => agent.id === id)) throw new PublicError("This agent doesn’t exist.");
       return id;
     },
     nameOf: (id: string): string | null => store.get<Agent>("select name from agents where id = ?", id)?.name ?? null,
     create(accountId: string, agent: { name?: unknown }): Agent {
       const name = typeof agent?.name === "string" ? agent.name.trim().slice(0, 100) : "";
-      if (!name) throw new Refusal("Give the agent a name.");
+      if (!name) throw new PublicError("Give the agent a name.");
       const id = randomUUID();
       store.insert("agents", { id, account_id: accountId, name, created: Date.now() });
       changed.emit("changed", accountId);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { replaceFile } from "../../app/common/atomic-write.ts";
 import { decodeText } from "../../app/common/decode-text.ts";
 import type { AttachmentReference, ChatAttachment } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
@@ -63,8 +63,8 @@ export function createAttachments(store: Store, dataDir: string) {
       file: { mimeType?: unknown; content?: unknown; name?: unknown },
     ): Promise<AttachmentReference> {
       const { content } = file ?? {};
-      if (!(content instanceof Uint8Array)) throw new Refusal("The file has no content.");
-      if (content.length > MAX_ATTACHMENT_BYTES) throw new Refusal("The file is larger than 50 MB.");
+      if (!(content instanceof Uint8Array)) throw new PublicError("The file has no content.");
+      if (content.length > MAX_ATTACHMENT_BYTES) throw new PublicError("The file is larger than 50 MB.");
       const row: Row = {
         id: randomUUID(),
         workspace_id: workspaceId,
@@ -103,7 +103,7 @@ export function createAttachments(store: Store, dataDir: string) {
     take(workspaceId: string, chatId: number, references: AttachmentReference[]): string[] {
       return references.map(({ id }) => {
         const row = find(workspaceId, id);
-        if (!row) throw new Refusal("An attached file is no longer on the server. Attach it again.");
+        if (!row) throw new PublicError("An attached file is no longer on the server. Attach it again.");
         store.run("update attachments set chat_id = ?, name = ? where id = ?", chatId, ownName(row, chatId), row.id);
         return row.id;
       });
@@ -128,11 +128,11 @@ export function createAttachments(store: Store, dataDir: string) {
       const row = files.find((file) => file.name === name);
       if (row) return open(row);
       const names = files.map((file) => `“${file.name}”`).join(", ");
-      throw new Refusal(`No file “${name}” is attached in this chat. There are: ${names || "none"}.`);
+      throw new PublicError(`No file “${name}” is attached in this chat. There are: ${names || "none"}.`);
     },
     content(workspaceId: string, id: unknown): Uint8Array {
       const row = find(workspaceId, id);
-      if (!row) throw new Refusal("That file is no longer on the server.");
+      if (!row) throw new PublicError("That file is no longer on the server.");
       return read(row);
     },
   };

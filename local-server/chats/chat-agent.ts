@@ -8,7 +8,7 @@ import { createLiveSteps } from "../apps/streaming-steps.ts";
 import type { AppTools, Turn } from "../apps/tools.ts";
 import type { Ai } from "../models/ai.ts";
 import { askModel, TooLong, type ToolRequest } from "../models/model-stream.ts";
-import { Refusal, UsageLimit } from "../public-error.ts";
+import { PublicError, UsageLimit } from "../public-error.ts";
 import type { Concerns } from "../workspaces/workspaces.ts";
 import type { AgentRuns } from "./agent-runs.ts";
 import type { Attachments } from "./attachments.ts";
@@ -109,13 +109,13 @@ export function createChatAgent({
     const call: AgentToolCall = { toolCallId, toolName, input: {} };
     try {
       call.input = parseInput(request.arguments);
-      if (turn.signal.aborted) throw new Refusal("Stopped before it began.");
+      if (turn.signal.aborted) throw new PublicError("Stopped before it began.");
       call.output = await tools.run(turn, mode, toolName, call.input, (delta) =>
         tell({ type: "toolOutputDelta", toolCallId, delta }),
       );
     } catch (error) {
-      if (!(error instanceof Refusal)) console.error(`${toolName} failed:`, error);
-      call.error = error instanceof Refusal ? error.message : "Something went wrong on the server.";
+      if (!(error instanceof PublicError)) console.error(`${toolName} failed:`, error);
+      call.error = error instanceof PublicError ? error.message : "Something went wrong on the server.";
     }
     tell({ type: "toolCallFinished", toolCallId });
     return call;
@@ -154,9 +154,9 @@ export function createChatAgent({
         live.begins(request);
         toolCalls.push(await runTool(turn, mode, request, tell));
       }
-      if (!message.trim() && !toolCalls.length) throw new Refusal("The model gave no answer. Try again.");
+      if (!message.trim() && !toolCalls.length) throw new PublicError("The model gave no answer. Try again.");
       if (isCutOff && !toolCalls.length)
-        throw new Refusal("The answer became too long for the model and broke off here. Say “go on” to have the rest.");
+        throw new PublicError("The answer became too long for the model and broke off here. Say “go on” to have the rest.");
       return { tokens, goesOn: toolCalls.some(({ toolName }) => toolName !== "suggestNext") };
     } finally {
       live.end();
@@ -200,7 +200,7 @@ export function createChatAgent({
         if (isLong && beginOfRest(turn) !== null) await sumUp(turn, spent);
         else if (!done) extent = BRIEF;
       }
-      throw new Refusal("That took a hundred steps, so Velmo paused. Say “go on” to let it continue.");
+      throw new PublicError("That took a hundred steps, so Velmo paused. Say “go on” to let it continue.");
     };
 
   /** Where the last request stands, when there is something before it. */
@@ -226,7 +226,7 @@ export function createChatAgent({
         throw error;
       });
       spent(tokens);
-      if (!said.trim()) throw new Refusal("The model gave no summary. Try again.");
+      if (!said.trim()) throw new PublicError("The model gave no summary. Try again.");
       chats.summarise(workspaceId, chatId, to, said.trim());
     } finally {
       chats.stream(workspaceId, chatId, { type: "compacted" });
@@ -267,8 +267,8 @@ export function createChatAgent({
     } catch (error) {
       status = signal.aborted ? "cancelled" : "failed";
       if (!signal.aborted) {
-        if (!(error instanceof Refusal)) console.error("an answer broke off:", error);
-        problem = error instanceof Refusal ? error.message : "The connection to the model broke off. Try again.";
+        if (!(error instanceof PublicError)) console.error("an answer broke off:", error);
+        problem = error instanceof PublicError ? error.message : "The connection to the model broke off. Try again.";
         const code = error instanceof UsageLimit ? { code: "usage_limit" } : {};
         chats.append(workspaceId, chatId, author, { type: "error", message: problem, ...code });
       }
@@ -331,5 +331,5 @@ function parseInput(text: string): Record<string, unknown> {
   } catch {
     // Said below.
   }
-  throw new Refusal("The arguments were not whole JSON. Call it again.");
+  throw new PublicError("The arguments were not whole JSON. Call it again.");
 }

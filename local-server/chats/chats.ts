@@ -18,7 +18,7 @@ import type {
 import type { Session } from "../accounts/sessions.ts";
 import type { CodeStore } from "../apps/code-store.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Attachments } from "./attachments.ts";
 import { found } from "./search.ts";
@@ -151,7 +151,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   }
   function find(workspaceId: string, chatId: unknown): ChatRow {
     const row = store.get<ChatRow>("select * from chats where workspace_id = ? and id = ?", workspaceId, Number(chatId));
-    if (!row) throw new Refusal("This chat doesn’t exist, or it was deleted.");
+    if (!row) throw new PublicError("This chat doesn’t exist, or it was deleted.");
     return row;
   }
   function tellOf(workspaceId: string, chatId: number) {
@@ -554,7 +554,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     rename(workspaceId: string, chatId: unknown, title: unknown) {
       const { id } = find(workspaceId, chatId);
       const named = String(title).trim().slice(0, 200);
-      if (!named) throw new Refusal("Give the chat a name.");
+      if (!named) throw new PublicError("Give the chat a name.");
       store.run("update chats set title = ? where workspace_id = ? and id = ?", named, workspaceId, id);
       tellOf(workspaceId, id);
     },

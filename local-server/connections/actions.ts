@@ -3,7 +3,7 @@ import type { ActionRecord, ActionsListener } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { type Chats, readAction } from "../chats/chats.ts";
 import { Audiences, say } from "../listeners.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Caller } from "../simulated-services/service.ts";
 import type { Store } from "../store.ts";
 
@@ -16,7 +16,7 @@ type Waiting = {
   hookId?: string;
   signal: AbortSignal;
   settle: (result: unknown) => void;
-  refuse: (reason: Refusal) => void;
+  refuse: (reason: PublicError) => void;
 };
 type Wish = {
   caller: Caller;
@@ -114,7 +114,7 @@ export function createActions(store: Store, chats: Chats) {
   async function approve(workspaceId: string, id: unknown, { id: personId, name }: Person) {
     const key = keyOf(workspaceId, id);
     const wish = waiting.get(key);
-    if (!wish) throw new Refusal("This was decided already.");
+    if (!wish) throw new PublicError("This was decided already.");
     waiting.delete(key);
     try {
       const result = await wish.run();
@@ -139,7 +139,7 @@ export function createActions(store: Store, chats: Chats) {
     if (!wish) return false;
     waiting.delete(key);
     change(workspaceId, wish.record, { state: "rejected", ...how });
-    wish.refuse(new Refusal(reason));
+    wish.refuse(new PublicError(reason));
     return true;
   }
   /** The turn is over, so nobody waits for the wish any more. */
@@ -165,7 +165,7 @@ export function createActions(store: Store, chats: Chats) {
         begin(wish, "action", "approved", rule.made_by ? { ...JSON.parse(rule.made_by), autoApproved: true } : undefined);
         return result;
       }
-      if (signal.aborted) throw new Refusal("Stopped.");
+      if (signal.aborted) throw new PublicError("Stopped.");
       const record = begin(wish, hookId ? "bindHook" : "action", "pending");
       const stop = () => takeBack({ workspaceId, record });
       signal.addEventListener("abort", stop, { once: true });
@@ -181,7 +181,8 @@ export function createActions(store: Store, chats: Chats) {
     approve,
     reject(workspaceId: string, id: unknown, { id: personId, name }: Person) {
       const said = "The person turned this down. Don’t try it another way; ask what they would like instead.";
-      if (!reject(workspaceId, id, said, { resolvedBy: { id: personId, name } })) throw new Refusal("This was decided already.");
+      if (!reject(workspaceId, id, said, { resolvedBy: { id: personId, name } }))
+        throw new PublicError("This was decided already.");
     },
     /** A hook is on, off, or without an id gone: the record of its binding says so. */
     changeHook(workspaceId: string, hookId: string, changes: Pick<ActionRecord, "hookId" | "enabled">) {
@@ -218,7 +219,7 @@ export function createActions(store: Store, chats: Chats) {
       actionId?: unknown,
     ) {
       const tag = String(kind?.tag ?? "");
-      if (!tag) throw new Refusal("There is no such kind of action.");
+      if (!tag) throw new PublicError("There is no such kind of action.");
       const meant = [...waiting.values()].filter(
         ({ workspaceId: place, record }) =>
           place === workspaceId && record.gatekeeperId === gatekeeperId && record.description.actionKind?.tag === tag,

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { GatekeeperVendor } from "../../server-api/index.ts";
 import type { ChatContent, Chats } from "../chats/chats.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Caller } from "../simulated-services/service.ts";
 
 type Request = Extract<ChatContent, { type: "connectionRequest" }>;
@@ -26,7 +26,7 @@ export function createConnectionRequests(chats: Chats) {
     return true;
   }
   const decideOrRefuse = (workspaceId: string, requestId: unknown, gatekeeperId: string | null) => {
-    if (!decide(workspaceId, requestId, gatekeeperId)) throw new Refusal("The agent no longer waits for this.");
+    if (!decide(workspaceId, requestId, gatekeeperId)) throw new PublicError("The agent no longer waits for this.");
   };
 
   return {
@@ -37,7 +37,7 @@ export function createConnectionRequests(chats: Chats) {
       wanted: { resourceTitle?: string; resourceUrl?: string; resourceUrlPattern?: string; reason?: string },
     ): Promise<string | null> {
       const { workspaceId, chatId, author, signal } = caller;
-      if (signal.aborted) throw new Refusal("Stopped.");
+      if (signal.aborted) throw new PublicError("Stopped.");
       const requestId = randomUUID();
       const { displayName, logo } = vendor.description;
       const content: Request = {

@@ -1,6 +1,6 @@
 import type { GatekeeperVendor } from "../../server-api/index.ts";
 import type { Tool, Turn } from "../apps/tools.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import { type OutsideEvent, text } from "../simulated-services/service.ts";
 import type { ConnectionRequests } from "./connection-requests.ts";
 import type { Gatekeepers, Usable } from "./gatekeepers.ts";
@@ -36,7 +36,7 @@ export function createConnectionTools({ gatekeepers, requests, vendors }: Collab
         const { id, abilities } = findConnection(gatekeepers, turn, connection);
         const name = String(method);
         if (mode === "chat" && Object.hasOwn(abilities, name) && !abilities[name]!.reads)
-          throw new Refusal("This chat only answers. The person can switch it to Build.");
+          throw new PublicError("This chat only answers. The person can switch it to Build.");
         const given = typeof input === "object" && input ? (input as Record<string, unknown>) : {};
         const result = await gatekeepers.call(turn, id, name, given);
         return typeof result === "string" ? result : JSON.stringify(result ?? null, null, 2);
@@ -59,14 +59,15 @@ export function createConnectionTools({ gatekeepers, requests, vendors }: Collab
       async run(turn, { vendorId, resource, reason, url }) {
         const vendor = vendors().find(({ id }) => id === vendorId);
         const kind = vendor?.supportedResources.find(({ title }) => title.toLowerCase() === String(resource).toLowerCase());
-        if (!vendor || !kind) throw new Refusal("There is no such service or resource here.");
+        if (!vendor || !kind) throw new PublicError("There is no such service or resource here.");
         const gatekeeperId = await requests.ask(turn, vendor, {
           resourceTitle: kind.title,
           resourceUrlPattern: kind.urlPattern,
           reason: String(reason),
           ...(typeof url === "string" && URL.canParse(url) && { resourceUrl: url }),
         });
-        if (!gatekeeperId) throw new Refusal("The person would rather not connect this. Go on without it, or ask what to do.");
+        if (!gatekeeperId)
+          throw new PublicError("The person would rather not connect this. Go on without it, or ask what to do.");
         const made = gatekeepers.usable(turn).find(({ id }) => id === gatekeeperId);
         return made ? `Connected.\n${describeConnection(made)}` : "Connected.";
       },
@@ -84,7 +85,7 @@ export function findConnection(gatekeepers: Gatekeepers, turn: Turn, named: unkn
   const last = found.at(-1);
   if (last && found.every(({ url }) => url === last.url)) return last;
   const list = known.map(({ id, title }) => `“${title}” (${id})`).join(", ") || "none yet";
-  throw new Refusal(`“${wanted}” doesn’t name one connection. There are: ${list}.`);
+  throw new PublicError(`“${wanted}” doesn’t name one connection. There are: ${list}.`);
 }
 
 /** A connection with its methods, as an agent reads it. */

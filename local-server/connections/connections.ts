@@ -14,7 +14,7 @@ import type {
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
 import { escapeHtml, sendDone, sendPage } from "../pages.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
 import { pickerFrame } from "../simulated-services/picker.ts";
 import type { OutsideService } from "../simulated-services/service.ts";
@@ -86,7 +86,7 @@ export function createConnections(
   function own(accountId: string, id: unknown) {
     const row = rowOf(accountId, id);
     const vendor = vendorOf(row?.vendor_id);
-    if (!row || !vendor) throw new Refusal("That account is no longer connected.");
+    if (!row || !vendor) throw new PublicError("That account is no longer connected.");
     return { row, vendor };
   }
   function openPage(errand: Omit<Errand, "expires">): OpenedPage {
@@ -168,13 +168,13 @@ export function createConnections(
         ? (["disabled", "optional", "enabled"] as const)
         : (["disabled", "enabled"] as const);
       const known = modes.find((item) => item === mode);
-      if (!vendor || !known) throw new Refusal("This service can’t be switched that way.");
+      if (!vendor || !known) throw new PublicError("This service can’t be switched that way.");
       settings.change({ connectorModes: { ...settings().connectorModes, [vendor.id]: known } });
     },
     offerResource(vendorId: unknown, urlPattern: unknown, on: unknown) {
       const vendor = vendorOf(vendorId);
       const pattern = vendor?.supportedResources.find((resource) => resource.urlPattern === urlPattern)?.urlPattern;
-      if (!vendor || !pattern) throw new Refusal("This service has no such resource.");
+      if (!vendor || !pattern) throw new PublicError("This service has no such resource.");
       const { resourcesOff } = settings();
       const others = (resourcesOff[vendor.id] ?? []).filter((item) => item !== pattern);
       settings.change({ resourcesOff: { ...resourcesOff, [vendor.id]: on === true ? others : [...others, pattern] } });
@@ -192,7 +192,7 @@ export function createConnections(
 
     connect(accountId: string, vendorId: unknown, patterns?: string[] | null): OpenedPage {
       const vendor = offered(VENDORS).find(({ id }) => id === vendorId);
-      if (!vendor) throw new Refusal("This deployment doesn’t offer that service.");
+      if (!vendor) throw new PublicError("This deployment doesn’t offer that service.");
       const grantable = vendor.supportedResources.filter((resource) => resource.grantable);
       return openPage({ accountId, vendor, wanted: patterns ?? grantable.map((resource) => resource.urlPattern) });
     },
@@ -204,7 +204,7 @@ export function createConnections(
     disconnect(accountId: string, id: unknown) {
       const { row, vendor } = own(accountId, id);
       if (isEverybodys(vendor.id) && AMBIENT_VENDORS.includes(vendor))
-        throw new Refusal(`${vendor.description.displayName} is on for everyone here.`);
+        throw new PublicError(`${vendor.description.displayName} is on for everyone here.`);
       store.run("delete from connections where id = ?", row.id);
       tellOf(accountId, row.id);
     },
@@ -218,7 +218,7 @@ export function createConnections(
     provision(accountId: string, vendorId: unknown) {
       const vendor = AMBIENT_VENDORS.find(({ id }) => id === vendorId);
       if (ambient(accountId).some((added) => added.vendor === vendor)) return;
-      if (!vendor || !offered([vendor]).length) throw new Refusal("This deployment doesn’t offer that service.");
+      if (!vendor || !offered([vendor]).length) throw new PublicError("This deployment doesn’t offer that service.");
       addAmbient(accountId, vendor);
     },
     ambient,
@@ -239,7 +239,7 @@ export function createConnections(
       const resource = vendor.supportedResources.find((item) => item.urlPattern === urlPattern);
       const granted: string[] = JSON.parse(row.granted);
       if (!resource || row.expired || (resource.grantable && !granted.includes(resource.urlPattern)))
-        throw new Refusal("This account may not reach that.");
+        throw new PublicError("This account may not reach that.");
       return pickerFrame(resource, () => services[vendor.id]?.choices?.(row.id, resource.urlPattern) ?? null);
     },
 

@@ -9,7 +9,7 @@ import type {
 } from "../../server-api/index.ts";
 import type { Ai } from "../models/ai.ts";
 import { askModel } from "../models/model-stream.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import { type Ability, type Caller, type Input, type OutsideEvent, partsOf, text } from "../simulated-services/service.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
@@ -129,7 +129,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         required: ["prompt"],
         async run({ caller }, { prompt }) {
           const said = String(prompt ?? "").trim();
-          if (!said) throw new Refusal("Say what the agent is to do.");
+          if (!said) throw new PublicError("Say what the agent is to do.");
           const { workspaceId } = caller;
           const chat = await startChat(caller, said, made.modelId, made.displayName, (chatId) => {
             store.run(
@@ -160,20 +160,20 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
    * agents work at the cost of whoever calls, which for an app is the person who connected them.
    */
   function connectionOf(row: Row, callerId = row.account_id): string {
-    if (!rowOf(row.workspace_id, row.id)) throw new Refusal(`“${row.title}” was taken out of this workspace.`);
+    if (!rowOf(row.workspace_id, row.id)) throw new PublicError(`“${row.title}” was taken out of this workspace.`);
     const made = madeOf(row);
     if (!workspaces.admits("vendorId" in made ? row.account_id : callerId, row.workspace_id))
-      throw new Refusal(
+      throw new PublicError(
         `“${row.title}” belongs to somebody who is no longer in this workspace. Somebody else has to connect it again.`,
       );
     if (made.type === "ambient") {
       const added = connections.ambient(row.account_id).find(({ vendor }) => vendor.id === made.vendorId);
       if (added) return added.connectionId;
-      throw new Refusal(`“${row.title}” was disconnected. It works again once the person adds it under Connectors.`);
+      throw new PublicError(`“${row.title}” was disconnected. It works again once the person adds it under Connectors.`);
     }
     if (made.type !== "gatekeeper") return "";
     if (connections.reach(row.account_id, made.connectionId, row.url)) return made.connectionId;
-    throw new Refusal(
+    throw new PublicError(
       connections.has(row.account_id, made.connectionId)
         ? `“${row.title}” can’t be reached: its account has to sign in again, or may no longer reach it. Whoever connected it can mend that under Connectors.`
         : `“${row.title}” can’t be reached: its account was disconnected. The resource has to be connected to this workspace anew.`,
@@ -185,7 +185,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       connectionOf(row);
       return null;
     } catch (error) {
-      if (error instanceof Refusal) return error.message;
+      if (error instanceof PublicError) return error.message;
       throw error;
     }
   }
@@ -209,7 +209,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       if (!reached) return null;
       const { vendor, resource } = reached;
       if (!connections.mayConnect(vendor.id, resource.urlPattern))
-        throw new Refusal(`${vendor.description.displayName}: ${resource.title} can’t be connected here any more.`);
+        throw new PublicError(`${vendor.description.displayName}: ${resource.title} can’t be connected here any more.`);
       const id = String(connectionId);
       const title =
         connections.serviceOf(vendor.id)?.titleOf?.(id, url) ?? `${resource.title} ${partsOf(url).at(-1) ?? ""}`.trim();
@@ -241,16 +241,16 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const env = Object.entries(options?.env ?? {});
       if (!displayName || (modelId !== null && !ai.modelsOf(accountId).some(({ id }) => id === modelId))) return null;
       if (env.some(([name]) => !BINDING_NAME.test(name)))
-        throw new Refusal("A binding’s name is a word of letters, digits and “_”.");
+        throw new PublicError("A binding’s name is a word of letters, digits and “_”.");
       const made = { type: "agentSpawner", displayName, modelId, env: Object.fromEntries(env) } as const;
       return lend(add(workspaceId, accountId, { title: displayName, url: "" }, made));
     },
     /** For the workspace's owner, and for whoever made the connection. */
     remove(workspaceId: string, accountId: string, id: unknown) {
       const row = rowOf(workspaceId, id);
-      if (!row) throw new Refusal("That connection isn’t one of this workspace.");
+      if (!row) throw new PublicError("That connection isn’t one of this workspace.");
       if (row.account_id !== accountId && workspaces.describe(accountId, workspaceId).owner)
-        throw new Refusal("Only the workspace’s owner and whoever made a connection can take it out.");
+        throw new PublicError("Only the workspace’s owner and whoever made a connection can take it out.");
       store.run("delete from gatekeepers where id = ?", row.id);
       askAboutEverything(workspaceId, row.id);
     },
@@ -347,13 +347,13 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     ): Promise<unknown> {
       const row = rowOf(caller.workspaceId, id);
       const ability = row && abilityOf(row, method);
-      if (!row || !ability) throw new Refusal(`This connection can’t “${method}”.`);
+      if (!row || !ability) throw new PublicError(`This connection can’t “${method}”.`);
       const missing = ability.required?.find((name) => input[name] === undefined || input[name] === null);
-      if (missing) throw new Refusal(`“${method}” needs “${missing}”.`);
+      if (missing) throw new PublicError(`“${method}” needs “${missing}”.`);
       connectionOf(row, caller.accountId);
       used({ workspaceId: row.workspace_id, gatekeeperId: row.id }, seenIn, caller.author.type === "agent");
       // Whoever it works for may not be allowed to see this.
-      if (caller.signal.aborted) throw new Refusal("Stopped.");
+      if (caller.signal.aborted) throw new PublicError("Stopped.");
       const run = () => ability.run({ connectionId: connectionOf(row, caller.accountId), url: row.url, caller }, input);
       const wish = { caller, gatekeeper: { id: row.id, title: row.title, url: row.url }, run };
       const change = ability.changes?.(input);
@@ -374,11 +374,11 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     async callForApp(app: AppCaller, id: string, method: string, input: unknown): Promise<unknown> {
       const { workspaceId } = app;
       const row = rowOf(workspaceId, id);
-      if (!row) throw new Refusal("This connection is gone. Ask for it to be made again.");
+      if (!row) throw new PublicError("This connection is gone. Ask for it to be made again.");
       // What an app does in a trial is gone with it; outside, nothing could be taken back.
       const ability = abilityOf(row, method);
       if (app.forTrial && ability && !ability.reads)
-        throw new Refusal(`“${method}” isn’t done while the app is being tried out.`);
+        throw new PublicError(`“${method}” isn’t done while the app is being tried out.`);
       const caller: Caller = {
         accountId: row.account_id,
         workspaceId,
@@ -417,7 +417,7 @@ function askAbility(ai: Ai, modelId: string): Ability {
         role: ROLES.find((known) => known === role) ?? "user",
         content: String(content ?? ""),
       }));
-      if (!asked.some(({ content }) => content.trim())) throw new Refusal("Say what the model is to answer.");
+      if (!asked.some(({ content }) => content.trim())) throw new PublicError("Say what the model is to answer.");
       const { said } = await askModel(ai, caller.accountId, { model: modelId, messages: asked }, caller.signal);
       return said;
     },

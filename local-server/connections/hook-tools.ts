@@ -1,7 +1,7 @@
 import type { Workpiece } from "../../server-api/index.ts";
 import { isConnectionName } from "../apps/app-connections.ts";
 import { APP, type Tool, type Turn } from "../apps/tools.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import { text } from "../simulated-services/service.ts";
 import type { Hooks } from "./hooks.ts";
 
@@ -22,9 +22,9 @@ export const createHookTools = ({ hooks, appFor }: Collaborators): Record<string
     required: ["bindingName", "event", "entrypoint"],
     run(turn, { bindingName, event, entrypoint, input, brimlo }) {
       const app = appFor(turn, brimlo);
-      if (!app) throw new Refusal("Say which app you mean, by its title or id.");
+      if (!app) throw new PublicError("Say which app you mean, by its title or id.");
       const method = String(entrypoint);
-      if (!isConnectionName(method)) throw new Refusal("Name a method of the app’s Brimlo class.");
+      if (!isConnectionName(method)) throw new PublicError("Name a method of the app’s Brimlo class.");
       const given = typeof input === "object" && input ? (input as Record<string, unknown>) : {};
       return hooks.bind(turn, {
         brimloId: app.id,

@@ -5,7 +5,7 @@ import type { Branch } from "../apps/app-data.ts";
 import type { Apps } from "../apps/apps.ts";
 import type { Brimlos } from "../apps/brimlos.ts";
 import { serverModules } from "../apps/server-modules.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Caller, Happening, Input } from "../simulated-services/service.ts";
 import type { Store } from "../store.ts";
 import type { Actions } from "./actions.ts";
@@ -79,7 +79,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
     const row = find(String(id));
     if (row?.workspace_id === workspaceId) return row;
     actions.changeHook(workspaceId, String(id), { hookId: undefined });
-    throw new Refusal("This hook doesn’t exist any more.");
+    throw new PublicError("This hook doesn’t exist any more.");
   }
   function enable({ id, workspace_id }: Row, enabled: boolean) {
     store.run("update hooks set enabled = ?, last = ?, problem = null where id = ?", enabled ? 1 : 0, Date.now(), id);
@@ -113,16 +113,16 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
     let timer: NodeJS.Timeout | undefined;
     try {
       telling.set(id, { brimloId: row.brimlo_id, round });
-      if (!branch) throw new Refusal(unheard(row.method));
+      if (!branch) throw new PublicError(unheard(row.method));
       used({ workspaceId: row.workspace_id, gatekeeperId: row.gatekeeper_id }, branch.chatId);
       await apps.running.refresh(branch);
       const late = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => reject(new Refusal("The app didn’t finish within a quarter of an hour.")), PATIENCE);
+        timer = setTimeout(() => reject(new PublicError("The app didn’t finish within a quarter of an hour.")), PATIENCE);
       });
       await Promise.race([apps.use(branch, "agent", (process) => process.call(row.method, [data])), late]);
     } catch (error) {
-      if (!(error instanceof Refusal)) console.error("an app could not be woken:", error);
-      problem = error instanceof Refusal ? error.message : "The app could not be woken.";
+      if (!(error instanceof PublicError)) console.error("an app could not be woken:", error);
+      problem = error instanceof PublicError ? error.message : "The app could not be woken.";
     } finally {
       clearTimeout(timer);
       telling.delete(id);
@@ -146,14 +146,14 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
       const connections = connectionsIn(apps.filesOfBranch(version));
       const gatekeeperId = Object.hasOwn(connections, bindingName) ? connections[bindingName]! : "";
       const connection = gatekeepers.find(workspaceId, gatekeeperId);
-      if (!connection) throw new Refusal(`“${app}” has no connection ${bindingName}. Give it one with setBrimloBinding.`);
+      if (!connection) throw new PublicError(`“${app}” has no connection ${bindingName}. Give it one with setBrimloBinding.`);
       const known = Object.hasOwn(connection.events, event) ? connection.events[event] : undefined;
       if (!known) {
         const names = Object.keys(connection.events).join(", ") || "none";
-        throw new Refusal(`“${connection.title}” has no event “${event}”. Its events: ${names}.`);
+        throw new PublicError(`“${connection.title}” has no event “${event}”. Its events: ${names}.`);
       }
       if (!canHear(version, gatekeeperId, method))
-        throw new Refusal(`“${app}” has no method ${method} in its server.js. Write it first.`);
+        throw new PublicError(`“${app}” has no method ${method} in its server.js. Write it first.`);
       const title = known.title(input);
       const bound = store.get<Row>(
         "select * from hooks where workspace_id = ? and brimlo_id = ? and gatekeeper_id = ? and event = ? and method = ? and input = ?",
@@ -166,7 +166,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
       );
       if (bound) {
         if (bound.enabled) return "It was bound already.";
-        throw new Refusal("It was bound already, and the person switched it off. They can switch it on under Connections.");
+        throw new PublicError("It was bound already, and the person switched it off. They can switch it on under Connections.");
       }
       const id = randomUUID();
       const description = `“${app}” hears of it each time, also while nobody has it open.`;
@@ -181,7 +181,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
             !gatekeepers.has(workspaceId, gatekeeperId) ||
             !canHear(apps.branchOf(workspaceId, brimloId, chatId), gatekeeperId, method)
           )
-            throw new Refusal(unheard(method));
+            throw new PublicError(unheard(method));
           store.insert("hooks", {
             id,
             workspace_id: workspaceId,

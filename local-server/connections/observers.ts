@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import type { ObserverConfigurator, ObserverNeed, WorkspaceRole } from "../../server-api/index.ts";
 import { areConnectedTo } from "../apps/app-connections.ts";
 import type { CodeStore } from "../apps/code-store.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Connections } from "./connections.ts";
@@ -133,7 +133,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
     /** Refuses whoever has yet to prove something. */
     check(accountId: string, workspaceId: string) {
       if (!admitted(accountId, workspaceId, "use"))
-        throw new Refusal("Open this workspace first, and connect an account for every service that it reads.");
+        throw new PublicError("Open this workspace first, and connect an account for every service that it reads.");
     },
     /**
      * Asks for proof of what the apps read, and then, if the person was invited to build, of the rest. Without the rest they can
@@ -141,7 +141,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
      */
     async admit(accountId: string, workspaceId: string, configurator: RpcStub<ObserverConfigurator>) {
       await proveAll(accountId, workspaceId, "use", configurator).catch((error: Error) => {
-        throw new Refusal(error.message);
+        throw new PublicError(error.message);
       });
       const sql = "select 1 from members where workspace_id = ? and account_id = ? and role = 'build'";
       if (store.get(sql, workspaceId, accountId)) await proveAll(accountId, workspaceId, "build", configurator).catch(() => {});

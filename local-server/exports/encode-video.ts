@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 
 /** Joins JPEG pictures to an MP4, which `end` answers. Dispose of it in any case. */
 export async function createFilm(framesASecond: number) {
@@ -26,7 +26,7 @@ export async function createFilm(framesASecond: number) {
     await once(program, "spawn");
   } catch {
     await remove();
-    throw new Refusal("Videos are made with ffmpeg, which isn’t installed here. Install it, then try again.");
+    throw new PublicError("Videos are made with ffmpeg, which isn’t installed here. Install it, then try again.");
   }
   return {
     async add(picture: Uint8Array) {

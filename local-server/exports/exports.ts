@@ -1,7 +1,7 @@
 import type { Session } from "../accounts/sessions.ts";
 import type { Apps } from "../apps/apps.ts";
 import type { Brimlos } from "../apps/brimlos.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import { createFilm } from "./encode-video.ts";
 import { type ShownApp, showApp } from "./render-app.ts";
 
@@ -22,8 +22,8 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
     work: (shown: ShownApp) => Promise<Uint8Array>,
   ): Promise<ReadableStream<Uint8Array>> {
     const page = await apps.page(workspaceId, brimloId, chatId);
-    if (!page) throw new Refusal(`This app has no page yet, so there is nothing to ${verb}.`);
-    if (page.failure) throw new Refusal(`This app’s page can’t be built. Mend it, then try again.\n${page.failure}`);
+    if (!page) throw new PublicError(`This app has no page yet, so there is nothing to ${verb}.`);
+    if (page.failure) throw new PublicError(`This app’s page can’t be built. Mend it, then try again.\n${page.failure}`);
     const app = await apps.connectForTrial(session, workspaceId, brimloId, chatId);
     const limit = AbortSignal.timeout(LIMIT);
     let shown: ShownApp | null = null;
@@ -31,10 +31,10 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
       const { title } = brimlos.get(workspaceId, brimloId);
       const signal = AbortSignal.any([session.signal, limit]);
       shown = await showApp({ title, jsCode: page.jsCode, app, ...SCREEN, isFilmed: verb === "record", signal });
-      if (shown.isEmpty) throw new Refusal(`This app shows nothing, so there is nothing to ${verb}.`);
+      if (shown.isEmpty) throw new PublicError(`This app shows nothing, so there is nothing to ${verb}.`);
       return new Blob([(await work(shown)) as Uint8Array<ArrayBuffer>]).stream();
     } catch (error) {
-      if (limit.aborted) throw new Refusal("This app took too long to be drawn. Try again.");
+      if (limit.aborted) throw new PublicError("This app took too long to be drawn. Try again.");
       throw error;
     } finally {
       await shown?.close();
@@ -56,7 +56,7 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
           moves ||= Buffer.compare(first, picture) !== 0;
           await film.add(picture);
         }
-        if (!moves) throw new Refusal("Nothing moves in this app, so there is nothing to record.");
+        if (!moves) throw new PublicError("Nothing moves in this app, so there is nothing to record.");
         return film.end();
       });
     },

@@ -8,7 +8,7 @@ import type { Command, Params, Protocol } from "../../host/devtools.ts";
 import type { BrimloConnection } from "../../server-api/index.ts";
 import { callable } from "../apps/app-proxy.ts";
 import { escapeHtml } from "../pages.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import { sessionLibrary } from "../session-library.ts";
 import START from "./app-bootstrap.js?raw";
 import CLOCK from "./virtual-clock.js?raw";
@@ -146,7 +146,7 @@ const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(reso
 /** Opens an app's page where nobody sees it, and answers once it has been drawn. Whoever calls it closes it. */
 export async function showApp({ title, jsCode, app, width, height, isFilmed = false, signal }: Shown) {
   if (!findChromium())
-    throw new Refusal("Files of an app are made with Chromium, which isn’t installed here. Install it, then try again.");
+    throw new PublicError("Files of an app are made with Chromium, which isn’t installed here. Install it, then try again.");
   const files: Partial<Record<string, { type: string; text: string }>> = {
     [ADDRESS]: {
       type: "text/html",
@@ -169,7 +169,7 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
   try {
     const { targetId } = await chromium.send("Target.createTarget", { url: "about:blank" }).catch((error) => {
       console.error("no file of an app could be made:", error);
-      throw new Refusal("Chromium, which makes this file, did not start. Install it anew, then try again.");
+      throw new PublicError("Chromium, which makes this file, did not start. Install it anew, then try again.");
     });
     const { sessionId } = await chromium.send("Target.attachToTarget", { targetId, flatten: true });
     const send = <Name extends Command>(method: Name, params?: Params<Name>) => chromium.send(method, params, sessionId);

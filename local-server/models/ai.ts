@@ -2,7 +2,7 @@ import { request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { pipeline, type Readable, Transform } from "node:stream";
 import type { Model, ProviderIncident } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import { TEST_MENU } from "../test-menu.ts";
 import type { OwnModels } from "./custom-models.ts";
@@ -96,7 +96,7 @@ export function createAi(options: {
   function modelOf(accountId: string, id: unknown): Model {
     const models = modelsOf(accountId);
     const model = models.find((known) => known.id === id) ?? models[0];
-    if (!model) throw new Refusal("No AI model answers you yet. Add one on the page “AI providers”.");
+    if (!model) throw new PublicError("No AI model answers you yet. Add one on the page “AI providers”.");
     return model;
   }
   const incidents: ProviderIncident[] = [];
@@ -131,9 +131,9 @@ export function createAi(options: {
         const answer = await send(added.url, { ...body, ...counted, model: id }, added.token(), signal);
         if (answer.statusCode !== 401 && answer.statusCode !== 403) return answer;
         answer.resume();
-        throw new Refusal(`The provider of ${name} refused your API token. Add the model once more, with another one.`);
+        throw new PublicError(`The provider of ${name} refused your API token. Add the model once more, with another one.`);
       }
-      if (!testUrl && !openrouterKey) throw new Refusal(OFF);
+      if (!testUrl && !openrouterKey) throw new PublicError(OFF);
       const purse = pays.purseOf(accountId);
       pays.mayAsk(accountId, setAside.get(purse) ?? 0);
       const question = estimate(body);
@@ -181,7 +181,9 @@ function send(url: string, body: object, token: string, signal: AbortSignal): Pr
     });
     outgoing.once("response", resolve);
     outgoing.once("error", (error) => {
-      reject(signal.aborted ? error : new Refusal("The model service could not be reached. Check the connection and try again."));
+      reject(
+        signal.aborted ? error : new PublicError("The model service could not be reached. Check the connection and try again."),
+      );
     });
     outgoing.end(content);
   });

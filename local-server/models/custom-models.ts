@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { createSealingKeys } from "../../app/common/sealing-keys.ts";
 import type { Model, ModelProvider, OwnModelConfig } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 type Row = {
@@ -30,7 +30,7 @@ const clean = (text: unknown, most = 200) =>
     .slice(0, most);
 function webAddress(text: unknown): string {
   const address = clean(text, 2_000).replace(/\/+$/, "");
-  if (address && !/^https?:$/.test(URL.parse(address)?.protocol ?? "")) throw new Refusal("The API URL isn’t a web address.");
+  if (address && !/^https?:$/.test(URL.parse(address)?.protocol ?? "")) throw new PublicError("The API URL isn’t a web address.");
   return address;
 }
 
@@ -75,7 +75,7 @@ export function createOwnModels(store: Store, dataDir: string) {
     add(accountId: string, model: Partial<Model> | undefined, config: Partial<OwnModelConfig> | undefined) {
       const [id, name] = [clean(model?.id), clean(model?.name)];
       const provider = PROVIDERS.find((known) => known === config?.provider);
-      if (!id || !name || !provider) throw new Refusal("A model needs an id, a name and a provider.");
+      if (!id || !name || !provider) throw new PublicError("A model needs an id, a name and a provider.");
       store.replace("own_models", {
         account_id: accountId,
         id,
@@ -88,7 +88,7 @@ export function createOwnModels(store: Store, dataDir: string) {
     },
     remove(accountId: string, id: unknown) {
       if (!store.run("delete from own_models where account_id = ? and id = ?", accountId, String(id)))
-        throw new Refusal("This model isn’t yours to delete.");
+        throw new PublicError("This model isn’t yours to delete.");
       store.run("delete from quick_models where account_id = ? and model_id = ?", accountId, String(id));
     },
     /** What does the small work in the background, or null. */

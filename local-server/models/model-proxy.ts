@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { readBody, sendJson } from "../../app/common/loopback-server.ts";
-import { Refusal, UsageLimit } from "../public-error.ts";
+import { PublicError, UsageLimit } from "../public-error.ts";
 import { type Ai, failureText } from "./ai.ts";
 
 const MAX_BODY_BYTES = 50 * 1024 * 1024;
@@ -45,7 +45,7 @@ export async function answerModelCall(
   } catch (error) {
     if (gone.signal.aborted) return;
     if (response.headersSent) response.destroy();
-    else if (error instanceof Refusal) fail(response, error instanceof UsageLimit ? 402 : 502, error.message);
+    else if (error instanceof PublicError) fail(response, error instanceof UsageLimit ? 402 : 502, error.message);
     else throw error;
   }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { text } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
-import { Refusal, UsageLimit } from "../public-error.ts";
+import { PublicError, UsageLimit } from "../public-error.ts";
 import { type Ai, type Completion, failureText } from "./ai.ts";
 
 /** A step that the model asks for; its arguments are JSON. */
@@ -34,7 +34,7 @@ export type Chunk = {
 export const OF_PROVIDER = { cause: "the model's provider" };
 
 /** The model can't read that much at once. */
-export class TooLong extends Refusal {
+export class TooLong extends PublicError {
   constructor() {
     super("This is more than the model can read at once. Ask for less, or begin a new chat.");
   }
@@ -43,7 +43,7 @@ export class TooLong extends Refusal {
 const TOO_LONG = /context.?(length|window)|too long|maximum[^.]*tokens/i;
 
 /** The provider has too much to do or trouble of its own: asking again is worth it. */
-class Busy extends Refusal {
+class Busy extends PublicError {
   /** How long the provider wants to be left alone, where it says so. */
   readonly seconds: number;
   constructor(answered: string, seconds = Number.NaN) {
@@ -89,13 +89,13 @@ async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
     if (status === 413 || (status === 400 && TOO_LONG.test(answer))) throw new TooLong();
     const failure = failureText(status, answer);
     if (isBusy(status)) throw new Busy(failure, Number(response.headers["retry-after"] ?? Number.NaN));
-    throw status === 402 ? new UsageLimit(failure, OF_PROVIDER) : new Refusal(failure, OF_PROVIDER);
+    throw status === 402 ? new UsageLimit(failure, OF_PROVIDER) : new PublicError(failure, OF_PROVIDER);
   }
   try {
     return await readAnswer(response, listener);
   } catch (error) {
     // Whoever leaves the answer because of what it says ends it with an error, too.
-    if (response.errored && !signal.aborted && !(error instanceof Refusal))
+    if (response.errored && !signal.aborted && !(error instanceof PublicError))
       throw new Busy(`its answer broke off (${response.errored.message})`);
     throw error;
   }
@@ -115,7 +115,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
   for await (const { error, choices, usage } of events(response)) {
     if (error && TOO_LONG.test(error.message ?? "")) throw new TooLong();
     if (error && isBusy(error.code)) throw new Busy(error.message ?? "");
-    if (error) throw new Refusal(error.message ?? "The model stopped with an error. Try again.", OF_PROVIDER);
+    if (error) throw new PublicError(error.message ?? "The model stopped with an error. Try again.", OF_PROVIDER);
     const { content, reasoning, reasoning_content, tool_calls } = choices?.[0]?.delta ?? {};
     const steps = tool_calls ?? [];
     const thought = reasoning ?? reasoning_content;
@@ -123,7 +123,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
     isCutOff ||= choices?.[0]?.finish_reason === "length";
     for (const piece of [content, thought, ...steps.map((call) => call.function?.arguments)]) length += piece?.length ?? 0;
     if (length > LONGEST_ANSWER)
-      throw new Refusal("The model didn’t stop writing, so Velmo stopped it. Ask in other words, or choose another model.");
+      throw new PublicError("The model didn’t stop writing, so Velmo stopped it. Ask in other words, or choose another model.");
     if (thought) listener.reasoning?.(thought);
     if (content) {
       said += content;

@@ -1,5 +1,5 @@
 import { MAX_VOICE_WAV_BYTES } from "../../app/common/voice-recording.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Ai } from "./ai.ts";
 import { askModel, OF_PROVIDER, TooLong } from "./model-stream.ts";
 
@@ -11,7 +11,7 @@ const PATIENCE = 60_000;
 
 /** Has a model write down what is said in a WAV file, at the account's cost. */
 export async function transcribe(ai: Ai, accountId: string, model: string | undefined, wav: Uint8Array, signal: AbortSignal) {
-  if (!(wav instanceof Uint8Array) || wav.length > MAX_VOICE_WAV_BYTES) throw new Refusal("This recording is too long.");
+  if (!(wav instanceof Uint8Array) || wav.length > MAX_VOICE_WAV_BYTES) throw new PublicError("This recording is too long.");
   const data = Buffer.from(wav).toString("base64");
   const content = [
     { type: "text", text: WRITE_DOWN },
@@ -23,11 +23,11 @@ export async function transcribe(ai: Ai, accountId: string, model: string | unde
     const { said } = await askModel(ai, accountId, asked, AbortSignal.any([signal, limit]), { busy: () => {} });
     return said.trim();
   } catch (error) {
-    if (limit.aborted) throw new Refusal("The model took too long to write this down.");
-    if (error instanceof TooLong) throw new Refusal("The model can’t take a recording this long. Speak in shorter pieces.");
-    if (!(error instanceof Refusal) || error.cause !== OF_PROVIDER.cause) throw error;
+    if (limit.aborted) throw new PublicError("The model took too long to write this down.");
+    if (error instanceof TooLong) throw new PublicError("The model can’t take a recording this long. Speak in shorter pieces.");
+    if (!(error instanceof PublicError) || error.cause !== OF_PROVIDER.cause) throw error;
     console.warn("a recording could not be written down:", error.message);
-    throw new Refusal(
+    throw new PublicError(
       /audio/i.test(error.message)
         ? "This model can’t listen to recordings. Type your message instead."
         : "The model couldn’t write this down. Try again, or type your message.",

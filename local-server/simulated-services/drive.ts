@@ -1,5 +1,5 @@
 import { pluralize } from "../../app/common/pluralize.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { type Ability, type Happening, type OutsideEvent, type OutsideService, type Place, partsOf, text } from "./service.ts";
 
@@ -64,7 +64,7 @@ export function createDrive(store: Store, happened: (event: Happening) => void):
   function find(connectionId: string, slug: string | undefined, folder?: string): Row {
     const row = all(connectionId).find((item) => item.slug === slug && (!folder || item.folder === folder));
     if (row) return row;
-    throw new Refusal("There is no such document in this drive.");
+    throw new PublicError("There is no such document in this drive.");
   }
 
   /** Told for the document and for its folder. */

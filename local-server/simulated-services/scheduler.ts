@@ -5,7 +5,7 @@ import type { GatekeeperApp, GatekeeperFrame } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Audiences, say } from "../listeners.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import { framePage } from "./frame-page.ts";
@@ -107,7 +107,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
 
   function own(accountId: string, id: unknown): Row {
     const row = rowsOf(accountId).find((item) => item.id === id);
-    if (!row) throw new Refusal("This task doesn’t exist any more.");
+    if (!row) throw new PublicError("This task doesn’t exist any more.");
     return row;
   }
   async function run(row: Row) {
@@ -180,7 +180,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
           : { title: "End a scheduled task" };
       },
       run({ caller }, { id }) {
-        if (!rowsHere(caller).some((row) => row.id === id)) throw new Refusal("This task doesn’t exist any more.");
+        if (!rowsHere(caller).some((row) => row.id === id)) throw new PublicError("This task doesn’t exist any more.");
         remove(caller.accountId, id);
         return "It won’t run again.";
       },
@@ -215,8 +215,9 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
       this.#session = session;
     }
     get #person() {
-      if (this.#session.signal.aborted) throw new Refusal("Invalid session token");
-      if (!isAdded(this.#session.accountId)) throw new Refusal("Scheduled Tasks are disconnected. Add them under Connectors.");
+      if (this.#session.signal.aborted) throw new PublicError("Invalid session token");
+      if (!isAdded(this.#session.accountId))
+        throw new PublicError("Scheduled Tasks are disconnected. Add them under Connectors.");
       return this.#session.accountId;
     }
     list() {
@@ -288,19 +289,20 @@ function checked(input: Record<string, unknown>) {
   const prompt = String(input.prompt ?? "")
     .trim()
     .slice(0, 20_000);
-  if (!title || !prompt) throw new Refusal("A scheduled task needs a title and a prompt.");
+  if (!title || !prompt) throw new PublicError("A scheduled task needs a title and a prompt.");
   return { title, prompt, ...whenOf(input) };
 }
 
 function whenOf(input: Input) {
   const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(String(input.time ?? "").trim()) ?? [];
-  if (!hour || !minute || Number(hour) > 23 || Number(minute) > 59) throw new Refusal("Give the time as HH:MM, such as 09:00.");
+  if (!hour || !minute || Number(hour) > 23 || Number(minute) > 59)
+    throw new PublicError("Give the time as HH:MM, such as 09:00.");
   const names = String(input.days ?? "")
     .toLowerCase()
     .split(/[\s,]+/)
     .filter(Boolean);
   const days = names.map((name) => DAYS.indexOf(name));
-  if (days.includes(-1)) throw new Refusal("Write the days in English, such as “monday, thursday”.");
+  if (days.includes(-1)) throw new PublicError("Write the days in English, such as “monday, thursday”.");
   return { time: `${hour.padStart(2, "0")}:${minute}`, days: [...new Set(days)].sort() };
 }
 

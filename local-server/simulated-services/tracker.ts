@@ -1,4 +1,4 @@
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { type Ability, type OutsideService, partsOf, text } from "./service.ts";
 
@@ -40,7 +40,7 @@ export function createTracker(store: Store): OutsideService {
       changes: ({ title }) => ({ title: `Add the task “${String(title)}”` }),
       run({ connectionId, url }, { title }) {
         const name = String(title).trim().slice(0, 500);
-        if (!name) throw new Refusal("A task needs a title.");
+        if (!name) throw new PublicError("A task needs a title.");
         store.run(
           "insert into tracker_tasks (connection_id, project, title) values (?, ?, ?)",
           connectionId,
@@ -63,7 +63,7 @@ export function createTracker(store: Store): OutsideService {
           projectOf(url),
           Number(id),
         );
-        if (!changed) throw new Refusal("There is no such task in this project.");
+        if (!changed) throw new PublicError("There is no such task in this project.");
         return "The task is done.";
       },
     },

@@ -3,8 +3,8 @@ import { get as getPlain, type IncomingMessage } from "node:http";
 import { get as getSecure } from "node:https";
 import { BlockList, isIP, type LookupFunction } from "node:net";
 import { decodeHTML } from "entities/decode";
-import { unpacked } from "../../app/common/decompress.ts";
-import { Refusal } from "../public-error.ts";
+import { decompressed } from "../../app/common/decompress.ts";
+import { PublicError } from "../public-error.ts";
 import type { OutsideService } from "./service.ts";
 
 const MAX_BYTES = 3_000_000;
@@ -42,7 +42,7 @@ export function isPublicAddress(address: string): boolean {
 }
 
 type Options = { signal: AbortSignal; isPublic?: (address: string) => boolean };
-const notPublic = (host: string) => new Refusal(`${host} isn’t on the public internet, so its pages can’t be read.`);
+const notPublic = (host: string) => new PublicError(`${host} isn’t on the public internet, so its pages can’t be read.`);
 
 /** One answer, from the very address that was checked. */
 function request(url: URL, { signal, isPublic = isPublicAddress }: Options): Promise<IncomingMessage> {
@@ -69,7 +69,7 @@ export async function readWebPage(address: string, options: Options): Promise<{ 
   const signal = AbortSignal.any([options.signal, AbortSignal.timeout(PATIENCE)]);
   try {
     for (let count = 0; count <= MAX_REDIRECTS; count++) {
-      if (url.protocol !== "https:" && url.protocol !== "http:") throw new Refusal("Only web pages can be read.");
+      if (url.protocol !== "https:" && url.protocol !== "http:") throw new PublicError("Only web pages can be read.");
       const response = await request(url, { ...options, signal });
       const { statusCode = 0, headers } = response;
       if (statusCode >= 300 && statusCode < 400 && headers.location && URL.canParse(headers.location, url.href)) {
@@ -79,16 +79,16 @@ export async function readWebPage(address: string, options: Options): Promise<{ 
       }
       if (statusCode !== 200) {
         response.destroy();
-        throw new Refusal(`${url.host} answered ${statusCode} for this page.`);
+        throw new PublicError(`${url.host} answered ${statusCode} for this page.`);
       }
       const [type = "", ...parameters] = (headers["content-type"] ?? "text/html").toLowerCase().split(";");
       if (!/^(text\/|application\/(.+\+)?(json|xml))/.test(type)) {
         response.destroy();
-        throw new Refusal(`This address leads to a file (${type.slice(0, 100)}), which can’t be read as a page.`);
+        throw new PublicError(`This address leads to a file (${type.slice(0, 100)}), which can’t be read as a page.`);
       }
       const chunks: Buffer[] = [];
       let size = 0;
-      for await (const chunk of unpacked(response) as AsyncIterable<Buffer>) {
+      for await (const chunk of decompressed(response) as AsyncIterable<Buffer>) {
         chunks.push(chunk);
         size += chunk.length;
         if (size > MAX_BYTES) break;
@@ -100,11 +100,11 @@ export async function readWebPage(address: string, options: Options): Promise<{ 
       const { title, text } = isHtml ? textOfHtml(source) : { title: "", text: source };
       return { url: url.href, title, text: text.slice(0, MAX_TEXT) };
     }
-    throw new Refusal("This address leads from one to the next without end.");
+    throw new PublicError("This address leads from one to the next without end.");
   } catch (error) {
-    if (error instanceof Refusal) throw error;
-    if (options.signal.aborted) throw new Refusal("Stopped.");
-    throw new Refusal(signal.aborted ? `${url.host} doesn’t answer.` : `${url.host} can’t be reached.`);
+    if (error instanceof PublicError) throw error;
+    if (options.signal.aborted) throw new PublicError("Stopped.");
+    throw new PublicError(signal.aborted ? `${url.host} doesn’t answer.` : `${url.host} can’t be reached.`);
   }
 }
 

@@ -2,7 +2,7 @@ import { domainToASCII } from "node:url";
 import type { CheckoutResult, DomainOffer, DomainOrder, DomainShopState, Registrant } from "../../server-api/index.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { createTill } from "../payment-provider.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
@@ -103,7 +103,7 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       const name = plain.toLowerCase().replace(/\s+|^(?:https?:\/\/)?(?:www\.)?|\/.*$/g, "");
       const typed = domainToASCII(name.slice(0, 200));
       const label = labelOf(typed);
-      if (!LABEL.test(label)) throw new Refusal("A domain has letters, digits and hyphens.");
+      if (!LABEL.test(label)) throw new PublicError("A domain has letters, digits and hyphens.");
       const offers = offersOf(label).map(
         (offer): DomainOffer => ({ ...offer, availability: isFree(offer.domain) ? "available" : "taken" }),
       );
@@ -117,7 +117,7 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
         const value = String(details?.[field as keyof Registrant] ?? "")
           .trim()
           .slice(0, 200);
-        if (!rule.test(value)) throw new Refusal(refusal);
+        if (!rule.test(value)) throw new PublicError(refusal);
         return [field, value];
       });
       store.run("insert or replace into registrants values (?, ?)", accountId, JSON.stringify(Object.fromEntries(kept)));
@@ -127,13 +127,13 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
     startCheckout({ id: accountId, email }: Account, { domain: wanted, years, siteSlug }: DomainOrder) {
       const domain = String(wanted).toLowerCase();
       const price = priceOf(domain);
-      if (price === undefined) throw new Refusal("This server doesn’t sell that.");
-      if (!Number.isInteger(years) || years < 1 || years > MAX_YEARS) throw new Refusal(`Choose 1 to ${MAX_YEARS} years.`);
-      if (!registrantOf(accountId)) throw new Refusal("Add the registrant’s details first.");
-      if (!isFree(domain)) throw new Refusal(`${domain} is taken. Choose another one.`);
+      if (price === undefined) throw new PublicError("This server doesn’t sell that.");
+      if (!Number.isInteger(years) || years < 1 || years > MAX_YEARS) throw new PublicError(`Choose 1 to ${MAX_YEARS} years.`);
+      if (!registrantOf(accountId)) throw new PublicError("Add the registrant’s details first.");
+      if (!isFree(domain)) throw new PublicError(`${domain} is taken. Choose another one.`);
       const site = sites.bySlug(siteSlug);
       if (!site || workspaces.describe(accountId, site.workspaceId).role !== "build")
-        throw new Refusal("Publish the app first, then buy its domain.");
+        throw new PublicError("Publish the app first, then buy its domain.");
 
       const deliver = (): CheckoutResult =>
         store.together(() => {

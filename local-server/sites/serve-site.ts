@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
 import type { RpcTarget } from "capnweb";
-import { ONCE } from "../../app/common/idempotent-calls.ts";
+import { IDEMPOTENT_CALL } from "../../app/common/idempotent-calls.ts";
 import COMPOSING from "../../app/common/ime-composition.js?raw";
 import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import ENTERED from "../../app/common/unsaved-input.js?raw";
@@ -10,7 +10,7 @@ import { holdAnswer, serveAnonymous } from "../anonymous-sessions.ts";
 import { isFolderSite } from "../apps/brimlos.ts";
 import { readingMethods } from "../apps/formats.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
-import { forThePage, Refusal } from "../public-error.ts";
+import { forThePage, PublicError } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import { sessionLibrary } from "../session-library.ts";
 import { WebSocket } from "../web-socket.ts";
@@ -66,7 +66,7 @@ export async function answerSite(services: Services, site: Site | null, request:
       capnweb: CLIENT,
       "page-version": page.version,
       "old-page": STALE_PAGE_ERROR,
-      "call-once": ONCE,
+      "call-once": IDEMPOTENT_CALL,
       "site-broken": `${BROKEN}. Try again later.`,
     };
     const start = Object.entries(given).reduce((text, [name, value]) => text.replace(`"${name}"`, JSON.stringify(value)), START);
@@ -114,7 +114,7 @@ export function mayVisit(services: Services, site: Site, request: IncomingMessag
 /** What is wrong with the app's code, and where, is for its workspace. */
 function forVisitors(error: Error) {
   const hasStack = error.message.split("\n").some((line, at) => at > 0 && line.trimStart().startsWith("at "));
-  return forThePage(hasStack ? new Refusal(`${BROKEN}. Try again later.`) : error);
+  return forThePage(hasStack ? new PublicError(`${BROKEN}. Try again later.`) : error);
 }
 
 /** Lends a visitor the accepted app's object, and nothing else, for as long as the name leads to it. */
@@ -129,7 +129,7 @@ export async function serveSite(
   function check() {
     const now = sites.find(headers.host);
     if (now && !now.suspended && now.brimloId === site.brimloId) return;
-    over.abort(new Refusal("This site isn’t served any more."));
+    over.abort(new PublicError("This site isn’t served any more."));
     client.terminate();
   }
   const unfollow = sites.follow(check);

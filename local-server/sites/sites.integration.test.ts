@@ -3,7 +3,7 @@ import { request } from "node:http";
 import { newWebSocketRpcSession, type RpcStub, RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
-import { ONCE } from "../../app/common/idempotent-calls.ts";
+import { IDEMPOTENT_CALL } from "../../app/common/idempotent-calls.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { connectDrive, serve, writeApp } from "../testing.ts";
 
@@ -149,7 +149,7 @@ test("what an app keeps for its workspace is refused to the visitors of its site
 test("a call that a visitor sends again is done once, also when the server began anew meanwhile", async () => {
   const { server, app, visit } = await begin();
   await app.publishSite("tables");
-  const add = (key: string, count: number) => visit("tables.localhost")[ONCE]!(key, "add", count);
+  const add = (key: string, count: number) => visit("tables.localhost")[IDEMPOTENT_CALL]!(key, "add", count);
   expect(await Promise.all([add("first", 2), add("first", 2)])).toEqual([2, 2]);
   await server.restart();
   expect([await add("first", 2), await add("second", 3), await add("first", 2)]).toEqual([2, 5, 2]);
@@ -160,8 +160,8 @@ test("what an app asked of a connection isn't asked again by a call that is sent
   const { open } = await publishPlan(`
     async order() { await this.env.PLAN.read(); return this.count = (this.count ?? 0) + 1; }
     look() { return this.looks = (this.looks ?? 0) + 1; }`);
-  const order = async () => (await open())[ONCE]!("order", "order", "tea");
-  const look = async () => (await open())[ONCE]!("look", "look", "tea");
+  const order = async () => (await open())[IDEMPOTENT_CALL]!("order", "order", "tea");
+  const look = async () => (await open())[IDEMPOTENT_CALL]!("look", "look", "tea");
   expect([await order(), await look(), await order(), await look()]).toEqual([1, 1, 1, 2]);
 });
 

@@ -5,7 +5,7 @@ import { domainToASCII } from "node:url";
 import { createListeners } from "../../app/common/listeners.ts";
 import { SITE_SLUG_PATTERN, SITE_SLUG_RULE } from "../../app/common/site-address.ts";
 import type { PublishedSite, SiteDomain, SiteState, SitesConfig } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
@@ -127,13 +127,13 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   function domainRow(brimloId: number, hostname: unknown): DomainRow {
     const name = String(hostname).toLowerCase();
     const row = store.get<DomainRow>("select * from site_domains where brimlo_id = ? and hostname = ?", brimloId, name);
-    if (!row) throw new Refusal("This site has no such domain any more.");
+    if (!row) throw new PublicError("This site has no such domain any more.");
     return row;
   }
 
   function published(slug: unknown): SiteRow {
     const site = bySlug(String(slug));
-    if (!site) throw new Refusal("This site isn’t published any more.");
+    if (!site) throw new PublicError("This site isn’t published any more.");
     return site;
   }
   const bySlug = (slug: string) => store.get<SiteRow>("select * from sites where slug = ?", slug);
@@ -212,12 +212,12 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     follow: changes.subscribe,
 
     publish(workspaceId: string, brimloId: number, wanted: unknown): SiteState {
-      if (!available) throw new Refusal("Apps can’t run on this computer, so none can be published.");
-      if (settings().sitesDisabled) throw new Refusal(PAUSED);
+      if (!available) throw new PublicError("Apps can’t run on this computer, so none can be published.");
+      if (settings().sitesDisabled) throw new PublicError(PAUSED);
       const slug = String(wanted).trim().toLowerCase();
-      if (!SITE_SLUG_PATTERN.test(slug)) throw new Refusal(SITE_SLUG_RULE);
+      if (!SITE_SLUG_PATTERN.test(slug)) throw new PublicError(SITE_SLUG_RULE);
       if (sharing.isPrivate(workspaceId))
-        throw new Refusal("This workspace is connected to data that can’t be shared, so its apps can’t be published.");
+        throw new PublicError("This workspace is connected to data that can’t be shared, so its apps can’t be published.");
       store.together(() => {
         const owner = sharing.ownerOf(workspaceId);
         const known = store.get<{ account_id: string; brimlo_id: number }>("select * from site_addresses where slug = ?", slug);
@@ -225,11 +225,11 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
         // A site at the ending of sold domains could set cookies for all of them.
         const isKept = isOwn(name) || Object.hasOwn(settings().domainPrices, name) || buyerOf(name) !== null || under(name);
         if (isKept || (known && known.account_id !== owner))
-          throw new Refusal(`The address “${slug}” is taken. Choose another one.`);
+          throw new PublicError(`The address “${slug}” is taken. Choose another one.`);
         if (known && known.brimlo_id !== brimloId) {
           if (store.get("select 1 from sites where slug = ?", slug))
-            throw new Refusal(`Another app is published as “${slug}”. Take it down first, or choose another address.`);
-          if (Object.hasOwn(settings().suspendedSites, slug)) throw new Refusal(`The address “${slug}” is suspended.`);
+            throw new PublicError(`Another app is published as “${slug}”. Take it down first, or choose another address.`);
+          if (Object.hasOwn(settings().suspendedSites, slug)) throw new PublicError(`The address “${slug}” is suspended.`);
         }
         // Its last address is its newest row.
         store.run("insert or replace into site_addresses (slug, account_id, brimlo_id) values (?, ?, ?)", slug, owner, brimloId);
@@ -250,20 +250,20 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     },
 
     addDomain(accountId: string, brimloId: number, wanted: unknown): SiteState {
-      if (!siteOf(brimloId)) throw new Refusal("Publish this app first, then add its domain.");
-      if (!settings().siteDomainTarget) throw new Refusal("This server can’t be reached under other domains.");
+      if (!siteOf(brimloId)) throw new PublicError("Publish this app first, then add its domain.");
+      if (!settings().siteDomainTarget) throw new PublicError("This server can’t be reached under other domains.");
       const hostname = domainToASCII(nameOf(String(wanted).trim()));
-      if (!HOSTNAME.test(hostname)) throw new Refusal("Type the domain alone, such as www.yourdomain.com.");
+      if (!HOSTNAME.test(hostname)) throw new PublicError("Type the domain alone, such as www.yourdomain.com.");
       const buyer = buyerOf(hostname);
       if (buyer === accountId) {
         attach(brimloId, hostname);
         return stateOf(brimloId);
       }
-      if (buyer !== null) throw new Refusal(`“${hostname}” is somebody else’s.`);
+      if (buyer !== null) throw new PublicError(`“${hostname}” is somebody else’s.`);
       if (isOwn(hostname) || hostname.endsWith(`.${DOMAIN}`))
-        throw new Refusal(`“${hostname}” is a name of this server. Use a domain that you own.`);
+        throw new PublicError(`“${hostname}” is a name of this server. Use a domain that you own.`);
       const { count } = store.get<{ count: number }>("select count(*) as count from site_domains where brimlo_id = ?", brimloId)!;
-      if (count >= MAX_DOMAINS) throw new Refusal(`A site has at most ${MAX_DOMAINS} domains.`);
+      if (count >= MAX_DOMAINS) throw new PublicError(`A site has at most ${MAX_DOMAINS} domains.`);
       const proof = randomBytes(12).toString("hex");
       store.run("insert or ignore into site_domains (brimlo_id, hostname, proof) values (?, ?, ?)", brimloId, hostname, proof);
       return stateOf(brimloId);
@@ -274,7 +274,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       // The registrar is this server, and has no records elsewhere.
       if (attached && buyerOf(hostname) !== null) return stateOf(brimloId);
       const { siteDomainTarget: target } = settings();
-      if (!target) throw new Refusal("This server can’t be reached under other domains.");
+      if (!target) throw new PublicError("This server can’t be reached under other domains.");
       const checked = await checkRecords(hostname, verificationOf(hostname, proof), target);
       const proven = checked.txt === "found" && checked.dns === "ok";
       if (attached && checked.dns !== "ok" && !checked.error)
@@ -347,17 +347,17 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       const { brimlo_id: brimloId, workspace_id: workspaceId } = published(slug);
       if (on !== true) return void this.removeDomain(brimloId, wanted);
       const hostname = domainToASCII(nameOf(String(wanted).trim()));
-      if (!HOSTNAME.test(hostname)) throw new Refusal(`“${wanted}” is no domain. Type it alone, such as www.example.com.`);
+      if (!HOSTNAME.test(hostname)) throw new PublicError(`“${wanted}” is no domain. Type it alone, such as www.example.com.`);
       const other = under(hostname);
       if (other && other.brimlo_id !== brimloId)
-        throw new Refusal(`“${hostname}” shows the site ${other.slug}. Remove it there first.`);
+        throw new PublicError(`“${hostname}” shows the site ${other.slug}. Remove it there first.`);
       const buyer = buyerOf(hostname);
-      if (buyer !== null && buyer !== sharing.ownerOf(workspaceId)) throw new Refusal(`“${hostname}” is somebody else’s.`);
+      if (buyer !== null && buyer !== sharing.ownerOf(workspaceId)) throw new PublicError(`“${hostname}” is somebody else’s.`);
       if (buyer === null) {
-        if (isOwn(hostname) || hostname.endsWith(`.${DOMAIN}`)) throw new Refusal(`“${hostname}” is a name of this server.`);
+        if (isOwn(hostname) || hostname.endsWith(`.${DOMAIN}`)) throw new PublicError(`“${hostname}” is a name of this server.`);
         const { siteDomainTarget: target } = settings();
         const leads = target && (await leadsTo(hostname, target));
-        if (leads !== "ok") throw new Refusal(`“${hostname}” doesn’t lead to this server. Change its records first.`);
+        if (leads !== "ok") throw new PublicError(`“${hostname}” doesn’t lead to this server. Change its records first.`);
       }
       attach(brimloId, hostname);
     },
@@ -403,7 +403,7 @@ async function leadsTo(hostname: string, target: Target): Promise<Check["dns"]> 
     return await whereTo(createResolver(), hostname, target);
   } catch (error) {
     console.error(`the records of ${hostname} could not be looked up:`, (error as Error).message);
-    throw new Refusal(NO_ANSWER);
+    throw new PublicError(NO_ANSWER);
   }
 }
 async function checkRecords(hostname: string, { name, value }: { name: string; value: string }, target: Target): Promise<Check> {

@@ -4,7 +4,7 @@ import { ApiFailure } from "../api/api-failure.ts";
 import type { ApiKeys } from "../api/api-keys.ts";
 import type { createModelApi } from "../api/model-api.ts";
 import type { Allowance } from "../models/ai.ts";
-import { Refusal, UsageLimit } from "../public-error.ts";
+import { PublicError, UsageLimit } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { createStartups } from "./startups.ts";
@@ -62,7 +62,7 @@ export function createStartupApi({ store, settings, startups, keys, modelApi, ow
   }
 
   function accessOf(accountId: string): StartupApiAccess {
-    if (!startups.isAccepted(accountId)) throw new Refusal("The API is for startups that were accepted.");
+    if (!startups.isAccepted(accountId)) throw new PublicError("The API is for startups that were accepted.");
     const key = keys.only(accountId, "startup");
     const { name: planName, requestsPerMinute, monthlyTokens } = settings().startupPlan;
     return {

@@ -4,7 +4,7 @@ import {
   validateStartupRegistration,
 } from "../../app/common/startup-registration.ts";
 import type { StartupApplication, StartupRegistration, StartupRegistrationList, StartupStatus } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 type Row = {
@@ -72,7 +72,7 @@ export function createStartups(store: Store) {
   function named(username: unknown): Row {
     const name = String(username);
     const row = store.get<Row>(`${FOUND} where login_id = ? or accounts.id = ?`, name.toLowerCase(), name);
-    if (!row) throw new Refusal("This application isn’t there any more.");
+    if (!row) throw new PublicError("This application isn’t there any more.");
     return row;
   }
 
@@ -117,7 +117,7 @@ export function createStartups(store: Store) {
     submit(accountId: string, sent: StartupApplication) {
       const answers = answersOf(sent);
       const [problem] = Object.entries(validateStartupRegistration(answers) satisfies StartupProblems);
-      if (problem) throw new Refusal(`Invalid application (${problem[0]}): ${problem[1]}`);
+      if (problem) throw new PublicError(`Invalid application (${problem[0]}): ${problem[1]}`);
       const application = JSON.stringify(answers);
       const now = Date.now();
       const known = find(accountId);
@@ -129,7 +129,7 @@ export function createStartups(store: Store) {
       // Sent again because the answer to the first time was lost.
       if (known.application === application) return;
       if (known.status !== "pending")
-        throw new Refusal(`This application has already been ${DECIDED[known.status]}, so it can’t be changed.`);
+        throw new PublicError(`This application has already been ${DECIDED[known.status]}, so it can’t be changed.`);
       store.run(
         "update startup_registrations set application = ?, updated = ? where account_id = ?",
         application,
@@ -149,13 +149,13 @@ export function createStartups(store: Store) {
     decide(username: unknown, { status, by, reason, updatedAt }: Decision): StartupRegistration {
       const row = named(username);
       if (row.status !== "pending")
-        throw new Refusal(`This application has already been ${DECIDED[row.status]} by ${row.reviewer}.`);
+        throw new PublicError(`This application has already been ${DECIDED[row.status]} by ${row.reviewer}.`);
       if (updatedAt !== undefined && updatedAt !== row.updated)
-        throw new Refusal("The founder changed this application after you read it. Nothing was decided yet.");
+        throw new PublicError("The founder changed this application after you read it. Nothing was decided yet.");
       const why = status === "rejected" ? String(reason ?? "").trim() : null;
-      if (why === "") throw new Refusal("Give the founder a reason.");
+      if (why === "") throw new PublicError("Give the founder a reason.");
       if (why && why.length > STARTUP_REJECTION_REASON_MAX_LENGTH)
-        throw new Refusal(`The reason may have ${STARTUP_REJECTION_REASON_MAX_LENGTH} characters at most.`);
+        throw new PublicError(`The reason may have ${STARTUP_REJECTION_REASON_MAX_LENGTH} characters at most.`);
       store.run(
         "update startup_registrations set status = ?, reviewed = ?, reviewer = ?, reason = ? where account_id = ?",
         status,

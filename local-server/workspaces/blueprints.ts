@@ -19,7 +19,7 @@ import type { Code } from "../apps/code.ts";
 import { writeText } from "../apps/document.ts";
 import { STARTERS } from "../apps/starters.ts";
 import type { Gatekeepers } from "../connections/gatekeepers.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { type FormatTemplate, isKnownKind, keptKind, nameOfKind } from "./output-formats.ts";
 import { readArchive, writeArchive } from "./template-archive.ts";
@@ -63,13 +63,13 @@ const clean = (text: unknown, most: number) => (typeof text === "string" ? text.
 function describe(text: unknown): string {
   const description = clean(text, Number.POSITIVE_INFINITY);
   if (description.length > MAX_DESCRIBED)
-    throw new Refusal(`The description has ${description.length} characters. Shorten it to ${MAX_DESCRIBED}.`);
+    throw new PublicError(`The description has ${description.length} characters. Shorten it to ${MAX_DESCRIBED}.`);
   return description;
 }
 function pictureOf(screenshot: BlueprintScreenshot): Uint8Array {
   const { content } = screenshot;
   const isJpeg = content instanceof Uint8Array && content[0] === 0xff && content[1] === 0xd8 && content[2] === 0xff;
-  if (!isJpeg || content.length > MAX_SCREENSHOT_BYTES) throw new Refusal("The screenshot must be a JPEG of at most 2 MB.");
+  if (!isJpeg || content.length > MAX_SCREENSHOT_BYTES) throw new PublicError("The screenshot must be a JPEG of at most 2 MB.");
   return content;
 }
 /** Another picture has another address, so that no page shows the old one. */
@@ -103,17 +103,18 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
   const find = (id: unknown) => store.get<Row>(`select ${COLUMNS} from blueprints where id = ?`, String(id));
   function findIn(workspaceId: string, id: unknown): Row {
     const row = find(id);
-    if (row?.workspace_id !== workspaceId) throw new Refusal("This template doesn’t exist any more.");
+    if (row?.workspace_id !== workspaceId) throw new PublicError("This template doesn’t exist any more.");
     return row;
   }
   function mayShare(workspaceId: string) {
-    if (workspaces.sharing.isPrivate(workspaceId)) throw new Refusal("This workspace can’t be shared, and neither can its apps.");
+    if (workspaces.sharing.isPrivate(workspaceId))
+      throw new PublicError("This workspace can’t be shared, and neither can its apps.");
   }
   function acceptedFiles(workspaceId: string, brimloId: number): string {
     if (brimlos.get(workspaceId, brimloId).chatId !== undefined)
-      throw new Refusal("This app is still a draft. Accept its changes, then make a template of it.");
+      throw new PublicError("This app is still a draft. Accept its changes, then make a template of it.");
     const files = apps.filesOfBranch({ workspaceId, brimloId, chatId: null });
-    if (!files.size) throw new Refusal("This app has no code yet, so there is nothing to start from.");
+    if (!files.size) throw new PublicError("This app has no code yet, so there is nothing to start from.");
     return JSON.stringify(Object.fromEntries(files));
   }
   function keepBindings(id: string, workspaceId: string, brimloId: number) {
@@ -200,7 +201,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
                 modelId: chosen.modelId,
                 env: {},
               });
-    if (!made) throw new Refusal(`“${binding.title}” can’t be connected to what was chosen. Choose again.`);
+    if (!made) throw new PublicError(`“${binding.title}” can’t be connected to what was chosen. Choose again.`);
     return made.getId() as string;
   }
 
@@ -278,7 +279,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
     read,
     async download(id: unknown): Promise<ReadableStream<Uint8Array>> {
       const blueprint = read(id);
-      if (!blueprint) throw new Refusal("This template doesn’t exist any more.");
+      if (!blueprint) throw new PublicError("This template doesn’t exist any more.");
       const { lastUpdated, ...shown } = blueprint.metadata;
       const metadata = { ...shown, author: { name: find(id)?.author ?? shown.author.name } };
       const kind = kindOf(blueprint.id)?.id ?? "";
@@ -336,7 +337,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
       find(id) ? store.get("select 1 from featured_blueprints where blueprint_id = ?", String(id)) !== undefined : null,
     feature(id: unknown, featured: unknown) {
       const row = find(id);
-      if (!row) throw new Refusal("This template can’t be featured.");
+      if (!row) throw new PublicError("This template can’t be featured.");
       store.run("delete from featured_blueprints where blueprint_id = ?", row.id);
       if (featured === true) store.run("insert into featured_blueprints values (?)", row.id);
     },
@@ -362,7 +363,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
     start(accountId: string, id: unknown, assignments: Record<string, BindingAssignment>): string {
       const starter = STARTERS.find((item) => item.blueprint.id === id);
       const row = find(id);
-      if (!starter && !row) throw new Refusal("This template doesn’t exist any more.");
+      if (!starter && !row) throw new PublicError("This template doesn’t exist any more.");
       const title = starter?.blueprint.metadata.title ?? row!.title;
       const files = filesOf(String(id));
       const described: Record<string, BlueprintBinding> = JSON.parse(row?.bindings ?? "{}");

@@ -1,7 +1,7 @@
 import { STARTER_OUTPUT_FORMATS } from "../../app/common/starter-formats.ts";
 import type { AdminFormatEntry, FormatChanges, OutputFormat, OutputKind, OutputName } from "../../server-api/index.ts";
 import { FORMAT_APPS } from "../apps/formats.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { createSettings, KeptFormat } from "../settings.ts";
 
 /** A website that an agent writes: "site" is the kind of published folders, whose apps answer visitors in their own way. */
@@ -100,7 +100,7 @@ export function createFormats({ settings, templateOf }: Collaborators) {
   function change(blueprintId: unknown, next: (format: KeptFormat) => KeptFormat) {
     const formats = kept();
     const at = formats.findIndex((format) => format.blueprintId === blueprintId);
-    if (at < 0) throw new Refusal("This format isn’t in the list any more.");
+    if (at < 0) throw new PublicError("This format isn’t in the list any more.");
     settings.change({ formats: formats.with(at, next(formats[at]!)) });
   }
 
@@ -130,10 +130,11 @@ export function createFormats({ settings, templateOf }: Collaborators) {
     promote(blueprintId: unknown) {
       const id = String(blueprintId);
       const template = templateOf(id);
-      if (!template) throw new Refusal("This template doesn’t exist any more.");
-      if (template.kind === "site") throw new Refusal("This website comes from a folder, so it can’t be a standard format.");
+      if (!template) throw new PublicError("This template doesn’t exist any more.");
+      if (template.kind === "site") throw new PublicError("This website comes from a folder, so it can’t be a standard format.");
       const formats = kept();
-      if (formats.some((format) => format.blueprintId === id)) throw new Refusal("This template is a standard format already.");
+      if (formats.some((format) => format.blueprintId === id))
+        throw new PublicError("This template is a standard format already.");
       settings.change({ formats: [...formats, { blueprintId: id }] });
     },
     update(blueprintId: unknown, { enabled, overrides, agentHint }: FormatChanges) {
@@ -156,13 +157,13 @@ export function createFormats({ settings, templateOf }: Collaborators) {
     },
     remove(blueprintId: unknown) {
       if (STARTER_OUTPUT_FORMATS.has(String(blueprintId)))
-        throw new Refusal("This format comes with the server. Switch it off instead.");
+        throw new PublicError("This format comes with the server. Switch it off instead.");
       // Also when it is gone already: somebody pressed twice.
       settings.change({ formats: kept().filter((format) => format.blueprintId !== blueprintId) });
     },
     /** What the order doesn't name stays behind it: somebody else may just have added it. */
     order(blueprintIds: unknown) {
-      if (!Array.isArray(blueprintIds)) throw new Refusal("Name the formats in their order.");
+      if (!Array.isArray(blueprintIds)) throw new PublicError("Name the formats in their order.");
       const place = (id: string) => (blueprintIds.includes(id) ? blueprintIds.indexOf(id) : blueprintIds.length);
       settings.change({ formats: kept().toSorted((a, b) => place(a.blueprintId) - place(b.blueprintId)) });
     },

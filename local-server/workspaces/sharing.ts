@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { sha256 } from "../../app/common/sha256.ts";
 import type { Collaborator, Dependent, SharedWorkspace, ShareLink, WorkspaceRole } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 /** A way in that somebody has: an invitation, or a link. It counts while whoever gave it may themselves give access. */
@@ -12,7 +12,7 @@ type Told = (workspaceId: string, accountIds: string[]) => void;
 
 const nameOf = (note: unknown) => (typeof note === "string" && note.trim().slice(0, 200)) || null;
 function checked(role: unknown): WorkspaceRole {
-  if (role !== "build" && role !== "use") throw new Refusal("There is no such role.");
+  if (role !== "build" && role !== "use") throw new PublicError("There is no such role.");
   return role;
 }
 
@@ -160,7 +160,7 @@ export function createSharing(store: Store, told: Told) {
       workspaceId,
       String(linkId),
     );
-    if (!link) throw new Refusal("This share link no longer exists.");
+    if (!link) throw new PublicError("This share link no longer exists.");
     return link.id;
   }
   const linksOf = (workspaceId: string) =>
@@ -169,7 +169,7 @@ export function createSharing(store: Store, told: Told) {
     for (const id of linkIds) store.run("insert or ignore into shut_links (link_id, account_id) values (?, ?)", id, accountId);
   }
   function mayShare(workspaceId: string) {
-    if (isPrivate(workspaceId)) throw new Refusal("This workspace can’t be shared.");
+    if (isPrivate(workspaceId)) throw new PublicError("This workspace can’t be shared.");
   }
 
   /** Who has access now and would have none with these grants. */
@@ -245,8 +245,8 @@ export function createSharing(store: Store, told: Told) {
     /** Whoever may build already still may. */
     invite(by: string, workspaceId: string, accountId: string, role: unknown): Collaborator {
       mayShare(workspaceId);
-      if (accountId === ownerOf(workspaceId)) throw new Refusal("This person owns the workspace.");
-      if (accountId === by) throw new Refusal("You already have access to this workspace.");
+      if (accountId === ownerOf(workspaceId)) throw new PublicError("This person owns the workspace.");
+      if (accountId === by) throw new PublicError("You already have access to this workspace.");
       const wanted = checked(role);
       const before = membersOf(workspaceId).get(accountId);
       change(workspaceId, () => {
@@ -262,8 +262,8 @@ export function createSharing(store: Store, told: Told) {
       const id = String(accountId);
       const role = checked(wanted);
       const before = membersOf(workspaceId);
-      if (id === by) throw new Refusal("Somebody else has to change your access.");
-      if (!before.has(id)) throw new Refusal("This person no longer has access.");
+      if (id === by) throw new PublicError("Somebody else has to change your access.");
+      if (!before.has(id)) throw new PublicError("This person no longer has access.");
       change(workspaceId, () => {
         const owner = ownerOf(workspaceId);
         const grants = grantsOf(workspaceId).map((grant) => (grant.account_id === id ? { ...grant, role } : grant));
@@ -279,7 +279,7 @@ export function createSharing(store: Store, told: Told) {
       dependents(lostWith(workspaceId, withoutPerson(grantsOf(workspaceId), String(accountId)))),
     remove(by: string, workspaceId: string, accountId: unknown, keepIds: unknown): Dependent[] {
       const removed = String(accountId);
-      if (!membersOf(workspaceId).has(removed)) throw new Refusal("This person no longer has access.");
+      if (!membersOf(workspaceId).has(removed)) throw new PublicError("This person no longer has access.");
       return change(workspaceId, () => {
         const lost = reduce(workspaceId, by, withoutPerson(grantsOf(workspaceId), removed), keepIds, removed);
         if (!lost.includes(removed)) return [];

@@ -2,7 +2,7 @@ import { promisify } from "node:util";
 import { gunzip, gzip } from "node:zlib";
 import type { Blueprint, BlueprintBinding } from "../../server-api/index.ts";
 import { isConnectionName } from "../apps/app-connections.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 
 /** A template with all that it takes to start from it. */
 export type Archive = {
@@ -32,7 +32,7 @@ async function bytesOf(stream: ReadableStream<Uint8Array>): Promise<Buffer> {
   let size = 0;
   for await (const part of stream) {
     size += part.length;
-    if (size > MAX_BYTES) throw new Refusal("This file is too large for a template.");
+    if (size > MAX_BYTES) throw new PublicError("This file is too large for a template.");
     parts.push(part);
   }
   return Buffer.concat(parts);
@@ -72,7 +72,7 @@ export async function readArchive(stream: ReadableStream<Uint8Array>): Promise<A
   const { metadata, kind, files, screenshot, updated } = given;
   const texts = Object.entries(asRecord(files)).filter((file): file is [string, string] => typeof file[1] === "string");
   if (given.format !== FORMAT || !isRecord(metadata) || !texts.length)
-    throw new Refusal("This file is no template, or it is damaged.");
+    throw new PublicError("This file is no template, or it is damaged.");
   const output = asRecord(metadata.output);
   const bindings = Object.entries(asRecord(metadata.bindings)).flatMap(([name, binding]) => {
     const read = isConnectionName(name) ? bindingIn(asRecord(binding)) : null;

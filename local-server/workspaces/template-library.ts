@@ -1,5 +1,5 @@
 import type { Blueprint, LibraryBlueprint } from "../../server-api/index.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 type Collaborators = {
@@ -28,7 +28,7 @@ export function createTemplateLibrary({ store, read, isOwn, isUploaded, deleteUp
     store.get(`select 1 from ${table} where account_id = ? and blueprint_id = ?`, accountId, String(id)) !== undefined;
   const isPinned = (accountId: string, id: unknown) => isKept("pinned_blueprints", accountId, id);
   function add(accountId: string, id: unknown) {
-    if (!read(String(id))) throw new Refusal("This template doesn’t exist any more.");
+    if (!read(String(id))) throw new PublicError("This template doesn’t exist any more.");
     const sql = "insert or ignore into library_blueprints values (?, ?, ?)";
     store.run(sql, accountId, String(id), Date.now());
   }

@@ -34,7 +34,7 @@ import { isFolderSite } from "../apps/brimlos.ts";
 import { type ChatContent, titleOf } from "../chats/chats.ts";
 import { expandSlashCommand, isCompact, listSlashCommands } from "../chats/slash-commands.ts";
 import { PageTarget } from "../page-target.ts";
-import { Refusal } from "../public-error.ts";
+import { PublicError } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import { keptKind } from "./output-formats.ts";
 
@@ -65,7 +65,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
 
   /** For everybody who is let in, also before they proved that they may see what the workspace reads outside. */
   get #listed(): Services {
-    if (this.#session.signal.aborted) throw new Refusal("Invalid session token");
+    if (this.#session.signal.aborted) throw new PublicError("Invalid session token");
     return this.#services;
   }
   /** What this person may do here, for as long as they are signed in. */
@@ -81,7 +81,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   }
   /** What it can do for those who build. */
   get #open(): Services {
-    if (this.#role !== "build") throw new Refusal("You may use this workspace’s apps, but not change them.");
+    if (this.#role !== "build") throw new PublicError("You may use this workspace’s apps, but not change them.");
     return this.#services;
   }
   /** The session for whatever goes on by itself: it ends with this person's role. */
@@ -108,7 +108,8 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   }
   async deleteSelf() {
     const { removeWorkspace, workspaces } = this.#open;
-    if (workspaces.describe(this.#session.accountId, this.#id).owner) throw new Refusal("Only its owner can delete a workspace.");
+    if (workspaces.describe(this.#session.accountId, this.#id).owner)
+      throw new PublicError("Only its owner can delete a workspace.");
     await removeWorkspace(this.#id);
     // Last, so that the page that asked for it hears of its success first.
     workspaces.review();
@@ -293,7 +294,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   }
   acceptConnectionRequest(requestId: string, { gatekeeperId }: { gatekeeperId: string }) {
     const { connectionRequests, gatekeepers } = this.#open;
-    if (!gatekeepers.has(this.#id, gatekeeperId)) throw new Refusal("That connection isn’t one of this workspace.");
+    if (!gatekeepers.has(this.#id, gatekeeperId)) throw new PublicError("That connection isn’t one of this workspace.");
     connectionRequests.accept(this.#id, requestId, gatekeeperId);
   }
   denyConnectionRequest(requestId: string) {
@@ -356,14 +357,14 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const said = typeof message === "string" ? message : String(message?.args ?? "");
     if (said.length > MAX_CHARACTERS) {
       const length = said.length.toLocaleString("en-US");
-      throw new Refusal(
+      throw new PublicError(
         `This message is too long to send: ${length} characters, and the limit is 200,000. Attach the long text as a file instead (paste it into a .txt or .md file), or split it into shorter messages.`,
       );
     }
-    if ((attachments?.length ?? 0) > MAX_FILES) throw new Refusal(`A message carries at most ${MAX_FILES} files.`);
+    if ((attachments?.length ?? 0) > MAX_FILES) throw new PublicError(`A message carries at most ${MAX_FILES} files.`);
     const command = typeof message === "string" ? null : expandSlashCommand(settings(), message?.id, said);
-    if (typeof message !== "string" && !command) throw new Refusal("That command isn’t offered here.");
-    if (!said.trim() && !attachments?.length && !command) throw new Refusal("The message is empty.");
+    if (typeof message !== "string" && !command) throw new PublicError("That command isn’t offered here.");
+    if (!said.trim() && !attachments?.length && !command) throw new PublicError("The message is empty.");
 
     const title = titleOf(mentionsToText(said, capsules), formats ?? []) || (command ? `/${command.name}` : "Attached files");
     return store.together(() => {
@@ -420,7 +421,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     // What was being written belongs before this message.
     await agent.stop(this.#id, known);
     if (typeof message === "object" && message && isCompact(message.id)) {
-      if (!modelId) throw new Refusal("Choose a model: it writes the summary.");
+      if (!modelId) throw new PublicError("Choose a model: it writes the summary.");
       chats.append(this.#id, known, this.#me, { type: "slashCommand", skillName: "compact", request: message });
       workspaces.touch(this.#id, Date.now(), "");
       return agent.compact(this.#session.accountId, this.#id, known, modelId);
@@ -446,7 +447,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     return this.#open.chats.subscribe(this.#visit, this.#id, listener, lastMessageTimestamp);
   }
   setChatMode(chatId: number, mode: AgentMode) {
-    if (!MODES.includes(mode)) throw new Refusal("There is no such mode.");
+    if (!MODES.includes(mode)) throw new PublicError("There is no such mode.");
     this.#open.chats.setMode(this.#id, chatId, mode);
   }
   setChatTitle(chatId: number, title: string) {
@@ -457,7 +458,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const { agent, chats, proposedChanges } = this.#open;
     const known = chats.exists(this.#id, chatId);
     if (chats.holdsUndone(this.#id, known, sequence))
-      throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
+      throw new PublicError("Changes that you undid wait in this chat. Accept or discard them first.");
     proposedChanges.refuseLoss(this.#id, known, sequence, this.#asked(agreed));
     await agent.stop(this.#id, known);
     return known;
@@ -490,7 +491,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const { chats, entries, proposedChanges } = this.#open;
     const id = chats.exists(this.#id, chatId);
     const lost = agreed?.acceptLoss ? null : await this.previewRewind(id, from);
-    if (lost) throw new Refusal(`Entries lost: ${lost}`);
+    if (lost) throw new PublicError(`Entries lost: ${lost}`);
     await this.#stopBeforeLoss(id, from, agreed);
     const tellOfWords = await proposedChanges.takeBack(this.#id, id, from, this.#asked(agreed));
     const told = await entries.takeBack(this.#id, id, from, this.#me);

@@ -3,7 +3,7 @@ import type { RpcStub } from "capnweb";
 import type { BrimloMetadata, BrimloSummary, PresenceEntry, PresenceListener, WorkspaceRole } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { Listeners, say } from "../listeners.ts";
-import { Refusal, WorkspaceRefusal } from "../public-error.ts";
+import { PublicError, WorkspaceRefusal } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { createSharing } from "./sharing.ts";
 
@@ -114,7 +114,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
   function endVisit(id: string, accountId: string, row: Row | undefined) {
     const listeners = followers.get(id)?.find((follower) => follower.accountId === accountId)?.listeners;
     listeners?.tell((listener) => say(listener(row ? metadata(row) : null)));
-    visits.get(`${id}/${accountId}`)?.stop.abort(new Refusal("Your access to this workspace has changed."));
+    visits.get(`${id}/${accountId}`)?.stop.abort(new PublicError("Your access to this workspace has changed."));
     visits.delete(`${id}/${accountId}`);
   }
   /** These people have another role now, or none. */
@@ -178,7 +178,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     },
     dismiss(accountId: string, id: unknown) {
       const { id: known, role } = find(accountId, id);
-      if (!role) throw new Refusal("This workspace is your own. Delete it instead.");
+      if (!role) throw new PublicError("This workspace is your own. Delete it instead.");
       store.run("insert or ignore into dismissed_workspaces (workspace_id, account_id) values (?, ?)", known, accountId);
     },
     list(accountId: string): BrimloSummary[] {

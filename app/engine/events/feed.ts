@@ -1,7 +1,7 @@
 /** The engine's events as the shell hears them: read, typed, told to whoever follows, and made up for where some were missed. */
 import { EventEmitter } from "node:events";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
-import { announce } from "../../common/emit-safely.ts";
+import { emitSafely } from "../../common/emit-safely.ts";
 import { folderKey } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import type { EngineClient } from "../client.ts";
@@ -43,7 +43,7 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
 
   /** Those who only watch hear an event before anybody acts on it. */
   function take(event: EngineEvent) {
-    if (screen(event)) announce(events, "event", event);
+    if (screen(event)) emitSafely(events, "event", event);
     turns.take(event);
   }
 
@@ -84,8 +84,8 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
     turns,
     take,
     /** Tells those who watch of something that the engine did not say itself. */
-    tell: (event: EngineEvent) => void announce(events, "event", event),
-    tellOfCommand: (run: CommandRun) => void announce(events, "command", run),
+    tell: (event: EngineEvent) => void emitSafely(events, "event", event),
+    tellOfCommand: (run: CommandRun) => void emitSafely(events, "command", run),
     resync,
     checkQuietStream,
     /** The engine started, or started anew: its events come from another server now. */

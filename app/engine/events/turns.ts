@@ -7,7 +7,7 @@
  */
 import { EventEmitter } from "node:events";
 import type { EngineEvent, EventProperties, TurnOutcome } from "../../bridge/engine-events.ts";
-import { announce } from "../../common/emit-safely.ts";
+import { emitSafely } from "../../common/emit-safely.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { TaskFolders } from "./task-folders.ts";
 
@@ -58,21 +58,21 @@ export function createTurns() {
     stopped.delete(task);
     const folder = folders.folderOf(task, dir);
     turns.set(task, { failed: false, folder });
-    announce(events, "began", { task, folder });
+    emitSafely(events, "began", { task, folder });
   }
 
   function end(task: string, dir: string | null = null, interrupted = false) {
     const turn = turns.get(task);
     turns.delete(task);
     const outcome = stopped.has(task) ? "stopped" : interrupted ? "interrupted" : turn?.failed ? "failed" : "completed";
-    announce(events, "ended", { task, folder: folders.folderOf(task, dir) ?? turn?.folder ?? null, outcome });
+    emitSafely(events, "ended", { task, folder: folders.folderOf(task, dir) ?? turn?.folder ?? null, outcome });
   }
 
   function setStatus(session: string, status: SessionStatus, dir: string | null) {
     const task = taskOf(session);
     const before = statuses.get(session);
     statuses.set(session, status);
-    if (works(status) && held.has(task)) return announce(events, "resisted", task);
+    if (works(status) && held.has(task)) return emitSafely(events, "resisted", task);
     if (works(status)) {
       // What the person starts after a stop is a new turn, also while a helper of the stopped one still winds up.
       if (session === task && !works(before) && turns.has(task) && stopped.has(task)) end(task, dir);
@@ -83,7 +83,7 @@ export function createTurns() {
   function stop(task: string) {
     if (stopped.has(task)) return;
     stopped.add(task);
-    announce(events, "stopped", task);
+    emitSafely(events, "stopped", task);
   }
 
   return {
@@ -118,7 +118,7 @@ export function createTurns() {
         stopped.delete(id);
       } else if (type === "file.edited") {
         const folder = folders.folderOf(null, directory);
-        if (folder) announce(events, "edited", { folder, file: properties.file });
+        if (folder) emitSafely(events, "edited", { folder, file: properties.file });
       }
     },
 
@@ -140,7 +140,7 @@ export function createTurns() {
     /** The person writes to the task again. */
     release(session: string) {
       held.delete(taskOf(session));
-      announce(events, "written", taskOf(session));
+      emitSafely(events, "written", taskOf(session));
     },
     /** Whether a session may do nothing now; `opener` is the one that it says opened it. */
     isHeld: (session: string, opener?: string) => held.has(taskOf(openers.has(session) || !opener ? session : opener)),

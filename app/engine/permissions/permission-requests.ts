@@ -12,7 +12,7 @@ import { parseEvent } from "../events/parse-event.ts";
 import type { Turns } from "../events/turns.ts";
 import { withDrives } from "./path-access.ts";
 import type { ReadTracker } from "./read-before-write.ts";
-import { type Call, exactly, type Judge, type Verdict } from "./tool-policy.ts";
+import { type Call, exactly, type ToolPolicy, type Verdict } from "./tool-policy.ts";
 
 /** What was passed to a tool comes with an event of its own, a moment before or after the question. */
 const INPUT_PATIENCE = 3_000;
@@ -42,7 +42,7 @@ export type Intent = { paths?: string[]; command?: string; cwd?: string };
 export type KeepFirst = (task: string, intent: Intent) => Promise<string[]>;
 type Collaborators = {
   client: Pick<EngineClient, "call">;
-  judge: Judge;
+  judge: ToolPolicy;
   commands: Pick<Commands, "allow">;
   turns: Pick<Turns, "isHeld" | "folders" | "taskOf">;
   keepFirst: KeepFirst;

@@ -257,7 +257,7 @@ export function createToolPolicy({
   return judge;
 }
 
-export type Judge = ReturnType<typeof createToolPolicy>;
+export type ToolPolicy = ReturnType<typeof createToolPolicy>;
 
 /** Whether the engine can write a file anew without harm: it takes every text for UTF-8. What isn't there can't suffer. */
 async function isUtf8File(file: string): Promise<boolean> {

@@ -7,7 +7,7 @@ import { pinFolder } from "../../common/folder-pin.ts";
 import { isRecord } from "../../common/is-record.ts";
 import type { Engine } from "../engine.ts";
 import type { Requests } from "../permissions/permission-requests.ts";
-import type { Stops } from "../task-cancellation.ts";
+import type { TaskCancellation } from "../task-cancellation.ts";
 import { withPictureFiles } from "./attached-images.ts";
 import type { GivenNames } from "./custom-task-titles.ts";
 import { promptBodyProblem } from "./message-checks.ts";
@@ -35,7 +35,7 @@ type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
   addLiveTexts: (messages: unknown) => void;
   names: Pick<GivenNames, "give">;
   storageProblem: StoredMessages;
-  stops: Pick<Stops, "stop" | "readyFor">;
+  stops: Pick<TaskCancellation, "stop" | "readyFor">;
   requests: Pick<Requests, "open" | "answer" | "answerTo">;
 };
 

@@ -14,7 +14,7 @@ import {
 } from "./attribution-rules.ts";
 import { type Content, contentsIn, movedPath, sameContent } from "./change.ts";
 import { compareSnapshots, type Step } from "./compare.ts";
-import { applyFolderEvents, type Claimed, type Happening } from "./folder-events.ts";
+import { applyFolderEvents, type FolderEvent, type TaskEvent } from "./folder-events.ts";
 import { contentOf, type FolderSnapshot, identityOf, isKnown } from "./folder-snapshot.ts";
 import { type Branch, branchOf } from "./git-branch.ts";
 import { gitChangesBetween, leaveBrought } from "./git-changes.ts";
@@ -48,7 +48,7 @@ export type Watch = {
   /** Where Git was in the folder: null for on no branch, and undefined before the first look. */
   branch: Branch | null | undefined;
   /** What nobody is known to have done yet, oldest first. */
-  open: Happening[];
+  open: FolderEvent[];
   /** What changed while a command was at work that nobody else is known to have done. */
   changedDuring: Map<Writing, TimedChange[]>;
   /** A look that was asked for and has not begun: it will see everything that happens until then. */
@@ -62,14 +62,14 @@ type Collaborators = {
   keep: (task: string, changes: TaskChanges, options: { soon: boolean }) => Promise<void>;
 };
 
-const timed = ({ path, since, at, before, after }: Happening): TimedChange => ({
+const timed = ({ path, since, at, before, after }: FolderEvent): TimedChange => ({
   path,
   since,
   at,
   how: before === null ? "made" : after === null ? "removed" : "changed",
   isText: typeof (after ?? before) === "string",
 });
-function addChange({ changedDuring }: Watch, writing: Writing, change: Happening) {
+function addChange({ changedDuring }: Watch, writing: Writing, change: FolderEvent) {
   if (writing.paths === null && change.kind !== "folder")
     changedDuring.set(writing, [...(changedDuring.get(writing) ?? []), timed(change)]);
 }
@@ -145,7 +145,7 @@ const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
 const isAlone = (writers: readonly Writing[]) => new Set(writers.map(({ task }) => task)).size === 1;
 
 /** What each task did, as far as that is known by now. The rest stays open, unless it is the person's. */
-function claim(watch: Watch, writings: readonly Writing[]): Map<string, Claimed[]> {
+function claim(watch: Watch, writings: readonly Writing[]): Map<string, TaskEvent[]> {
   const { dir, open, tasks: present } = watch;
   // A renamed file shows as two changes, one for each name: both are the same person's or task's work.
   const moves = new Map(open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
@@ -156,8 +156,8 @@ function claim(watch: Watch, writings: readonly Writing[]): Map<string, Claimed[
   });
   for (const { change, writers } of found) if (isAlone(writers) && !writers[0]!.isLeft) addChange(watch, writers[0]!, change);
   watch.open = [];
-  const claimed = new Map<string, Claimed[]>();
-  const give = (task: string, change: Claimed) => void claimed.set(task, [...(claimed.get(task) ?? []), change]);
+  const claimed = new Map<string, TaskEvent[]>();
+  const give = (task: string, change: TaskEvent) => void claimed.set(task, [...(claimed.get(task) ?? []), change]);
   for (const { change, writers } of found) {
     // News of the tool that did it may still be on its way.
     const isUnsure = writers.every(({ isLeft }) => isLeft) && !isLate(change.at) && present.size > 0;
@@ -253,10 +253,10 @@ export function createAttribution({ records, keep }: Collaborators) {
     return claimed.size > 0;
   }
 
-  async function add(watch: Watch, task: string, claimed: readonly Claimed[], lookedAt: number) {
+  async function add(watch: Watch, task: string, claimed: readonly TaskEvent[], lookedAt: number) {
     const { dir, seen, tasks } = watch;
     const changes = await records.of(task, dir);
-    const own: Claimed[] = [];
+    const own: TaskEvent[] = [];
     for (const change of claimed) {
       const entry = changes.entries.get(change.path);
       if (change.whileRunning) keepReplaced(changes, change);
@@ -326,7 +326,7 @@ export function createAttribution({ records, keep }: Collaborators) {
   }
 
   /** Tells other tasks that this one wrote over their work, so that it isn't taken for the person's. */
-  async function tellOthers(by: string, dir: string, happenings: readonly Claimed[]) {
+  async function tellOthers(by: string, dir: string, happenings: readonly TaskEvent[]) {
     const written = happenings.filter(({ shared }) => !shared).map(({ path }) => path);
     for (const { task, changes } of records.inFolder(dir)) {
       if (task === by) continue;

@@ -204,7 +204,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
   };
 }
 
-export type Copies = ReturnType<typeof createFileBackups>;
+export type FileBackups = ReturnType<typeof createFileBackups>;
 export type HasCopy = (content: Content | null) => boolean;
 
 const freeBytes = async (folder: string): Promise<number> => (await freeBytesAt(dirname(dirname(folder)))) - LEFT_FREE_BYTES;

@@ -15,18 +15,18 @@ import {
 } from "./task-changes.ts";
 
 /** Something that happened in a folder. `kind` tells what became of a folder from a change of a file. */
-export type Happening = Difference &
+export type FolderEvent = Difference &
   FolderChange & { kind: "file" | "folder" | "moved"; isNewFolder?: boolean; unseenAt: number; seenBy: number };
 
 /** What a task did, or may have done. */
-export type Claimed = Happening & {
+export type TaskEvent = FolderEvent & {
   shared: boolean;
   /** The other task that may have done it. */
   by?: string;
   whileRunning?: boolean;
 };
 
-export function applyFolderEvents(changes: TaskChanges, happenings: readonly Claimed[], seen: FolderSnapshot) {
+export function applyFolderEvents(changes: TaskChanges, happenings: readonly TaskEvent[], seen: FolderSnapshot) {
   const lostFolders = movesWithoutFolder(changes, happenings, seen);
   for (const { to } of lostFolders) changes.entries.delete(to);
   const written = happenings.filter(({ kind }) => kind === "file");
@@ -49,7 +49,7 @@ export function applyFolderEvents(changes: TaskChanges, happenings: readonly Cla
 }
 
 /** Folders that the task had renamed, and now removed or emptied, inner ones first. */
-function movesWithoutFolder({ entries, folders }: TaskChanges, happenings: readonly Happening[], seen: FolderSnapshot): Step[] {
+function movesWithoutFolder({ entries, folders }: TaskChanges, happenings: readonly FolderEvent[], seen: FolderSnapshot): Step[] {
   const moves = [...entries].flatMap(([to, { from, after }]) => {
     const item = seen.items.get(to);
     const isThere = !isFolderMark(after) || !isKnown(seen, to) || (item && sameContent(contentOf(item), after));

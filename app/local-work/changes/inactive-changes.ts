@@ -5,7 +5,7 @@
  */
 import { type Change, hasNewMode, holds, isFolderMark, isNone, movedPath, sameContent } from "./change.ts";
 import type { Difference, Step } from "./compare.ts";
-import type { Copies } from "./file-backups.ts";
+import type { FileBackups } from "./file-backups.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isFolderState, modeOf, type State } from "./folder-snapshot.ts";
 import { type ChangesByPath, isAside, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
 
@@ -15,7 +15,7 @@ type Found = {
   away: readonly Step[];
 };
 
-async function findNow(dir: string, changes: ChangesByPath, copies: Copies): Promise<Found> {
+async function findNow(dir: string, changes: ChangesByPath, copies: FileBackups): Promise<Found> {
   const away: Step[] = [];
   const place = (path: string) => away.reduce(movedPath, path);
   const moves = [...changes].filter(([, { after }]) => isFolderMark(after)).sort(([a], [b]) => a.length - b.length);
@@ -113,7 +113,7 @@ export type UndoneIn = (dir: string) => Promise<readonly ChangesByPath[]>;
  * What was put back and is there again is a change once more, unless an undo made it so: where one task took another's work back and
  * both are undone, neither has done anything. Gives those.
  */
-export async function takeUp(changes: TaskChanges, copies: Copies, undoneIn: UndoneIn): Promise<ChangesByPath> {
+export async function takeUp(changes: TaskChanges, copies: FileBackups, undoneIn: UndoneIn): Promise<ChangesByPath> {
   const several = [...changes.entries, ...changes.undone].filter(([path, { others }]) => others && !isAside(path));
   const states = await copies.statesOf(changes.dir, several);
   followTexts(changes, new Map(several.map(([path], at) => [path, states[at]!])));
@@ -133,18 +133,18 @@ export async function takeUp(changes: TaskChanges, copies: Copies, undoneIn: Und
 }
 
 /** Finds out what an undo had done when it was cut off before it could note that. */
-export async function noteUndone(changes: TaskChanges, copies: Copies) {
+export async function noteUndone(changes: TaskChanges, copies: FileBackups) {
   const found = await findNow(changes.dir, changes.entries, copies);
   turn(changes, "entries", restingIn(changes.entries, found), found.away);
 }
 
-export const findThere = async (dir: string, changes: ChangesByPath, copies: Copies) =>
+export const findThere = async (dir: string, changes: ChangesByPath, copies: FileBackups) =>
   thereIn(changes, await findNow(dir, changes, copies));
 
 /** The changes as a person sees them now, with what their paths hold. */
 export async function presentOf(
   kept: TaskChanges,
-  copies: Copies,
+  copies: FileBackups,
   undoneIn: UndoneIn,
 ): Promise<TaskChanges & Pick<Found, "states">> {
   const changes = { ...kept, entries: new Map(kept.entries), undone: new Map(kept.undone) };

@@ -5,7 +5,7 @@ import type { RejectedChange } from "../../bridge/records.ts";
 import { placeItem } from "../files/resolve-path.ts";
 import { type Change, type Content, isCopied, isFolderMark } from "./change.ts";
 import type { Step } from "./compare.ts";
-import type { Copies } from "./file-backups.ts";
+import type { FileBackups } from "./file-backups.ts";
 import { findThere, wayBack } from "./inactive-changes.ts";
 import { CHANGED, type Failure, type Outcome, setContent, UNFINISHED } from "./restore-file.ts";
 import { renamedTogether, restoreFileNames, returnSteppedAside } from "./restore-file-names.ts";
@@ -38,7 +38,7 @@ const LEFT = "Velmo was closed before this file was put back.";
 
 type Options = {
   trash: Trash;
-  copies: Copies;
+  copies: FileBackups;
   /** True as soon as the application ends: what is not done yet can be done after the next start. */
   isEnding: () => boolean;
   /** Every task's changes in this folder: they follow a folder that gets its old name again. */

@@ -7,14 +7,14 @@ import { readdir } from "node:fs/promises";
 import { posix } from "node:path";
 import { failure } from "../files/resolve-path.ts";
 import { type Content, fileIn, holds, isCopied, sameContent, sizeIn } from "./change.ts";
-import type { Copies, HasCopy } from "./file-backups.ts";
+import type { FileBackups, HasCopy } from "./file-backups.ts";
 import { contentsAt } from "./folder-snapshot.ts";
 import { CHANGED, type Failure, type Outcome, renameItem, setContent, setMode } from "./restore-file.ts";
 import { type ChangesByPath, foldersAbove, targetsIn } from "./task-changes.ts";
 
 const ASIDE = ".velmo-aside-";
 
-type Options = { remove: (abs: string, content: Content) => Promise<void>; copies: Copies; hasCopy: HasCopy };
+type Options = { remove: (abs: string, content: Content) => Promise<void>; copies: FileBackups; hasCopy: HasCopy };
 
 /** A name beside a path, for what has to make room for a while. */
 export const asideOf = (path: string) =>

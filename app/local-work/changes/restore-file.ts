@@ -5,7 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/resolve-path.ts";
 import { type Change, type Content, holds, isMark, linkTarget } from "./change.ts";
-import type { Copies } from "./file-backups.ts";
+import type { FileBackups } from "./file-backups.ts";
 
 /** Null when it went well. */
 export type Failure = { error: string; conflict: boolean } | null;
@@ -20,7 +20,7 @@ export const NO_COPY: Failure = {
 
 type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode" | "brought"> & {
   remove: (abs: string, content: Content) => Promise<void>;
-  copies: Copies;
+  copies: FileBackups;
 };
 
 /**

@@ -4,7 +4,7 @@ import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import { createChangeStore } from "./change-store.ts";
-import { type Copies, createFileBackups, type Sealing } from "./file-backups.ts";
+import { createFileBackups, type FileBackups, type Sealing } from "./file-backups.ts";
 import { noteUndone, presentOf } from "./inactive-changes.ts";
 import { removeUnfinished, type Trash } from "./restore-changes.ts";
 import { noteFoldersBack } from "./restore-folder-names.ts";
@@ -24,7 +24,7 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
     const name = createHash("sha256").update(keyOf(task, dir)).digest("hex").slice(0, 24);
     return join(stateDir, "copies", name);
   }
-  const copiesOf = (task: string, dir: string): Copies => createFileBackups(copyFolderOf(task, dir), sealing);
+  const copiesOf = (task: string, dir: string): FileBackups => createFileBackups(copyFolderOf(task, dir), sealing);
   const inFolder = (dir: string) => [...records.values()].filter(({ changes }) => sameFolder(changes.dir, dir));
 
   return {

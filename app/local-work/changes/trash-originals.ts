@@ -3,14 +3,14 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { type Content, isCopied, sameContent, sizeIn } from "./change.ts";
-import type { Copies } from "./file-backups.ts";
+import type { FileBackups } from "./file-backups.ts";
 import { contentsAt } from "./folder-snapshot.ts";
 import type { Trash } from "./restore-changes.ts";
 import { type Dropped, originalsIn } from "./review-decisions.ts";
 import { type TaskChanges, targetsIn } from "./task-changes.ts";
 
 /** `room` is for the files until they are in the trash. */
-type Places = { copies: Copies; trash: Trash; room: string };
+type Places = { copies: FileBackups; trash: Trash; room: string };
 type Original = { path: string; content: Content | null; other?: string };
 
 /** The task was deleted: nobody can undo its changes any more. Fails when the trash does not take the files before them. */

@@ -10,7 +10,7 @@ const GOES_ON = /^(\w+: )\S*[\\/]\S+:\d+$|:$/;
 const CODE = /^\s*(?:>*\s*\d+\s*\|.*)?$/;
 const MAX = 200;
 
-export const briefly = (text: string) => (text.length > MAX ? `${text.slice(0, MAX - 1)}…` : text);
+export const truncate = (text: string) => (text.length > MAX ? `${text.slice(0, MAX - 1)}…` : text);
 
 /** The first error that is named; with `latest`, the last one. */
 export function errorLine(lines: readonly string[], latest = false): string | undefined {
@@ -21,7 +21,7 @@ export function errorLine(lines: readonly string[], latest = false): string | un
     const told = found.replace(/^Error(?: \[\w+\])?: /, "").trim();
     const start = GOES_ON.exec(told);
     const rest = start && lines.slice(place + 1).find((line) => !CODE.test(line));
-    return briefly(rest ? `${start[1] ?? `${told} `}${rest.trim()}` : told);
+    return truncate(rest ? `${start[1] ?? `${told} `}${rest.trim()}` : told);
   }
   return undefined;
 }
@@ -32,7 +32,7 @@ const AROUND_SCRIPT =
 
 const lastWord = (lines: readonly string[]) => {
   const line = lines.findLast((line) => !AROUND_SCRIPT.test(line));
-  return line && briefly(line.trim());
+  return line && truncate(line.trim());
 };
 
 /** The lines about the last error, or the last lines: warnings may follow an error by the dozen. */

@@ -2,7 +2,7 @@
 import type { PageCheck, RunFailure } from "../../bridge/runner-records.ts";
 import { redact } from "../../common/redact.ts";
 import type { HttpReply } from "../../programs/ports.ts";
-import { briefly, errorLine, namedCause } from "./error-cause.ts";
+import { errorLine, namedCause, truncate } from "./error-cause.ts";
 import { classifyFailure } from "./failures.ts";
 
 type Failure = Pick<RunFailure, "category" | "summary"> & Partial<RunFailure>;
@@ -101,6 +101,6 @@ export function pageFailure({ timedOut, hangsOn, cutOff, blank, errors }: PageCh
         .replace(/^Uncaught (?:\(in promise\) )?/, "The page has an error: ")
         .replace(/^Build error shown on the page: (?:\[plugin:[^\]]*\] )?/, "The app can't be built: ");
   const cause = namedCause("verify", category, text);
-  const summary = blank && !first ? "The page is empty." : cause || briefly(named) || "The page has an error.";
+  const summary = blank && !first ? "The page is empty." : cause || truncate(named) || "The page has an error.";
   return { ...known, category, summary };
 }

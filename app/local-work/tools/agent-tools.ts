@@ -4,7 +4,7 @@ import { isPageServed } from "../../bridge/is-page-served.ts";
 import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import { pluralize } from "../../common/pluralize.ts";
-import { within } from "../../common/with-timeout.ts";
+import { withTimeout } from "../../common/with-timeout.ts";
 import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
 import { failureReport } from "../project/failures.ts";
@@ -104,7 +104,7 @@ export function createPreviewTools(collaborators: Collaborators) {
           return !isOther;
         },
       });
-      const ended = await within(
+      const ended = await withTimeout(
         stopWithCall(currentSignal(), started, () => runner.stop(), { ownsWork }),
         ANSWER_WITHIN,
       );

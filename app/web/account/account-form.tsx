@@ -5,7 +5,7 @@ import { Field, Notice, PasswordInput, TextButton } from "../ui/index.ts";
 import { EmailField, Form, NewPasswordFields, SubmitButton, UsernameField } from "./code-forms.tsx";
 import { isAddress, newPasswordReady, usernameProblem } from "./form-rules.ts";
 import { OAuthButtons } from "./oauth-buttons.tsx";
-import type { Task } from "./use-form-submit.ts";
+import type { FormSubmit } from "./use-form-submit.ts";
 
 export const EMPTY_FIELDS = { username: "", email: "", password: "", repeat: "" };
 export type AccountFields = typeof EMPTY_FIELDS;
@@ -23,7 +23,7 @@ type Props = {
   words: AccountFormWords;
   fields: AccountFields;
   onChange: (next: Partial<AccountFields>) => void;
-  task: Task;
+  task: FormSubmit;
   onSubmit: () => void;
   /** Missing where a forgotten password can't be replaced. */
   onForgot?: () => void;

@@ -12,7 +12,7 @@ import {
 } from "./form-rules.ts";
 import { prehashPassword } from "./password-hash.ts";
 import { resetWithLink } from "./sign-in.ts";
-import { type Task, useFormSubmit } from "./use-form-submit.ts";
+import { type FormSubmit, useFormSubmit } from "./use-form-submit.ts";
 
 type OnToken = (token: string) => void | Promise<void>;
 
@@ -38,7 +38,7 @@ export function SubmitButton({ ready, busy, children }: { ready: boolean; busy: 
 }
 
 /** What came of the form's work. */
-export const TaskNotices = ({ task: { info, error } }: { task: Task }) => (
+export const TaskNotices = ({ task: { info, error } }: { task: FormSubmit }) => (
   <>
     {info && <Notice>{info}</Notice>}
     {error && <Notice tone="bad">{error}</Notice>}
@@ -163,7 +163,7 @@ type CodeFormProps = {
   /** Where the code was sent. */
   email: string;
   stub: RootStub;
-  task: Task;
+  task: FormSubmit;
   onSuccess: OnToken;
   onResend: () => void;
   /** Stands above the code. */
@@ -205,7 +205,7 @@ export function RequestCodeForm({
 }: {
   email: string;
   onChange: (email: string) => void;
-  task: Task;
+  task: FormSubmit;
   busy?: string;
   onSubmit: () => void;
 }) {

@@ -29,4 +29,4 @@ export function useFormSubmit() {
   }, []);
   return useMemo(() => ({ busy, error, info, setError, setInfo, run }), [busy, error, info, run]);
 }
-export type Task = ReturnType<typeof useFormSubmit>;
+export type FormSubmit = ReturnType<typeof useFormSubmit>;

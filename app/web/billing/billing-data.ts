@@ -38,7 +38,7 @@ export function usePaymentPolling(api: AccountStub | null, look: () => void) {
   }, [api, isAwaited, look]);
 }
 
-export type Figures = ReturnType<typeof useBillingData>;
+export type BillingData = ReturnType<typeof useBillingData>;
 /**
  * What the person's AI costs and what is left: everybody who shows it shows the same. Away where this deployment has no limits, or
  * sells nothing, as long as it isn't known, and while nobody is signed in. `catalog` is there for those who offer something.

@@ -4,7 +4,7 @@ import { tellPurchase, useCheckout } from "../account/checkout.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import type { Toast } from "../ui/index.ts";
-import { billingStatus, type Figures } from "./billing-data.ts";
+import { type BillingData, billingStatus } from "./billing-data.ts";
 
 const REREADS = 7;
 const REREAD_EVERY = 5_000;
@@ -12,7 +12,7 @@ const REREAD_EVERY = 5_000;
  * Buys plans and tokens, and has the figures follow, also while a payment is on its way. `afterwards` is offered with the news that
  * something was bought.
  */
-export function usePurchases({ reload }: Pick<Figures, "reload">, afterwards?: Toast["action"]) {
+export function usePurchases({ reload }: Pick<BillingData, "reload">, afterwards?: Toast["action"]) {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
   const [rereads, setRereads] = useState(0);
   // The session may be another one by the time that somebody has paid.

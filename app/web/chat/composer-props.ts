@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import type { Gatekeeper, MessageCapsule, MessageFormat, OutputFormat, SlashCommandRequest } from "../../../server-api/index.ts";
 import type { AgentMode } from "../foundation/limits.ts";
 import type { Carried, Destination } from "./attachment-tray.ts";
-import type { Message } from "./message-draft.ts";
+import type { MessageDraft } from "./message-draft.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 import type { SuggestPrompts } from "./suggestion-menu.tsx";
 
@@ -31,7 +31,7 @@ export type ComposerProps = {
   /** The message takes words and files alone: no command and no connection is offered. */
   plain?: boolean;
   /** A message that outlives this box; without one the box begins its own. */
-  message?: Message;
+  message?: MessageDraft;
   /** Where files go. Keep it the same object for the same place: the files in the box move to a new one. */
   destination: Destination;
   /** Sends the message. Tell the person of a failure and reject: everything then stays in the box. */

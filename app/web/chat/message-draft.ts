@@ -37,7 +37,8 @@ export function createMessageDraft(destination: Destination) {
     subscribe,
   };
 }
-export type Message = ReturnType<typeof createMessageDraft>;
+export type MessageDraft = ReturnType<typeof createMessageDraft>;
 
 /** What the person wrote, without the format that the host put in front of it. */
-export const ownWords = (message: Message, draft = message.get().draft) => withFormatInFront(draft, message.format, undefined);
+export const ownWords = (message: MessageDraft, draft = message.get().draft) =>
+  withFormatInFront(draft, message.format, undefined);

@@ -10,7 +10,7 @@ import {
 } from "react";
 import { isApple } from "../ui/index.ts";
 import { createDraftHistory, type Moment } from "./draft-history.ts";
-import type { Message } from "./message-draft.ts";
+import type { MessageDraft } from "./message-draft.ts";
 import type { TokenMirrorHandle } from "./token-mirror.tsx";
 import { type Draft, type Edited, reconcileEdit, removeToken, shownTokens, snapOutOfToken } from "./tokens.ts";
 
@@ -26,7 +26,7 @@ export const hasCommandKey = ({ metaKey, ctrlKey }: Pick<globalThis.KeyboardEven
 export function useTokenBox(
   box: RefObject<HTMLTextAreaElement | null>,
   mirror: RefObject<TokenMirrorHandle | null>,
-  message: Message,
+  message: MessageDraft,
 ) {
   const [shown, setShown] = useState<Moment>(() => atEnd(message.get().draft));
   // What an answer that arrives later works with: the draft as it is then.

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { Destination } from "../chat/attachment-tray.ts";
 import { draftPlace, keepDraft, readDraft } from "../chat/draft-storage.ts";
-import { createMessageDraft, type Message } from "../chat/message-draft.ts";
+import { createMessageDraft, type MessageDraft } from "../chat/message-draft.ts";
 import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { lostFilesNotice, namesInTray } from "../chat/unsent-attachments.ts";
 import { workspaceFiles } from "../chat/use-attachment-tray.ts";
@@ -9,13 +9,13 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 
 /** The box holds an earlier message, and the person has changed nothing in it. */
-function isAsItWas({ laidAside, get, tray }: Message): boolean {
+function isAsItWas({ laidAside, get, tray }: MessageDraft): boolean {
   const earlier = laidAside?.earlier;
   return Boolean(earlier && get().draft.text === earlier.text && tray.get().length <= earlier.files);
 }
 
 /** A message whose words outlast the page until they are sent. Of its files the person hears that they are gone. */
-function keptMessage(place: string, destination: Destination): Message {
+function keptMessage(place: string, destination: Destination): MessageDraft {
   const message = createMessageDraft(destination);
   const left = readDraft(place);
   if (left) message.set({ draft: { text: left.text, tokens: [] } });
@@ -38,14 +38,14 @@ function keptMessage(place: string, destination: Destination): Message {
 }
 
 /** Puts words back into the box, in front of what somebody has written there since. */
-export function putBack(message: Message, { text, tokens }: Draft) {
+export function putBack(message: MessageDraft, { text, tokens }: Draft) {
   const { draft } = message.get();
   const behind = replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft;
   message.set({ draft: { text: behind.text, tokens: [...tokens, ...behind.tokens] } });
 }
 
 /** Does it at once, or when a message that is on its way has left the box. */
-export function onceSent(box: Message, act: () => void) {
+export function onceSent(box: MessageDraft, act: () => void) {
   if (!box.get().sending) return act();
   const stop = box.subscribe(() => {
     if (box.get().sending) return;
@@ -54,13 +54,13 @@ export function onceSent(box: Message, act: () => void) {
   });
 }
 
-export function fillBox(box: Message, draft: Draft) {
+export function fillBox(box: MessageDraft, draft: Draft) {
   box.set({ draft });
   box.tray.remove(box.tray.get().map(({ id }) => id));
 }
 
 /** Gives back the words that lay aside, beside whatever else the person has written since, and answers the files. */
-export function takeUp(box: Message): readonly File[] {
+export function takeUp(box: MessageDraft): readonly File[] {
   const before = box.laidAside;
   if (!before) return [];
   if (isAsItWas(box)) fillBox(box, EMPTY_DRAFT);
@@ -69,10 +69,10 @@ export function takeUp(box: Message): readonly File[] {
   else if (before.draft.text) putBack(box, before.draft);
   return before.files;
 }
-export const bringBack = (box: Message) => onceSent(box, () => void box.tray.addFiles(takeUp(box)));
+export const bringBack = (box: MessageDraft) => onceSent(box, () => void box.tray.addFiles(takeUp(box)));
 
 /** Answers whether there was anything. */
-function moveMessage(from: Message, to: Message): boolean {
+function moveMessage(from: MessageDraft, to: MessageDraft): boolean {
   const { draft } = from.get();
   const files = from.tray.get();
   if (!draft.text.trim() && !files.length) return false;
@@ -94,7 +94,7 @@ export function useMessageBoxes(
   getModel: () => string | null,
 ) {
   const [destination] = useState(() => workspaceFiles(getWorkspace, getModel));
-  const [boxes] = useState(() => new Map<number | null, Message>());
+  const [boxes] = useState(() => new Map<number | null, MessageDraft>());
   const boxOf = (id: number | null) => {
     const message = boxes.get(id) ?? keptMessage(draftPlace.chat(keptAs, id ?? "new"), destination);
     boxes.set(id, message);

@@ -4,7 +4,7 @@ import { canPersistDraft } from "../../common/can-persist-draft.ts";
 import { loadAgentMode, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
-import type { Message } from "../chat/message-draft.ts";
+import type { MessageDraft } from "../chat/message-draft.ts";
 import { draftOf, EMPTY_DRAFT } from "../chat/tokens.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import {
@@ -49,7 +49,7 @@ type Given = {
   chatId: number | null;
   messages: readonly ChatMessage[];
   /** The box of the chat on screen. */
-  box: Message;
+  box: MessageDraft;
   onBegun: (chatId: number) => void;
 };
 

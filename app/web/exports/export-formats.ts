@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import type { Brimlo, BrimloConnection, OutputKind } from "../../../server-api/index.ts";
-import { within } from "../../common/with-timeout.ts";
+import { withTimeout } from "../../common/with-timeout.ts";
 import { FileWriteError } from "../foundation/file-transfers.ts";
 import {
   Building2,
@@ -171,7 +171,7 @@ async function readFrom(brimlo: App, method: string, chatId?: number | null): Pr
   const connection = (await brimlo.connectToBrimlo(chatId)) as unknown as BrimloConnection & Disposable;
   try {
     // One that waits for something that never comes would keep the menu from any other export.
-    const answer = await within((async () => ({ content: await connection[method]!() }))(), PATIENCE);
+    const answer = await withTimeout((async () => ({ content: await connection[method]!() }))(), PATIENCE);
     if (!answer) throw new Error("It didn’t answer within a minute.");
     return answer.content;
   } catch (cause) {

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { AiTokenUsage, BillingCatalog, BillingStatus, PlanOffer } from "../../../server-api/index.ts";
 import { formatRupees, formatTokenCount } from "../../common/amounts.ts";
-import { billingStatus, type Figures, useBillingData } from "../billing/billing-data.ts";
+import { type BillingData, billingStatus, useBillingData } from "../billing/billing-data.ts";
 import { planName } from "../billing/plan.ts";
 import { cancellable, dateOf, goesOn, renewalSentence } from "../billing/renewal.ts";
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
@@ -186,7 +186,7 @@ function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => v
   );
 }
 
-type OffersProps = { figures: Figures; catalog: BillingCatalog; status: BillingStatus };
+type OffersProps = { figures: BillingData; catalog: BillingCatalog; status: BillingStatus };
 
 function Offers({ figures, catalog: { plans, topUp }, status }: OffersProps) {
   const { busy, buy } = usePurchases(figures);

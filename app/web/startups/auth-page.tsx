@@ -10,7 +10,7 @@ import {
   VerifyEmailCodeForm,
 } from "../account/code-forms.tsx";
 import { authErrorMessage, loginWithPassword, signUp } from "../account/sign-in.ts";
-import { type Task, useFormSubmit } from "../account/use-form-submit.ts";
+import { type FormSubmit, useFormSubmit } from "../account/use-form-submit.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useServerConfig, useSignInSettings } from "../foundation/server-config.tsx";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
@@ -264,7 +264,7 @@ function Panel({
 }: {
   title: string;
   about: string;
-  task: Task;
+  task: FormSubmit;
   onBack: () => void;
   children: React.ReactNode;
 }) {

@@ -1,6 +1,6 @@
 import { type RpcStub, RpcTarget } from "capnweb";
 import type { BrimloConnection } from "../../../../server-api/index.ts";
-import { ONCE } from "../../../common/idempotent-calls.ts";
+import { IDEMPOTENT_CALL } from "../../../common/idempotent-calls.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 
 type AppObject = RpcStub<BrimloConnection>;
@@ -14,7 +14,7 @@ export type Call = {
 const MAX_REPEATS = 5;
 
 export const send = (app: AppObject, { name, values, key }: Call): Promise<unknown> =>
-  key ? app[ONCE]!(key, name, ...values) : app[name]!(...values);
+  key ? app[IDEMPOTENT_CALL]!(key, name, ...values) : app[name]!(...values);
 
 /**
  * The way from a running app's page to its object on the server. The object is another one after a reconnect, or when a chat

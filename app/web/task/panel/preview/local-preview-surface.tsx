@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import type { PreviewDevice } from "../../../../bridge/records.ts";
-import { within } from "../../../../common/with-timeout.ts";
+import { withTimeout } from "../../../../common/with-timeout.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/overlay-bounds.ts";
 
@@ -87,7 +87,7 @@ function useStillPicture(wanted: boolean, place: RefObject<HTMLElement | null>) 
     // Remove the previous menu's screenshot. It stays under the live page until now: without it, closing a menu would flash.
     setPicture(null);
     const taken = take().catch(() => {});
-    void within(taken, SCREENSHOT_TIMEOUT_MS).then(() => isWanted && setMakesWay(true));
+    void withTimeout(taken, SCREENSHOT_TIMEOUT_MS).then(() => isWanted && setMakesWay(true));
     return () => {
       isWanted = false;
       setMakesWay(false);

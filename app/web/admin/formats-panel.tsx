@@ -1,7 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
 import type { AdminFormatEntry, AdminSettings, FormatChanges, OutputName } from "../../../server-api/index.ts";
-import { OUTPUT_FORMAT_ICON_NAMES } from "../foundation/limits.ts";
-import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import { OUTPUT_FORMAT_ICON_NAMES, outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";

@@ -1,5 +1,5 @@
 /** Under which type a file may go with a message, and which files of a folder stay behind. */
-import { DOCX_MIME, isTextLikeMime, mimeTypeForFile, XLSX_MIME } from "../foundation/limits.ts";
+import { DOCX_MIME, isTextLikeMime, mimeTypeForFile, XLSX_MIME } from "../foundation/mime-types.ts";
 
 const PDF_MIME = "application/pdf";
 const SVG_MIME = "image/svg+xml";

@@ -22,34 +22,7 @@ export type AgentMode = (typeof AGENT_MODES)[number];
 export const DEFAULT_AGENT_MODE: AgentMode = "build";
 export const isAgentMode = (value: unknown): value is AgentMode => AGENT_MODES.includes(value as AgentMode);
 
-export const DOCX_MIME = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
-export const XLSX_MIME = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";
-/** Browsers often don't know the office types, so their names decide. */
-export function mimeTypeForFile(name: string, type: string): string {
-  if (/\.docx$/i.test(name)) return DOCX_MIME;
-  if (/\.xlsx$/i.test(name)) return XLSX_MIME;
-  return type.trim() || "application/octet-stream";
-}
-export const isTextLikeMime = (type: string) =>
-  !type.startsWith("image/") && (type.startsWith("text/") || /\b(json|javascript|typescript|xml|yaml|csv|markdown)\b/.test(type));
-
 export const DEFAULT_SITE_NAME = "Velmo";
 export const siteNameOrDefault = (name: string | null | undefined) => name?.trim() || DEFAULT_SITE_NAME;
 
 export const DEFAULT_BANNER_TONE = "info";
-
-export const OUTPUT_FORMAT_ICON_NAMES = [
-  "fileText",
-  "gridNine",
-  "presentation",
-  "appWindow",
-  "flowArrow",
-  "kanban",
-  "chartBar",
-  "table",
-  "notebook",
-  "listChecks",
-  "image",
-  "video",
-  "buildings",
-] as const;

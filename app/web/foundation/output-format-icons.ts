@@ -13,7 +13,22 @@ import {
   Video,
   Workflow,
 } from "../ui/index.ts";
-import type { OUTPUT_FORMAT_ICON_NAMES } from "./limits.ts";
+
+export const OUTPUT_FORMAT_ICON_NAMES = [
+  "fileText",
+  "gridNine",
+  "presentation",
+  "appWindow",
+  "flowArrow",
+  "kanban",
+  "chartBar",
+  "table",
+  "notebook",
+  "listChecks",
+  "image",
+  "video",
+  "buildings",
+] as const;
 
 const OUTPUT_FORMAT_ICONS: Record<(typeof OUTPUT_FORMAT_ICON_NAMES)[number], Icon> = {
   fileText: FileText,

@@ -1,6 +1,6 @@
 import type { OutputEntry, OutputKind } from "../../../server-api/index.ts";
-import { OUTPUT_FORMAT_ICON_NAMES } from "../foundation/limits.ts";
 import { defineList } from "../foundation/list.ts";
+import { OUTPUT_FORMAT_ICON_NAMES } from "../foundation/output-format-icons.ts";
 
 export const DEFAULT_OUTPUT_FORMAT: OutputKind = { id: "app", noun: "App", plural: "Apps", icon: "appWindow" };
 

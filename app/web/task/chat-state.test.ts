@@ -12,15 +12,15 @@ const reduce = (state: LocalChatState, list: StudioEvent[]) =>
 const event = (type: StudioEvent["type"], properties: object) =>
   ({ type, directory: null, properties: { sessionID: task, ...properties } }) as unknown as StudioEvent;
 
-test("a real turn's events give the chat that the engine keeps", () => {
+test("the events of a recorded turn produce the chat that the engine stores", () => {
   const chat = reduce(EMPTY_CHAT, events);
   expect(chat.messages).toEqual(record);
   expect(chat).toMatchObject({ status: "idle", permissions: [], error: null, title: "A scripted task" });
   expect(chat.todos).toEqual([{ content: "Write it", status: "in_progress", priority: "high" }]);
 });
 
-test("events that came while the chat was being read neither get lost nor say anything twice", () => {
-  // Each state the engine could have answered with, and each moment at which the page could have begun to listen.
+test("events that arrive while the chat is loaded are neither lost nor applied twice", () => {
+  // Tries each state that the engine may have responded with, combined with each moment at which the page may have subscribed.
   let read = EMPTY_CHAT;
   for (const [answered, next] of events.entries()) {
     for (let heard = 0; heard <= answered; heard++) {
@@ -31,33 +31,33 @@ test("events that came while the chat was being read neither get lost nor say an
   }
 });
 
-describe("late, early and foreign events", () => {
+describe("late events, early events and events of other tasks", () => {
   const part = { id: "p", messageID: "m", type: "tool", tool: "bash", state: { status: "completed" } };
   const done = reduce(EMPTY_CHAT, [event("message.part.updated", { part })]);
 
-  test("a message whose part comes first waits for its own record", () => {
+  test("a part that arrives before its message is stored until the message arrives", () => {
     expect(done.messages).toEqual([{ info: { id: "m", role: "assistant" }, parts: [part] }]);
     const info = { id: "m", role: "assistant", time: { created: 5 } };
     expect(reduce(done, [event("message.updated", { info })]).messages).toEqual([{ info, parts: [part] }]);
   });
-  test("a finished call stays finished, a new message finds its place by time", () => {
+  test("a finished tool call stays finished, a new message is sorted by time", () => {
     const late = event("message.part.updated", { part: { ...part, state: { status: "running" } } });
     expect(reduce(done, [late]).messages).toEqual(done.messages);
     const said = (id: string, created: number) => event("message.updated", { info: { id, role: "user", time: { created } } });
     const chat = reduce(EMPTY_CHAT, [said("c", 2), said("b", 2), said("z", 1)]);
     expect(chat.messages.map(({ info }) => info.id)).toEqual(["z", "b", "c"]);
   });
-  test("words for something that is not there change no message", () => {
+  test("text deltas for unknown parts change no message", () => {
     const delta = { partID: "other", field: "text", delta: "x" };
     expect(reduce(done, [event("message.part.delta", { messageID: "m", ...delta })]).messages).toBe(done.messages);
     expect(reduce(done, [event("message.part.delta", { messageID: "n", ...delta })]).messages).toBe(done.messages);
   });
-  test("another task's events change nothing, a rename names the task in its own record", () => {
+  test("events of other tasks change nothing, a rename changes the title", () => {
     expect(reduce(done, [event("session.idle", { sessionID: "ses_other" })])).toBe(done);
     const renamed = event("session.updated", { info: { id: task, title: "Shop" } });
     expect(reduce(done, [renamed]).title).toBe("Shop");
   });
-  test("a helper's request is the task's, a stranger's is not", () => {
+  test("requests of a subagent belong to the task, requests of other sessions don't", () => {
     const task = { type: "tool", tool: "task", state: { status: "running", metadata: { sessionId: "helper" } } };
     const working = { ...EMPTY_CHAT, messages: [{ info: { id: "m" }, parts: [task] }] } as unknown as LocalChatState;
     const asked = reduce(
@@ -66,7 +66,7 @@ describe("late, early and foreign events", () => {
     );
     expect(asked.permissions.map(({ id }) => id)).toEqual(["helper"]);
   });
-  test("a call that was stopped asks nothing any more, whatever the engine still lists", () => {
+  test("requests of a stopped tool call are dropped, even if the engine still lists them", () => {
     const call = { id: "q", messageID: "m", callID: "call_1", type: "tool", tool: "question" };
     const asking = reduce(EMPTY_CHAT, [
       event("message.part.updated", { part: { ...call, state: { status: "running" } } }),
@@ -77,7 +77,7 @@ describe("late, early and foreign events", () => {
     expect(stopped.questions).toEqual([]);
     expect(openRequests(task, stopped.messages, asking.questions)).toEqual([]);
   });
-  test("pressing Stop is no error", () => {
+  test("Stop is not reported as an error", () => {
     const failed = reduce(done, [event("session.error", { error: { name: "Bad", data: { message: "No model." } } })]);
     expect(failed.error).toBe("No model.");
     expect(reduce(failed, [event("session.error", { error: { name: "MessageAbortedError" } })]).error).toBeNull();
@@ -113,7 +113,7 @@ test.each<[unknown, string | null]>([
   [{ name: "ContextOverflow" }, "The model stopped with an error (ContextOverflow). Press Try again."],
 ])("the failure %j reads as a sentence", (error, sentence) => expect(engineErrorText(error)).toBe(sentence));
 
-test("a word about a quiet task comes after three minutes, unless it waits for the person", () => {
+test("a task without events shows a notice after three minutes, unless it waits for the person", () => {
   const minutes = (quietFor: number) => quietTaskNotice("busy", quietFor, false)?.match(/\d+ minutes/)?.[0];
   expect([179_999, 180_000, 239_999, 240_000].map(minutes)).toEqual([undefined, "3 minutes", "3 minutes", "4 minutes"]);
   expect(quietTaskNotice("busy", 900_000, true)).toBeNull();

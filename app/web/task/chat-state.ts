@@ -1,4 +1,4 @@
-/** The chat of one task on this computer, and how each event of the engine changes it. */
+/** Chat state of a local task, and the reducer that applies engine events to it. */
 
 import type { EngineStatus, PlanItem, StudioEvent } from "../../bridge/records.ts";
 import { engineErrorText, retryText } from "../engine/engine-errors.ts";
@@ -15,17 +15,17 @@ import {
 export type LocalChatState = {
   messages: readonly EngineMessage[];
   status: EngineStatus;
-  /** What the engine waits for before it tries again. */
+  /** Why the engine is waiting before it retries a model request. */
   retry: string | null;
   todos: readonly PlanItem[];
-  /** What the engine waits to be allowed. */
+  /** Open permission requests. */
   permissions: readonly PermissionRequest[];
-  /** What the engine waits to be told. */
+  /** Open questions to the person. */
   questions: readonly QuestionRequest[];
-  /** The last failure, as a sentence. */
+  /** Message of the last error. */
   error: string | null;
   title: string;
-  /** When anything of this task last changed, in milliseconds since 1970. */
+  /** Time of the last change to this task, in milliseconds since 1970. */
   updatedAt?: number;
 };
 
@@ -41,15 +41,15 @@ export const EMPTY_CHAT: LocalChatState = {
 };
 
 /**
- * Whether what a session of the engine asks is asked in this task: by its agent, or by a helper that the agent gave a subtask
- * to. Helpers have sessions of their own, and nobody else would answer them.
+ * Returns whether requests of an engine session belong to this task: the session is the task itself or one of its running subagents.
+ * Subagents have sessions of their own, and their requests can only be answered in this task.
  */
 const asksInTask = (taskId: string, messages: readonly EngineMessage[], sessionId: unknown): boolean =>
   sessionId === taskId ||
   (typeof sessionId === "string" &&
     messages.some(({ parts }) => parts.some((part) => part.state?.metadata?.sessionId === sessionId && !isFinished(part))));
 
-/** Those of the engine's requests that this task waits for. The engine keeps asking for calls that were stopped meanwhile. */
+/** Returns the requests that this task waits for. The engine still lists requests of tool calls that were stopped. */
 export const openRequests = <Request extends PermissionRequest | QuestionRequest>(
   taskId: string,
   messages: readonly EngineMessage[],
@@ -66,7 +66,7 @@ const concerns = (taskId: string, { messages }: LocalChatState, { type, properti
   (properties.sessionID === taskId ||
     (/^(permission|question)\./.test(type) && asksInTask(taskId, messages, properties.sessionID)));
 
-/** The state after an event; the very same state when the event says nothing about this task. */
+/** Returns the state after an event. Returns the same object if the event doesn't concern this task. */
 export function reduceEngineEvent(state: LocalChatState, taskId: string, event: StudioEvent): LocalChatState {
   if (!concerns(taskId, state, event)) return state;
   const { type, properties } = event;
@@ -121,7 +121,7 @@ export function reduceEngineEvent(state: LocalChatState, taskId: string, event: 
   }
 }
 
-/** Called before a new request: an answer that hasn't ended by now never will. */
+/** Called before a new request: an answer that is still unfinished now was interrupted. */
 export function withoutUnfinished(messages: Messages): Messages {
   const at = messages.findLastIndex(({ info }) => info.role === "assistant");
   const held = messages[at];
@@ -129,7 +129,7 @@ export function withoutUnfinished(messages: Messages): Messages {
   return messages.with(at, { ...held, info: { ...held.info, brokenOff: true } });
 }
 
-/** Puts the beginning before a chat whose end was read first. The end stays, since it was kept up to date meanwhile. */
+/** Joins a whole chat with its `end`, which was loaded first. Messages of `end` win, because events kept them up to date. */
 export function withEarlier(whole: Messages, end: Messages): Messages {
   const known = new Set(end.map(({ info }) => info.id));
   const from = whole.findIndex(({ info }) => known.has(info.id));
@@ -142,7 +142,7 @@ const withRequest = <Request extends { id: string }>(requests: readonly Request[
 ];
 
 type Messages = readonly EngineMessage[];
-/** News mostly concern the end of a chat. */
+/** Searches from the end: most events concern the latest messages. */
 const positionOf = (messages: Messages, id: unknown) => messages.findLastIndex(({ info }) => info.id === id);
 
 function withInfo(messages: Messages, info: MessageInfo): Messages {
@@ -154,7 +154,7 @@ function withInfo(messages: Messages, info: MessageInfo): Messages {
   return [...messages, { info, parts: [] }].sort(byTime);
 }
 
-/** Changes the parts of one message. Parts that arrive before their message are kept until its record comes. */
+/** Changes the parts of one message. If the parts arrive before their message, a placeholder message stores them. */
 function withParts(messages: Messages, id: unknown, change: (parts: EnginePart[]) => EnginePart[]): Messages {
   const at = positionOf(messages, id);
   const held = messages[at];
@@ -173,7 +173,7 @@ function withPart(parts: EnginePart[], part: EnginePart): EnginePart[] {
   const at = parts.findLastIndex(({ id }) => id === part.id);
   const held = parts[at];
   if (!held) return [...parts, part];
-  // Updates may come late: a finished tool call stays finished.
+  // Updates may arrive out of order: a finished tool call stays finished.
   return isFinished(held) && isToolPart(part) && !isFinished(part) ? parts : parts.with(at, part);
 }
 
@@ -185,8 +185,8 @@ function withDelta(parts: EnginePart[], id: unknown, field: string, delta: strin
 }
 
 /**
- * The state after the events that came while the chat was being read. What the engine gave may hold some of the words that
- * these events bring: those are not added again.
+ * Applies the events that arrived while the chat was being loaded. The loaded text may already contain some of their deltas, which are
+ * skipped.
  */
 export function applyHeldEvents(state: LocalChatState, taskId: string, events: readonly StudioEvent[]): LocalChatState {
   const known = knownDeltas(state.messages, events);
@@ -199,7 +199,7 @@ function knownDeltas(messages: Messages, events: readonly StudioEvent[]): Set<St
   const deltas = new Map<string, Delta[]>();
   const replaced = new Set<string>();
   for (const event of events) {
-    // From here on the part's text is what the event says, whatever was read.
+    // This event replaces the text of the part, so later deltas always apply.
     if (event.type === "message.part.updated") replaced.add(event.properties.part.id);
     if (event.type !== "message.part.delta" || replaced.has(event.properties.partID)) continue;
     const key = JSON.stringify([event.properties.partID, event.properties.field]);

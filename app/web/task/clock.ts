@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
 
-/** "15s", or from a minute on "1m 15s". */
+/** Formats a duration: "15s", or "1m 15s" from one minute. */
 export function formatElapsed(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1_000));
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, "0")}s`;
 }
 
-/** The time, read again at this interval in milliseconds; with null the clock stands still and costs nothing. */
+/** Returns the current time, updated every `interval` milliseconds. Null stops the timer. */
 export function useNow(interval: number | null): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

@@ -1,19 +1,19 @@
-/** The files that a task edited, told apart from those that it put back as they were. */
+/** Collects the files that a task edited, and finds edits that were reverted. */
 import { type EngineMessage, isToolPart } from "../engine/engine-records.ts";
 import { createsFile, editStats, relativeToFolder, toolCategory, toolFilePath } from "./tool-call-labels.ts";
 
 export type EditedFile = {
-  /** As the tool gave it. */
+  /** Path as given by the tool. */
   file: string;
   patch: string;
-  /** Each edit's own, oldest first. */
+  /** Patch of each edit, oldest first. */
   patches: string[];
   additions: number;
   deletions: number;
   status: "added" | "modified";
 };
 
-/** In the order of their first edit. */
+/** Sorted by their first edit. */
 export function collectEditedFiles(messages: readonly EngineMessage[]): EditedFile[] {
   const files = new Map<string, EditedFile>();
   for (const part of messages.flatMap(({ parts }) => parts)) {
@@ -35,7 +35,7 @@ export function collectEditedFiles(messages: readonly EngineMessage[]): EditedFi
   return [...files.values()];
 }
 
-/** Under which a file's edits and its entry in the change list find each other. */
+/** Normalized path that matches a file's edits with its entry in the change list. */
 export function changedFileKey(path: string, folder: string | null | undefined): string {
   const key = relativeToFolder(path, folder).replaceAll("\\", "/").replace(/^\.\//, "");
   return /^[a-z]:/i.test(folder ?? "") ? key.toLowerCase() : key;
@@ -43,10 +43,10 @@ export function changedFileKey(path: string, folder: string | null | undefined):
 
 export type Hunk = { oldStart: number; newStart: number; before: string[]; after: string[] };
 
-/** The hunks of a unified diff; null when it has none or can't be read whole. */
+/** Parses the hunks of a unified diff. Returns null if the diff has none or is incomplete. */
 export function parseHunks(patch: string): Hunk[] | null {
   const lines = patch.split("\n");
-  // The mark of a file without a last line break: its hunks don't tell what the file held.
+  // "\ No newline at end of file": the hunks don't show whether the line break was there before.
   if (lines.some((line) => line.startsWith("\\ "))) return null;
   const hunks: Hunk[] = [];
   for (let at = 0; at < lines.length; ) {
@@ -83,7 +83,7 @@ const reverses = (later: readonly Hunk[], earlier: readonly Hunk[]) =>
   });
 
 type Change = { status: string; patches?: readonly string[] };
-/** Whether a file's edits took each other back, so that it is as it was. */
+/** Returns whether later edits reverted all earlier edits of a file. */
 export function isNoOpChange({ status, patches = [] }: Change): boolean {
   if (status !== "modified" || !patches.length) return false;
   const standing: (Hunk[] | null)[] = [];

@@ -1,4 +1,4 @@
-/** Fired on the window; the open task's message box adds its `text` to what it holds. */
+/** Window event: appends `text` to the draft in the message box of the open task. */
 export const INSERT_PROMPT_EVENT = "velmo:insert-prompt";
 
 export const insertPrompt = (text: string) =>

@@ -15,7 +15,7 @@ beforeAll(() => {
   vi.stubGlobal("cancelAnimationFrame", () => {});
 });
 
-test("a request that failed before its page was there says why", async () => {
+test("a request that failed before the page was open shows its error", async () => {
   const data: Record<string, unknown> = {
     "/session/ses_1": { directory: "/shop" },
     "/session/ses_1/message": [said("asked", "user")],
@@ -33,7 +33,7 @@ test("a request that failed before its page was there says why", async () => {
   task.end();
 });
 
-test("a message is taken back only while the agent has not begun to answer it, whatever the page has heard so far", async () => {
+test("a message can be taken back only until the agent reads it, even if the page has old state", async () => {
   const messages = [said("asked", "user"), said("answer", "assistant"), said("first", "user"), said("second", "user")];
   const changed: string[] = [];
   const bridge = {
@@ -57,7 +57,7 @@ test("a message is taken back only while the agent has not begun to answer it, w
   expect(await task.controls.takeBack("second")).toMatchObject({ text: "Words of second" });
   expect(changed.splice(0)).toEqual(["PATCH /session/ses_1/message/second/part/prt_second"]);
   const isRead = () => expect(task.controls.takeBack("first")).rejects.toThrow("Velmo has read it already.");
-  // The step is over: it reads before the next one begins.
+  // The step has ended: the agent reads new messages before its next step.
   messages[1] = { ...messages[1]!, info: { ...messages[1]!.info, time: { created: 1, completed: 2 } } };
   await isRead();
   messages.push(said("next", "assistant"));
@@ -66,7 +66,7 @@ test("a message is taken back only while the agent has not begun to answer it, w
   task.end();
 });
 
-test("words that the engine would never see, since the clock was set back, stay with the person, who reads why", async () => {
+test("a message that the engine would ignore because the clock was set back isn't sent, and the error says why", async () => {
   const sent: string[] = [];
   const latest = said("asked", "user");
   latest.info.time = { created: Date.now() + 3_600_000 };

@@ -1,4 +1,4 @@
-/** One task on this computer: its chat as the engine has it, followed live, and what can be done with it. */
+/** A local task: loads its chat from the engine, keeps it up to date by events, and provides the actions of the person. */
 
 import type { PlanItem, StudioEvent } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
@@ -41,14 +41,14 @@ import { fromFirstRequest, isAnswered, sentText } from "./timeline.ts";
 export type TaskPhase =
   | { kind: "loading" }
   | { kind: "ready" }
-  /** `folderGone`: what was said can be read, and the person can say where the folder is now. */
+  /** `folderGone`: the folder is missing. The chat is readable, and the person can choose the new folder. */
   | { kind: "unavailable"; message: string; folderGone?: true; deleted?: true };
 export type LocalTaskView = {
   phase: TaskPhase;
-  /** Once loaded. */
+  /** Null until loaded. */
   session: EngineSession | null;
   chat: LocalChatState;
-  /** The beginning of a long chat comes a moment after its end. */
+  /** False while only the end of a long chat is loaded. */
   whole: boolean;
 };
 export type TaskChat = ReturnType<typeof createLocalTask>;
@@ -56,15 +56,12 @@ export type TaskChat = ReturnType<typeof createLocalTask>;
 const LOADING: LocalTaskView = { phase: { kind: "loading" }, session: null, chat: EMPTY_CHAT, whole: false };
 const listOf = <Item>(answer: unknown): Item[] => (Array.isArray(answer) ? answer : []);
 
-/** The latest messages are read first, so that they are on screen while the engine still reads the rest of a long chat. */
+/** Number of messages in the first request. The end of a long chat is shown while the rest loads. */
 const MESSAGES_AT_FIRST = 60;
-/** Messages that the agent hasn't read yet are among the last so many. */
+/** Number of latest messages to check before a message is taken back. Unread messages are always among them. */
 const LATEST = 30;
 
-/**
- * `bridge` is null in a browser. Nothing happens until `follow` is called; from then on the chat is kept current, also while
- * nobody looks at it, until `end`.
- */
+/** `bridge` is null in a browser. The task loads at the first `follow` and then stays up to date until `end`, also while it isn't shown. */
 export function createLocalTask(id: string, bridge: LocalBridge | null) {
   const known = () => readLocalTasks().find((task) => task.id === id);
   let view: LocalTaskView = { ...LOADING, chat: { ...EMPTY_CHAT, title: known()?.title ?? "" } };
@@ -76,14 +73,14 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   }
   const changeChat = (change: Partial<LocalChatState>) => show({ chat: { ...view.chat, ...change } });
 
-  /** Ends what the current load began; a newer load takes its place. */
+  /** Cancels the current load and its subscription. */
   let leave = () => {};
   const forget = () => {
     leave();
     show({ ...LOADING, phase: { kind: "unavailable", message: TASK_DELETED, deleted: true } });
   };
   let viewers = 0;
-  /** The window's panels follow the task that it shows. */
+  /** Tells the shell which task the window shows, so that its panels show the same task. */
   const focus = () => {
     if (!viewers || !view.session) return;
     bridge?.workspace.action({ type: "session:focus", id, dir: view.session.directory }).catch(() => {});
@@ -95,7 +92,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       const message = "Tasks on this computer open in the Velmo desktop app.";
       return show({ ...LOADING, phase: { kind: "unavailable", message } });
     }
-    // What is known stays in sight until the engine has told it anew.
+    // The old chat stays visible during the load.
     show({ phase: LOADING.phase });
     let current = true;
     let held: StudioEvent[] | null = [];
@@ -106,7 +103,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         if (isStopped) load();
       } else if (event.type === "engine.stopped") {
         isStopped = true;
-        // Nobody will tell of the end of what it was doing.
+        // The stopped engine sends no more events, so running requests are ended here.
         const chat: LocalChatState = { ...view.chat, status: "idle", retry: null, permissions: [], questions: [] };
         show({ phase: { kind: "unavailable", message: "The coding engine on this computer stopped." }, chat });
       } else if (event.type === "session.deleted" && event.properties.info.id === id) forget();
@@ -154,7 +151,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     );
   }
 
-  /** A request may have failed before this page listened: the shell knows why. */
+  /** Shows the error of a request that failed before this page subscribed. The shell has stored the error. */
   async function tellWhyUnanswered({ workspace }: LocalBridge) {
     if (deriveTaskStatus(view.chat) !== "pending") return;
     const { session } = await workspace.get();
@@ -178,7 +175,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       await call("POST", `/session/${id}/prompt_async`, message);
     } catch (error) {
       changeChat({ status: "idle" });
-      // Then the person is asked where it is now.
+      // Loading again shows the prompt for the new folder.
       if ((error as Error).message === FOLDER_GONE) load();
       throw error;
     }
@@ -186,9 +183,9 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
 
   return {
     get: () => view,
-    /** Hears of changes at most once in a frame. */
+    /** Notifies at most once per animation frame. */
     subscribe,
-    /** The task is on screen until the returned function is called. */
+    /** Marks the task as visible until the returned function is called. */
     follow() {
       viewers++;
       if (!view.session || view.phase.kind === "unavailable") load();
@@ -203,9 +200,9 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       leave();
       announce.cancel();
     },
-    /** What a person does with the task. Failures reject; whatever succeeds shows in the chat when the engine tells of it. */
+    /** Actions of the person. They reject on errors. Results appear in the chat through engine events. */
     controls: {
-      /** Forgets everything read and reads it again, starting the engine when it has stopped. */
+      /** Discards the loaded chat and loads it again. Starts the engine if it has stopped. */
       reconnect: load,
       async send(text: string, attachments: readonly LocalMessagePart[] = []) {
         const tooLong = messageLengthError(text, attachments);
@@ -215,7 +212,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         if (latest > Date.now()) throw new LocalEngineError(clockIsBehind(latest));
         await prompt({ parts: promptParts(text, attachments) });
       },
-      /** Has the task go on in the folder that the person picks. */
+      /** Prompts for a folder and continues the task in it. */
       async chooseFolder() {
         const picked = await bridge?.workspace.action({ type: "session:move", id });
         if (picked?.ok) load();
@@ -223,16 +220,16 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       async stop() {
         await call("POST", `/session/${id}/abort`);
       },
-      /** Takes back a message that the agent has not read yet, and gives what was in it. */
+      /** Takes back a message that the agent hasn't read yet. Returns its text and files. */
       async takeBack(messageId: string): Promise<{ text: string; files: File[] }> {
-        // The engine is ahead of what the page has heard.
+        // Reads the messages from the engine, because the page may not have received the latest events.
         const messages = listOf<EngineMessage>(await call("GET", `/session/${id}/message`, undefined, { limit: LATEST }));
         const message = messages.find(({ info }) => info.id === messageId);
         const latest = messages.findLast(({ info }) => info.role === "assistant");
-        // Between two steps the agent reads the messages that wait.
+        // The agent reads waiting messages between two steps.
         const isReading = view.chat.status !== "idle" && latest !== undefined && !isUnderWay(latest.info);
         if (!message || isReading || isAnswered(messages, message)) throw new LocalEngineError("Velmo has read it already.");
-        // The engine can't delete a message while it works, so the message is emptied.
+        // The engine can't delete a message during a turn, so its content is replaced.
         const [first, ...others] = message.parts;
         if (!first) return { text: "", files: [] };
         const { id: partId, messageID, sessionID } = first;
@@ -242,7 +239,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         for (const other of others) await call("DELETE", `${path}/${other.id}`);
         return { text: sentText(message.parts), files: filesFromParts(message.parts) };
       },
-      /** A new task with this one's messages before the given one, or with all of them; gives its id. */
+      /** Creates a task with the messages before `messageId`, or with all messages. Returns its id. */
       async fork(messageId?: string | null): Promise<string> {
         const made = await call("POST", `/session/${id}/fork`, messageId ? { messageID: messageId } : {});
         if (!isRecord(made) || typeof made.id !== "string") {
@@ -260,7 +257,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       async replyPermission(requestId: string, reply: PermissionReply) {
         await call("POST", `/permission/${requestId}/reply`, { reply });
       },
-      /** One list for each question of the request: the labels chosen, or the one answer typed. */
+      /** `answers` has one list per question: the chosen labels, or the one typed answer. */
       async answerQuestion(requestId: string, answers: readonly (readonly string[])[]) {
         await call("POST", `/question/${requestId}/reply`, { answers });
       },
@@ -271,7 +268,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   };
 }
 
-/** The engine answers the message with the latest time: after the clock was set back, that is an old one. */
+/** The engine answers the message with the latest timestamp. After the clock was set back, that is an old message. */
 const clockIsBehind = (latest: number) =>
   `This task’s last message is from ${new Date(latest).toLocaleString()}, which is later than this computer’s clock says it is now. Until then, Velmo would not see a new one here. Correct the clock, or start a new task.`;
 
@@ -287,20 +284,20 @@ const TAKEN_BACK = "The person took back what they had written here before you r
 
 type ReadTask = {
   session: EngineSession;
-  /** Of a long chat it holds the end. */
+  /** For a long chat, only its end. */
   chat: LocalChatState;
-  /** Reads the rest of one that is not whole. */
+  /** Loads the whole chat. Null if `chat` is complete. */
   whole: (() => Promise<EngineMessage[]>) | null;
   folderGone?: true;
 };
 
-/** `folder`: where the task was when it was last seen, which saves asking for that first. */
+/** `folder` is the last known folder of the task. With it, all requests can start in parallel. */
 async function readTask(bridge: LocalBridge, id: string, folder?: string): Promise<ReadTask> {
   await ensureLocalEngine(bridge);
   const asked = callLocalEngine(bridge, "GET", `/session/${id}`) as Promise<EngineSession>;
   const directory = folder ?? (await asked).directory;
   const read = (path: string, query = {}) => callLocalEngine(bridge, "GET", path, { directory, ...query });
-  // The chat is worth showing without these.
+  // The chat is shown even if these requests fail.
   let folderGone = false as boolean;
   const tryRead = (path: string) =>
     read(path).catch((error: Error) => {

@@ -11,7 +11,7 @@ const COLORS: Record<TaskStatus, string> = {
 };
 const TONES: Partial<Record<TaskStatus, Tone>> = { running: "live", completed: "good", failed: "bad" };
 
-/** The sign of a status. Give words beside it: the sign says nothing to a screen reader. */
+/** Status icon. It is hidden from screen readers, so put a text label beside it. */
 export function TaskStatusIcon({ status, size = 13, muted }: { status: TaskStatus; size?: number; muted?: boolean }) {
   const style = { width: size, height: size };
   if (status === "running") {
@@ -22,7 +22,7 @@ export function TaskStatusIcon({ status, size = 13, muted }: { status: TaskStatu
     );
   }
   const Mark = MARKS[status];
-  // The disc is filled, and the sign in it is cut out.
+  // Filled circle with the symbol cut out.
   const filled = "[&>circle]:fill-current [&>:not(circle)]:stroke-ground [&>:not(circle)]:[stroke-width:2.4]";
   const look = status === "completed" || status === "failed" ? filled : "";
   return (
@@ -34,13 +34,13 @@ export function TaskStatusIcon({ status, size = 13, muted }: { status: TaskStatu
   );
 }
 
-/** A task's status in its page's head. A change is read out. */
+/** Task status in the page header. Screen readers announce changes. */
 export function TaskStatusPill({
   status,
   waits,
 }: {
   status: TaskStatus;
-  /** What it can't go on without. */
+  /** What the task is waiting for. */
   waits?: "you" | "the connection" | null;
 }) {
   const label = waits ? `Waiting for ${waits}` : TASK_STATUS_LABELS[status];

@@ -45,7 +45,7 @@ test.each<[string, EngineMessage[], string | null, TaskStatus]>([
   expect(deriveTaskStatus({ status: "retry", messages, error })).toBe("running");
 });
 
-test("a plan says where the work is, and how it ended", () => {
+test("the plan headline shows the current step, or how the plan ended", () => {
   const plan = (...statuses: string[]) => statuses.map((status, index) => ({ content: `${index}`, status }));
   const half = plan("completed", "pending", "in_progress");
   expect((["running", "failed", "stopped", "completed"] as const).map((status) => planHeadline(half, status))).toEqual([

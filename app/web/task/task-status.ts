@@ -1,4 +1,4 @@
-/** A task's status, its plan's and its steps', as the person sees them. */
+/** Status of a task, of its plan items and of its tool calls. */
 import type { PlanItem } from "../../bridge/records.ts";
 import { isCutOff, type ToolState } from "../engine/engine-records.ts";
 import type { LocalChatState } from "./chat-state.ts";
@@ -13,7 +13,7 @@ export const TASK_STATUS_LABELS = {
 } as const;
 export type TaskStatus = keyof typeof TASK_STATUS_LABELS;
 
-/** How the latest request goes, or how it ended. */
+/** Status of the latest request. */
 export function deriveTaskStatus({ status, messages, error }: Pick<LocalChatState, "status" | "messages" | "error">): TaskStatus {
   if (status !== "idle") return "running";
   const asked = messages.findLastIndex((message) => message.info.role === "user" && !isReminder(message));
@@ -24,18 +24,18 @@ export function deriveTaskStatus({ status, messages, error }: Pick<LocalChatStat
   const stopped = answer?.error?.name === "MessageAbortedError";
   if (!answer || answered < asked || createdAt(answered) < createdAt(asked)) {
     if (error) return "failed";
-    // Messages that were written while the agent worked are stopped with it.
+    // Stop also applies to messages that were sent while the agent was working.
     return stopped && (answer.time?.completed ?? 0) >= createdAt(asked) ? "stopped" : "pending";
   }
   if (stopped) return "stopped";
   if (answer.error || error) return "failed";
-  // Stop while the model could not be reached leaves an answer without a reason for its end.
+  // Stop during a failed connection to the model leaves an answer without `finish`.
   return isCutOff(answer) || answer.finish === undefined ? "stopped" : "completed";
 }
 
 const isUnderWay = (status: TaskStatus) => status === "running" || status === "pending";
 
-/** The plan in one line: the step at work, or how the plan ended. */
+/** The current plan item, or how the plan ended. */
 export function planHeadline(items: readonly PlanItem[], status: TaskStatus): string {
   const current = items.find((item) => item.status === "in_progress") ?? items.find((item) => item.status === "pending");
   if (current && isUnderWay(status)) return current.content;
@@ -45,7 +45,7 @@ export function planHeadline(items: readonly PlanItem[], status: TaskStatus): st
   return current?.content ?? "Plan complete";
 }
 
-/** A step of the plan keeps saying "in progress" after the task has ended; it isn't. */
+/** Plan items stay "in_progress" when the task ends, so the task's status is considered, too. */
 export function planItemState(item: Pick<PlanItem, "status">, status: TaskStatus): TaskStatus {
   if (item.status === "completed") return "completed";
   if (item.status === "cancelled") return "stopped";

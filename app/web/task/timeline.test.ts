@@ -41,7 +41,7 @@ const brief = (block: TimelineBlock) => {
   return `${block.kind}: ${"text" in block ? block.text : "message" in block ? block.message : ""}`;
 };
 
-test("a real turn reads as a story", () => {
+test("a recorded turn is converted to blocks", () => {
   expect(blocksOf(record, true).map(brief)).toEqual([
     "user: Make a page.",
     "Created a.ts, read a.ts; completed,completed +1 -0",
@@ -53,7 +53,7 @@ test("a real turn reads as a story", () => {
   ]);
 });
 
-test("turns, errors, and calls that Stop cut off", () => {
+test("turns, errors, and tool calls interrupted by Stop", () => {
   const open = tool("bash", { command: "sleep 9" }, { status: "running" });
   const late = tool("bash", { command: "sleep 7" }, { metadata: { exit: null, timedOut: true } });
   const ended = tool("bash", { command: "sleep 8" }, { metadata: { exit: null } });
@@ -84,7 +84,7 @@ test("turns, errors, and calls that Stop cut off", () => {
   expect(findActiveTool([...messages, message("user", [text("Three")])])).toBeNull();
 });
 
-test("what the engine writes for itself in a long chat is no answer, and what it repeats no new request", () => {
+test("summaries of a long chat are no answers, and repeated requests start no new turn", () => {
   const picture = { type: "file", mime: "image/png", url: "data:image/png;base64,AA", id: "f", messageID: "m" } as EnginePart;
   const summary = message("assistant", [text("## Goal")], { summary: true });
   const messages = [
@@ -101,7 +101,7 @@ test("what the engine writes for itself in a long chat is no answer, and what it
   expect(blocksOf(messages, true).map(brief)).toEqual(shown);
 });
 
-test("a streamed word leaves every other block the same object", () => {
+test("a streamed word keeps every other block the same object", () => {
   const chat = { ...EMPTY_CHAT, messages: [...record, message("assistant", [text("Hel")], { id: "live" })] };
   const before = buildTaskTurns(chat.messages, false)[0]!.blocks;
   const { id } = chat.messages.at(-1)!.parts[0]!;
@@ -114,7 +114,7 @@ test("a streamed word leaves every other block the same object", () => {
   expect(buildTaskTurns([...next.messages], true)[0]!.blocks).toBe(after);
 });
 
-test("a chat that grew step by step looks as if it was read at once", () => {
+test("incremental updates give the same turns as building the chat at once", () => {
   const ask = (words: string) => message("user", [text(words)]);
   const answer = (words: string, info: object = { time: { created: 1, completed: 2 } }) =>
     message("assistant", [text(words)], info);
@@ -171,7 +171,7 @@ test.each<[ToolPart[], string]>([
   ],
 ])("a run of calls in one sentence, %#", (parts, sentence) => expect(summarizeToolGroup(parts)).toBe(sentence));
 
-test("one call in words, its file as seen from the task's folder", () => {
+test("labels of a tool call, with paths relative to the task's folder", () => {
   expect(toolProgressLabel(tool("bash", { command: "\n" })).text).toBe("Running a command");
   expect(toolProgressLabel(tool("bash", { description: "Installs packages" })).text).toBe("Running installs packages");
   expect(toolTargetLabel(tool("edit", { filePath: "/shop/src/a.ts" }), "/shop/")).toBe("src/a.ts");
@@ -188,7 +188,7 @@ test.each<[ToolPart, string]>([
   [tool("bash", { command: "npm test" }, { metadata: { exit: 1 } }), "Ran the tests: npm test"],
   [tool("bash", { command: "npm install" }, { metadata: { exit: 1 } }), "Ran npm install"],
   [tool("bash", { command: "npm install" }, refused), "Didn't run npm install"],
-  // The person stopped the task instead of allowing it.
+  // The person stopped the task at the permission request.
   [tool("bash", { command: "npm install" }, { status: "error", error: "Tool execution aborted" }), "Didn't run npm install"],
   [tool("bash", { command: "npm install", description: "Installs" }, { status: "running" }), "Running installs "],
   [tool("bash", { command: "sleep 700", description: "Sleeps" }, { metadata: { exit: null, timedOut: true } }), "Ran sleep 700"],
@@ -199,7 +199,7 @@ test.each<[ToolPart, string]>([
   expect(`${verb} ${target}`).toBe(words);
 });
 
-test("what waits, what broke off, and what the person refused", () => {
+test("waiting messages, interrupted calls and denied calls", () => {
   const asked = message("user", [text("One")]);
   const answer = message("assistant", [tool("read", { filePath: "/a" }), tool("bash", { command: "rm x" }, refused)], {
     time: { created: 5 },
@@ -221,7 +221,7 @@ test("what waits, what broke off, and what the person refused", () => {
   expect(skipped).toMatchObject({ summary: "Asked you a question", failed: 0, refused: 0 });
 });
 
-test("a change that the agent took back is none", () => {
+test("edits that the agent reverted are no changes", () => {
   const patch = (from: string, to: string) => `--- a\n+++ a\n@@ -3 +3 @@\n-${from}\n+${to}\n`;
   const edit = (file: string, diff: string) => tool("edit", { filePath: file }, { metadata: { diff } });
   const files = collectEditedFiles([

@@ -1,4 +1,4 @@
-/** A task's messages as the blocks of its chat: what was asked, said and done, turn by turn. */
+/** Converts a task's messages into turns and blocks for the transcript. */
 import type { PlanItem } from "../../bridge/records.ts";
 import { whyNotRun } from "../../bridge/tool-call-errors.ts";
 import { attachedFilesFromParts, picturesFromParts } from "../chat/local-message-parts.ts";
@@ -14,17 +14,17 @@ import {
 } from "../engine/engine-records.ts";
 import { editStats, planTodos, summarizeToolGroup, type ToolOutcome, toolCategory, toolOutcome } from "./tool-call-labels.ts";
 
-/** Until when: the agent's current step ends, or, since it was stopped or failed, the person has it read. */
+/** What an unread message waits for: the end of the agent's current step, or a click of the person because the agent has ended. */
 export type Waits = "step" | "person";
 
-/** `at` is in milliseconds since 1970, and missing when unknown. */
+/** `at` is in milliseconds since 1970. Undefined if unknown. */
 export type UserBlock = {
   kind: "user";
   id: string;
   text: string;
   pictures?: { url: string; filename?: string }[];
   files?: { path: string; size: number }[];
-  /** The agent has not read it. */
+  /** Set if the agent hasn't read the message. */
   waits?: Waits;
   at?: number;
 };
@@ -38,36 +38,36 @@ export type ToolsBlock = {
   failed: number;
   timedOut: number;
   interrupted: number;
-  /** How many the person did not allow. */
+  /** Number of denied calls. */
   refused: number;
-  /** One for each part. */
+  /** One outcome per part. */
   outcomes: ToolOutcome[];
   additions: number;
   deletions: number;
   at?: number;
 };
 export type PlanBlock = { kind: "plan"; id: string; todos: readonly PlanItem[]; at?: number };
-/** Ends a turn: everything that the agent said in it. */
+/** Last block of a turn: the whole text of the agent's answer. */
 export type ReplyBlock = {
   kind: "reply";
   id: string;
   text: string;
-  /** The person's next message: a fork made there holds the chat up to this reply. */
+  /** Id of the person's next message. A fork at that message contains the chat up to this reply. */
   forkAt: string | null;
   at?: number;
 };
 export type ErrorBlock = { kind: "error"; id: string; message: string; outOfTokens: boolean; at?: number };
-/** The answer above is not whole. */
+/** The answer above was interrupted. */
 export type BrokenOffBlock = { kind: "broken-off"; id: string; at?: number };
-/** A build of the task's folder, by when it began. */
+/** A build of the task's folder, identified by its start time. */
 export type BuildBlock = { kind: "build"; id: string; at: number };
 export type TimelineBlock =
   UserBlock | TextBlock | ToolsBlock | PlanBlock | ReplyBlock | ErrorBlock | BrokenOffBlock | BuildBlock;
 
-/** From one message of the person to the next. */
+/** A message of the person and everything until their next message. */
 export type TimelineTurn = { key: string; blocks: readonly TimelineBlock[] };
 
-/** `over` is null for one in which nothing is open, which looks the same in any case. */
+/** Cached turn. `over` is null if the turn has no unfinished calls, because it then looks the same in both cases. */
 type KnownTurn = {
   messages: readonly EngineMessage[];
   over: boolean | null;
@@ -79,7 +79,7 @@ const knownTurns = new WeakMap<EngineMessage, KnownTurn>();
 export const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
   a.length === b.length && a.every((item, index) => item === b[index]);
 
-/** A chat as it was last built: where its turns start, and which message was the latest answer. */
+/** Result of the last build of a chat: the indexes where turns start, and the index of the latest answer. */
 type KnownChat = {
   messages: readonly EngineMessage[];
   starts: readonly number[];
@@ -87,10 +87,13 @@ type KnownChat = {
   turns: readonly TimelineTurn[];
 };
 const UNKNOWN: KnownChat = { messages: [], starts: [], answered: -1, turns: [] };
-/** By the first message. */
+/** Cache key: the first message of the chat. */
 const knownChats = new WeakMap<EngineMessage, KnownChat>();
 
-/** How many turns stand as they did: an answer follows them, then and now, and nothing changed up to the next turn's start. */
+/**
+ * Returns the number of leading turns that can be reused: unchanged up to the start of the next turn, and followed by an answer both before
+ * and now.
+ */
 function countStanding(known: KnownChat, messages: readonly EngineMessage[], answered: number): number {
   let same = 0;
   while (same < messages.length && messages[same] === known.messages[same]) same++;
@@ -100,9 +103,8 @@ function countStanding(known: KnownChat, messages: readonly EngineMessage[], ans
 }
 
 /**
- * The blocks of the chat, turn by turn. `idle`: the engine isn't working on the task, so calls that are open stay unfinished.
- * A turn, and in the turn at work each block, stays the same object until something in it changes: a view that compares them
- * draws only what is new, however long the chat is.
+ * Converts messages into turns. `idle`: the engine isn't working on the task, so open calls count as interrupted. Unchanged turns and
+ * blocks stay the same objects, so that React renders only what changed in a long chat.
  */
 export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean): TimelineTurn[] {
   const [first] = messages;
@@ -123,7 +125,7 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
     const end = starts[index + 1] ?? messages.length;
     const own = messages.slice(start, end);
     const next = messages[end]?.info.id ?? null;
-    // A turn is over once the agent has gone on to a later request.
+    // A turn has ended when the agent has answered a later request.
     const over = idle || end <= answered || (start <= answered && latest?.brokenOff === true);
     const waits = (start > answered && unread) || null;
     const before = knownTurns.get(own[0]!);
@@ -139,10 +141,10 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
 }
 
 const isOpen = (block: TimelineBlock) => block.kind === "tools" && (block.running || block.interrupted > 0);
-/** The engine sums up a long chat in a message that nobody sees. */
+/** The engine summarizes a long chat in a message that isn't shown. */
 export const isSummary = (message: EngineMessage | undefined) =>
   message?.info.role === "assistant" && message.info.summary === true;
-/** A request that made the chat too long is asked once more after the summary, with the names of its pictures in their place. */
+/** If a request makes the chat too long, the engine sends it again after the summary, with file names in place of images. */
 const isRepeated = (messages: readonly EngineMessage[], at: number, asked: number | undefined) =>
   asked !== undefined &&
   isSummary(messages[at - 1]) &&
@@ -150,17 +152,17 @@ const isRepeated = (messages: readonly EngineMessage[], at: number, asked: numbe
     .replace(/^\[Attached \S+: .*\]$/gm, "")
     .trim() === sentText(messages[asked]!.parts);
 const isAnswer = ({ info }: EngineMessage) => info.role === "assistant";
-/** Whether the agent has read a message of the person. */
+/** Returns whether the agent has read a message of the person. */
 export const isAnswered = (messages: readonly EngineMessage[], message: EngineMessage) =>
   messages.findLastIndex(isAnswer) > messages.indexOf(message);
-/** Without what belongs to a request before the first one that is there. */
+/** Drops messages before the first request, which belong to a turn that isn't loaded. */
 export function fromFirstRequest(messages: readonly EngineMessage[]): readonly EngineMessage[] {
   const first = messages.findIndex((message) => message.info.role === "user" && userBlock(message));
   return first > 0 ? messages.slice(first) : messages;
 }
 const timed = (at: number | undefined) => (at === undefined ? {} : { at });
 
-/** A message's words as the person wrote them. */
+/** Text of a message as the person wrote it. */
 export const sentText = (parts: readonly EnginePart[]) =>
   parts
     .filter(isVisibleText)
@@ -169,7 +171,7 @@ export const sentText = (parts: readonly EnginePart[]) =>
     .trim();
 
 const userBlocks = new WeakMap<EngineMessage, UserBlock | null>();
-/** What the person sent; null for a message that only the application wrote. */
+/** Block of a message from the person. Returns null for messages that the application wrote. */
 function userBlock(message: EngineMessage): UserBlock | null {
   const known = userBlocks.get(message);
   if (known !== undefined) return known;
@@ -192,7 +194,7 @@ function userBlock(message: EngineMessage): UserBlock | null {
   return block;
 }
 
-/** The application reminds the agent of things in messages of its own: they ask for nothing that the person waits for. */
+/** Reminders are messages from the application to the agent. The person doesn't wait for an answer to them. */
 export const isReminder = (message: EngineMessage) =>
   message.info.role === "user" && message.parts.length > 0 && userBlock(message) === null;
 
@@ -216,7 +218,7 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
   const edits = parts
     .filter(({ tool, state }) => toolCategory(tool) === "edit" && state?.status === "completed")
     .map((part) => editStats(part));
-  // A question that the person skipped was asked all the same.
+  // A skipped question was still asked.
   const ran = parts.filter(({ tool }, index) => outcomes[index] !== "refused" || tool === "question");
   const block: ToolsBlock = {
     kind: "tools",
@@ -237,7 +239,7 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
   return block;
 }
 
-/** `next`: the person's message after this turn; null in the last one. */
+/** `next`: id of the person's message after this turn. Null in the last turn. */
 function turnBlocks(
   messages: readonly EngineMessage[],
   { over, waits, next }: { over: boolean; waits: Waits | null; next: string | null },
@@ -257,7 +259,7 @@ function turnBlocks(
     const { info, parts } = message;
     const at = info.time?.created;
     if (info.role === "user") {
-      // What only the application wrote, or the engine repeats, leaves no trace between the agent's steps.
+      // Reminders and repeated requests are invisible, and don't split a group of tool calls.
       const block = message === messages[0] && userBlock(message);
       if (block) blocks.push(waits ? { ...block, waits } : block);
       continue;

@@ -1,4 +1,4 @@
-/** The agent's tool calls in words: what each one did, is doing, and to what. */
+/** Labels for the agent's tool calls. */
 
 import type { PlanItem } from "../../bridge/records.ts";
 import { wasRefused, wasStopped } from "../../bridge/tool-call-errors.ts";
@@ -9,7 +9,7 @@ import { type EngineMessage, isToolPart, isUnderWay, isVisibleText, type ToolPar
 import { baseName } from "../engine/paths.ts";
 
 export type ToolCategory = "edit" | "read" | "command" | "search" | "web" | "task" | "plan" | "other";
-/** "refused": it never ran, because the person or Velmo said no. */
+/** "refused": the call never ran, because the person or a rule of Velmo denied it. */
 export type ToolOutcome = "completed" | "failed" | "timedOut" | "running" | "interrupted" | "refused";
 
 const CATEGORIES = new Map<string, ToolCategory>(
@@ -27,9 +27,9 @@ const CATEGORIES = new Map<string, ToolCategory>(
 );
 export const toolCategory = (tool: string | undefined): ToolCategory => CATEGORIES.get(tool ?? "") ?? "other";
 
-/** How a call ended. One that is still open when the task is idle never will. */
+/** Outcome of a call. Calls that are still open while the task is idle were interrupted. */
 export function toolOutcome({ tool, state }: ToolPart, idle: boolean): ToolOutcome {
-  // Stop ends a call as an error, and a command that had begun as completed, but without an exit code.
+  // Stop ends a call with an error. A command that was already running is "completed", but without an exit code.
   if (tool === "bash" && wasStopped(state?.error)) return "refused";
   const { exit, interrupted, timedOut } = state?.metadata ?? {};
   if (interrupted === true || wasStopped(state?.error)) return "interrupted";
@@ -40,7 +40,7 @@ export function toolOutcome({ tool, state }: ToolPart, idle: boolean): ToolOutco
   return typeof exit === "number" && exit !== 0 ? "failed" : "completed";
 }
 
-/** The file that a call is about, as the tool was given it. */
+/** Path of the file that a call is about, as given in its input. */
 export function toolFilePath({ state }: ToolPart): string | null {
   const input = state?.input ?? {};
   const path = input.filePath ?? input.path ?? input.file;
@@ -52,7 +52,7 @@ const fileName = (part: ToolPart) => {
 };
 export const createsFile = ({ tool, state }: ToolPart) => tool === "write" && state?.metadata?.exists === false;
 
-/** The plan that a call wrote; null when it holds none. */
+/** Plan written by a call. Returns null if the call has none. */
 export function planTodos({ state }: ToolPart): PlanItem[] | null {
   const list = [state?.input?.todos, state?.metadata?.todos].find(Array.isArray);
   if (!list) return null;
@@ -70,7 +70,7 @@ export function planTodos({ state }: ToolPart): PlanItem[] | null {
 }
 
 export type EditStats = { additions: number; deletions: number; patch: string };
-/** How many lines a call added and took out, and its diff when the tool gave one. */
+/** Numbers of added and deleted lines of a call, and its diff if the tool returned one. */
 export function editStats({ state }: ToolPart): EditStats {
   const { diff, filediff } = state?.metadata ?? {};
   const patch = typeof diff === "string" ? diff : "";
@@ -113,10 +113,10 @@ const PHRASES: readonly [name: RegExp, done: string, doing: string][] = [
   [/mobile_/, "used the phone", "Using the phone"],
   [/_to_phone$/, "copied a file to the phone", "Copying a file to the phone"],
   [/^skill$/, "read a skill", "Reading a skill"],
-  // The engine's answer to a call of a tool that isn't there, or that can't be read.
+  // The engine reports calls of unknown tools and invalid calls as "invalid".
   [/^invalid$/, "tried a step that isn’t possible", "Trying a step"],
 ];
-/** What a tool without a category of its own did, and what it is doing. */
+/** Phrases for tools without a category. */
 export function toolPhrase(tool: string): { done: string; doing: string } {
   const [, done, doing] = PHRASES.find(([name]) => name.test(tool)) ?? [];
   if (done && doing) return { done, doing };
@@ -124,7 +124,7 @@ export function toolPhrase(tool: string): { done: string; doing: string } {
   return { done: `used ${name}`, doing: `Using ${name}` };
 }
 
-/** "a.ts", "a.ts, b.ts and c.ts", or "a.ts, b.ts and 4 more files". */
+/** Joins names: "a.ts", "a.ts, b.ts and c.ts", or "a.ts, b.ts and 4 more files". */
 export function listNames(names: readonly string[]): string {
   const [last] = names.slice(-1);
   if (names.length < 2) return last ?? "";
@@ -132,7 +132,7 @@ export function listNames(names: readonly string[]): string {
   return `${names.slice(0, 2).join(", ")} and ${names.length - 2} more files`;
 }
 
-/** A run of tool calls as one sentence, such as "Edited a.ts, read b.ts, ran 2 commands". */
+/** Summarizes a group of tool calls in one sentence, such as "Edited a.ts, read b.ts, ran 2 commands". */
 export function summarizeToolGroup(parts: readonly ToolPart[]): string {
   const created = new Set<string>();
   const edited = new Set<string>();
@@ -159,7 +159,7 @@ export function summarizeToolGroup(parts: readonly ToolPart[]): string {
   }
   const several = (number: number, one: string, many: string) => (number > 1 ? many : number ? one : "");
   const edits = nameless.edit ? pluralize(edited.size + nameless.edit, "file") : listNames([...edited]);
-  // Mostly the next try goes well.
+  // A failed edit is left out if a later attempt succeeded.
   const tried = listNames([...missed].filter((name) => !created.has(name) && !edited.has(name)));
   const reads = nameless.read || read.size > 2 ? pluralize(read.size + nameless.read, "file") : listNames([...read]);
   const sentence = [
@@ -179,7 +179,7 @@ export function summarizeToolGroup(parts: readonly ToolPart[]): string {
   return sentence.charAt(0).toUpperCase() + sentence.slice(1);
 }
 
-/** What a call is doing now, and since when. */
+/** What a running call does, and its start time. */
 export function toolProgressLabel(part: ToolPart): { text: string; since?: number } {
   const start = part.state?.time?.start;
   return { text: progressText(part), ...(typeof start === "number" && { since: start }) };
@@ -211,15 +211,14 @@ function progressText(part: ToolPart): string {
   }
 }
 
-/** What a task has changed so far. */
 export type ChangesMade = {
-  /** How many edits of files have ended. It grows exactly when the task's files may have changed. */
+  /** Number of finished edits. Changes whenever the task's files may have changed. */
   edits: number;
-  /** Whether the agent may have changed something on a server, which no list of the task's own files tells. */
+  /** The agent may have changed something on a server. Such changes aren't in the task's list of changed files. */
   onServer: boolean;
 };
 const changesIn = new WeakMap<EngineMessage, ChangesMade>();
-/** Quick also in a long chat, of which each streamed word changes one message. */
+/** Cached per message, because each streamed word calls this for the whole chat. */
 export function countChanges(messages: readonly EngineMessage[]): ChangesMade {
   const all = { edits: 0, onServer: false };
   for (const message of messages) {
@@ -238,10 +237,10 @@ export function countChanges(messages: readonly EngineMessage[]): ChangesMade {
   return all;
 }
 
-/** The call that the agent is busy with: an open one since the latest words of the person that it has read. */
+/** The running tool call: the latest open call since the last message that the agent has read. */
 export function findActiveTool(messages: readonly EngineMessage[]): ToolPart | null {
   const answer = messages.findLastIndex(({ info }) => info.role === "assistant");
-  // While an answer goes on, the agent hasn't read the messages after it.
+  // While an answer is in progress, the agent hasn't read later messages.
   const isReading = answer < 0 || !isUnderWay(messages[answer]!.info);
   for (let at = isReading ? messages.length - 1 : answer; at >= 0; at--) {
     const { info, parts } = messages[at]!;
@@ -254,7 +253,7 @@ export function findActiveTool(messages: readonly EngineMessage[]): ToolPart | n
   return null;
 }
 
-/** What one call is about, short enough for a row. */
+/** Short target of a call: path, command, pattern or URL. */
 export function toolTargetLabel(part: ToolPart, folder: string | null): string {
   const path = toolFilePath(part);
   if (path !== null) return relativeToFolder(path, folder);
@@ -263,7 +262,7 @@ export function toolTargetLabel(part: ToolPart, folder: string | null): string {
   return (typeof about === "string" && about.trim()) || part.state?.title || "";
 }
 
-/** The verb for a call's target: when the call is done, and before. */
+/** Verbs for the target of a call. */
 const VERBS: Partial<Record<ToolCategory, readonly [done: string, todo: string]>> = {
   edit: ["Edited", "edit"],
   read: ["Read", "read"],
@@ -273,7 +272,7 @@ const VERBS: Partial<Record<ToolCategory, readonly [done: string, todo: string]>
   task: ["Had a helper do:", "have a helper do:"],
 };
 
-/** One call as a sentence about its target, such as "Edited a.ts" or "Couldn't read b.ts". */
+/** Describes a call in a sentence with its target, such as "Edited a.ts" or "Couldn't read b.ts". */
 export function verbAndTarget(part: ToolPart, outcome: ToolOutcome, folder: string | null): { verb: string; target: string } {
   const category = toolCategory(part.tool);
   const target = toolTargetLabel(part, folder);
@@ -281,7 +280,7 @@ export function verbAndTarget(part: ToolPart, outcome: ToolOutcome, folder: stri
   const [done, todo] = createsFile(part) ? ["Created", "create"] : (VERBS[category] ?? []);
   if (!done || !target) {
     const phrase = summarizeToolGroup([part]) || toolPhrase(part.tool ?? "").done;
-    // What was asked was asked, also when the person skipped it.
+    // A skipped question was still asked.
     const isDone = outcome === "completed" || part.tool === "question";
     return isDone ? { verb: phrase, target: "" } : { verb: `Not done: ${phrase}`, target: "" };
   }
@@ -292,7 +291,7 @@ export function verbAndTarget(part: ToolPart, outcome: ToolOutcome, folder: stri
 
 const DRIVE = /^[a-z]:[\\/]/i;
 const normalForm = (path: string) => (DRIVE.test(path) ? path.replaceAll("\\", "/").toLowerCase() : path);
-/** A path as seen from the task's folder; one that lies elsewhere stays whole. */
+/** Path relative to the task's folder. Paths outside the folder stay unchanged. */
 export function relativeToFolder(path: string, folder: string | null | undefined): string {
   if (!folder) return path;
   const inside = `${normalForm(folder).replace(/\/+$/, "")}/`;

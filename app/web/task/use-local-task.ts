@@ -4,9 +4,9 @@ import { createLocalTask, type LocalTaskView, type TaskChat } from "./local-task
 
 export type LocalTaskHandle = LocalTaskView & TaskChat["controls"];
 
-/** How many tasks are kept current after somebody looked at them, so that going back to one takes no time. */
+/** Number of recently opened tasks that stay loaded and up to date, so that switching back is instant. */
 const MAX_KEPT = 8;
-/** The one that was opened last stands at the end. */
+/** LRU cache, most recently opened last. */
 const kept = new Map<string, TaskChat>();
 
 function keptTask(id: string): TaskChat {
@@ -22,7 +22,7 @@ function keptTask(id: string): TaskChat {
   return task;
 }
 
-/** Follows one task while the view is there. The controls stay the same functions as long as the task does. */
+/** Subscribes to a task. The control functions keep their identity while `id` is the same. */
 export function useLocalTask(id: string): LocalTaskHandle {
   const task = useMemo(() => keptTask(id), [id]);
   useEffect(() => task.follow(), [task]);

@@ -8,20 +8,20 @@ import { oncePerFrame } from "../foundation/next-frame.ts";
 export type PrintedLine = { stream: string; line: string; dir: string };
 export type LocalWorkspace = {
   state: WorkspaceSnapshot | null;
-  /** What the folder's project printed last, oldest first. */
+  /** Last output lines of the project, oldest first. */
   logs: readonly PrintedLine[];
-  /** Grows each time the static preview should load its page anew. */
+  /** Reload count for the preview of a static page. Each increase is a reload request. */
   reloads: number;
-  /** When the counting began: another view of the workspace counts anew. */
+  /** Identifies the counter `reloads`, which restarts when the component mounts. */
   since: number;
-  /** Asks the workspace for something; null outside the desktop application. */
+  /** Sends an action to the workspace. Resolves with null outside the desktop application. */
   act: <Name extends ActionName>(action: WorkspaceAction<Name>) => Promise<ActionAnswer<Name> | null>;
 };
 
 const MAX_LOG_ENTRIES = 300;
 const act: LocalWorkspace["act"] = async (action) => (await getLocalBridge()?.workspace.action(action)) ?? null;
 
-/** What this window's folder is doing, while the view is there. */
+/** State of the folder that this window shows. */
 export function useLocalWorkspace(): LocalWorkspace {
   const state = useWorkspaceState();
   const [logs, setLogs] = useState<readonly PrintedLine[]>([]);
@@ -31,7 +31,7 @@ export function useLocalWorkspace(): LocalWorkspace {
   useEffect(() => {
     const workspace = getLocalBridge()?.workspace;
     if (!workspace) return;
-    // A build prints hundreds of lines a second.
+    // Throttled to one render per frame: a build prints hundreds of lines per second.
     const showLogs = oncePerFrame(() => setLogs(kept.current));
     const ends = [
       workspace.onLog(({ dir, lines }) => {
@@ -49,7 +49,7 @@ export function useLocalWorkspace(): LocalWorkspace {
   useEffect(() => {
     if (!dir) return;
     let over = false;
-    // What was printed before this view came. The answer also has what was told since.
+    // Loads earlier output. The response also contains the lines that arrived since this component mounted.
     act({ type: "run:logs" }).then(
       (lines) => {
         if (over || !lines?.length) return;

@@ -6,13 +6,13 @@ import { ToolchainProgressBar } from "./build-card.tsx";
 import { type FolderBuild, useBuildHere, useBuildView } from "./folder-build.ts";
 
 type Props = {
-  /** The agent works. */
+  /** The agent is working. */
   busy: boolean;
-  /** When the last build in the transcript began. Its card offers to build again. */
+  /** Start time of the last build in the transcript. The card of that build has its own button to build again. */
   lastShown: number | undefined;
 };
 
-/** Below the transcript: what the person can do with a project that becomes an Android app. */
+/** Build buttons below the transcript, for projects that can become an Android app. */
 export function BuildActions(props: Props) {
   const build = useBuildHere();
   return build && <Actions build={build} {...props} />;

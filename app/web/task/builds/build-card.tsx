@@ -35,7 +35,7 @@ import { QrInstallCard } from "./qr-install-card.tsx";
 
 const COLLAPSED_LOG_LINES = 5;
 
-/** One build in the transcript: quiet while it runs, clear when it ends. */
+/** Card of one build in the transcript: progress while the build runs, then its result. */
 export const BuildRunCard = memo(function BuildRunCard({ startedAt }: { startedAt: number }) {
   const build = useBuildHere();
   const run = useBuildView(build, ({ runs }) => runs.find((item) => item.startedAt === startedAt));
@@ -89,7 +89,7 @@ function Output({ lines, isWhole }: { lines: readonly string[]; isWhole: boolean
       {lines.join("\n")}
     </pre>
   );
-  // Its end is what happened last.
+  // `flex-col-reverse` keeps the output scrolled to its end.
   const look = "flex max-h-70 flex-col-reverse rounded-control bg-sunken";
   return isWhole ? (
     <ScrollArea label="Output" className={look}>
@@ -226,13 +226,13 @@ type ActionsProps = {
   isReady: boolean;
   build: FolderBuild;
   folder: string;
-  /** Null for a run that another one followed. */
+  /** Null if a newer build exists. */
   onRebuild: (() => void) | null;
   isInstalling: boolean;
   onInstall: () => void;
 };
 
-/** What can be done with the files of a build. Those of one that failed a check are there, too. */
+/** Buttons for the files of a build, including files that failed a check. */
 function ResultActions({ artifacts, isReady, build, folder, onRebuild, isInstalling, onInstall }: ActionsProps) {
   const { bridge } = build;
   const pending = useBuildView(build, (view) => view.pending) === true;

@@ -1,10 +1,10 @@
-/** What a build is called while it runs and once it is over. */
+/** Titles and status texts of builds. */
 import type { BuildKind, BuildSnapshot } from "../../../bridge/records.ts";
 
 type KindWords = {
-  /** After the app's name, while it is built. */
+  /** Follows the app's name while the build runs. */
   goal: string;
-  /** After the app's name, once it is built. */
+  /** Follows the app's name after the build. */
   ready: string;
   failed: string;
   steps: Record<string, string>;
@@ -38,14 +38,14 @@ const wordsFor = ({ kind = "android" }: BuildSnapshot) => KINDS[kind];
 
 export const buildingTitle = (build: BuildSnapshot) => `Building ${build.app?.name || "the app"} ${wordsFor(build).goal}`;
 export const readyTitle = (build: BuildSnapshot, name: string) => `${name} ${wordsFor(build).ready}`;
-/** Stages whose own names say nothing to people. */
+/** Readable names for build stages. */
 const STAGES: Readonly<Record<string, string>> = { detect: "looking at the project", toolchains: "build tools" };
 export function failedTitle(build: BuildSnapshot): string {
   const { stage } = build.error ?? {};
   return wordsFor(build).failed + (stage ? ` (${STAGES[stage] ?? stage})` : "");
 }
 
-/** What is done now, in the person's words. */
+/** Label of the current build step. */
 export function buildPhaseLabel(build: BuildSnapshot): string {
   const { step } = build;
   if (!step) return "Starting";
@@ -58,7 +58,7 @@ export function formatBuildSize(bytes: number | null | undefined): string {
   return bytes < 1e6 ? `${Math.max(1, Math.round(bytes / 1e3))} KB` : `${(bytes / 1e6).toFixed(1)} MB`;
 }
 
-/** "0:07", "12:40", "1:02:05". */
+/** Formats a duration: "0:07", "12:40", "1:02:05". */
 export function formatBuildClock(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1_000));
   const two = (value: number) => String(value).padStart(2, "0");
@@ -66,7 +66,7 @@ export function formatBuildClock(milliseconds: number): string {
   return `${hours ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
 }
 
-/** What is to be said of a build that nobody asked for; null of every other. */
+/** Status line of an automatic build. Null for builds that the person or the agent started. */
 export function autoBuildLine({ autoBuild, status, error }: BuildSnapshot): string | null {
   if (!autoBuild) return null;
   const { attempts, fixes, awaitingFix, gaveUp, reason } = autoBuild;

@@ -10,17 +10,17 @@ const turn = (key: string, ...times: (number | undefined)[]): TimelineTurn => ({
   blocks: times.map((at, index) => ({ kind: "text", id: `${key}${index}`, text: "", ...(at !== undefined && { at }) })),
 });
 
-test("a build stands where the chat was when it began, and another task's nowhere", () => {
+test("a build is placed in the transcript by its start time, builds of other tasks are left out", () => {
   const turns = [turn("a", 10, undefined, 20, 30), turn("b", 50, 60), turn("c", 90)];
   const placed = placeBuilds(turns, [9, 20, 45, 70, 71]);
   const order = placed.map(({ blocks }) => blocks.map(({ id }) => id.replace("build:", "")).join(" "));
   expect(order).toEqual(["a0 a1 a2 20 a3 45", "b0 b1 70 71", "c0"]);
   expect(placed[2]).toBe(turns[2]);
-  // A word that streams into the last turn draws no earlier one anew.
+  // A change in the last turn must not recreate earlier turns, or React would render them again.
   expect(placeBuilds([...turns.slice(0, 2), turn("c", 90, 95)], [9, 20, 45, 70, 71])[1]).toBe(placed[1]);
 });
 
-test("a page follows the builds of its folder and of a project inside it, each with its own lines", async () => {
+test("a page shows the builds of its folder and of projects inside it, each with its own log lines", async () => {
   vi.stubGlobal("navigator", { platform: "Linux" });
   const told: Record<string, (payload: unknown) => void> = {};
   const on = (name: string) => (listener: (payload: unknown) => void) => {
@@ -38,7 +38,7 @@ test("a page follows the builds of its folder and of a project inside it, each w
   const build = createFolderBuild("/work/tides/", bridge as unknown as BuildBridge);
   build.follow();
   await expect.poll(() => build.get().logs).toEqual(["earlier"]);
-  // Reopened in the middle of a build, the page keeps its lines.
+  // After a remount during a build, the log lines are still there.
   told.state!(running("/work/tides", 1));
   told.log!({ dir: "/work/tides", lines: ["now"] });
   told.log!({ dir: "/work/tides-2", lines: ["another folder's"] });
@@ -52,7 +52,7 @@ test("a page follows the builds of its folder and of a project inside it, each w
   expect(build.get()).toMatchObject({ starts: [1, 3], logs: ["new"], snapshot: { dir: "/work/tides/app", startedAt: 3 } });
 });
 
-test("sizes and times are told as people say them", () => {
+test("sizes and durations are formatted", () => {
   expect([undefined, 400, 999_999, 12_345_678].map(formatBuildSize)).toEqual(["", "1 KB", "1000 KB", "12.3 MB"]);
   expect([-5, 65_000, 3_725_000].map(formatBuildClock)).toEqual(["0:00", "1:05", "1:02:05"]);
 });

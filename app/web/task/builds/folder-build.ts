@@ -1,4 +1,4 @@
-/** The build of a task's folder, whoever started it: the agent, the person, or the end of a turn. */
+/** State of the builds in a task's folder. Builds are started by the agent, by the person, or automatically at the end of a turn. */
 import { createContext, useContext, useEffect, useMemo, useSyncExternalStore } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
 import type { BuildCapabilities, BuildKind, BuildSnapshot, BuildTarget, ToolchainProgress } from "../../../bridge/records.ts";
@@ -13,23 +13,23 @@ export type BuildBridge = VelmoDesktop["build"];
 
 export type FolderBuildView = {
   snapshot: BuildSnapshot | null;
-  /** Every run in the folder or in a project inside it, since the view opened, and the last one before it, oldest first. */
+  /** Builds in the folder or in a project inside it, oldest first: all since the view opened, and the last one before. */
   runs: readonly BuildSnapshot[];
-  /** When each of them began: the same list until there is another run. */
+  /** Start times of `runs`. The array stays the same object until a build is added. */
   starts: readonly number[];
-  /** The latest run's last lines. */
+  /** Last log lines of the latest build. */
   logs: readonly string[];
   targets: readonly BuildTarget[];
   capabilities: BuildCapabilities;
-  /** Tools for builds that are installed now, for whichever folder. */
+  /** Progress while build tools are installed, for any folder. */
   toolchains: ToolchainProgress | null;
-  /** A start or a stop is on its way. */
+  /** A start or stop request is in progress. */
   pending: boolean;
-  /** Why the last start or stop failed. */
+  /** Why the last start or stop request failed. */
   error: string | null;
 };
 
-/** Follows the folder's build from `follow` until the function that it gives is called. */
+/** Listens to build events of the folder from the call of `follow` until the function that `follow` returns is called. */
 export function createFolderBuild(folder: string, bridge: BuildBridge) {
   const { subscribe, tell } = createListeners();
   let view: FolderBuildView = {
@@ -79,7 +79,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
     if (view.snapshot?.startedAt === snapshot.startedAt) set({ logs });
   }
 
-  /** `what` went wrong, as a sentence. */
+  /** Runs a request and stores its error in the view. `what` is the error message if the request gives none. */
   async function asking(what: string, request: () => Promise<{ ok: boolean; error?: string }>) {
     set({ pending: true });
     try {
@@ -99,14 +99,14 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
     subscribe,
 
     follow() {
-      // An agent may make its project in a folder of its own; and the shell may know the task's by another path that leads to it.
+      // The agent may create its project in a subfolder. The shell may also report the folder by another path, such as a symbolic link.
       const isOwn = (dir: string) => samePath(dir, folder) || liesIn(dir, folder) || samePath(dir, view.snapshot?.dir);
       const ends = [
         bridge.onState((snapshot) => {
           if (!isOwn(snapshot.dir)) return;
           const isOver = view.snapshot?.status === "building" && snapshot.status !== "building";
           take(snapshot);
-          // A build may have made of the project what it was not before.
+          // A build may have added a platform to the project, which changes the available build targets.
           if (isOver) this.lookAgain();
         }),
         bridge.onLog(({ dir, lines }) => {
@@ -114,7 +114,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
         }),
         bridge.onToolchains((progress) => set({ toolchains: progress.active ? progress : null })),
       ];
-      // An installation that goes on says so again.
+      // A running toolchain installation sends its progress again.
       set({ toolchains: null, error: null });
       readStatus().catch((error) => console.warn("The folder's build can't be read:", error));
       return () => {
@@ -122,7 +122,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
       };
     },
 
-    /** Looks what the folder can be built into: the agent may have made the project only now. */
+    /** Reads the available build targets again: the agent may have just created the project. */
     lookAgain: () => void readTargets().catch((error) => console.warn("What the folder can be built into can't be read:", error)),
 
     start(dir: string, kind: BuildKind = "android") {
@@ -138,7 +138,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
 }
 export type FolderBuild = ReturnType<typeof createFolderBuild>;
 
-/** Whoever comes back to a task finds its earlier builds, with their files. */
+/** LRU cache: earlier builds and their files are still shown when the person returns to a task. */
 const kept = new Map<string, FolderBuild>();
 const MAX_KEPT = 8;
 
@@ -152,7 +152,7 @@ function keptBuild(folder: string): FolderBuild | null {
   return build;
 }
 
-/** Null outside the desktop application, and as long as the task has no folder. */
+/** Null outside the desktop application, and while the task has no folder. */
 export function useFolderBuild(folder: string | null): FolderBuild | null {
   const build = useMemo(() => (folder ? keptBuild(folder) : null), [folder]);
   useEffect(() => build?.follow(), [build]);
@@ -160,11 +160,11 @@ export function useFolderBuild(folder: string | null): FolderBuild | null {
 }
 
 const never = () => () => {};
-/** One part of what is known of a build; whoever shows it is drawn anew when that part changes. */
+/** Selects a part of the build state. The component renders again only when this part changes. */
 export function useBuildView<Part>(build: FolderBuild | null, part: (view: FolderBuildView) => Part): Part | null {
   return useSyncExternalStore(build?.subscribe ?? never, () => (build ? part(build.get()) : null));
 }
 
-/** The build of the folder that the transcript is about. */
+/** Build state of the folder that the transcript belongs to. */
 export const BuildContext = createContext<FolderBuild | null>(null);
 export const useBuildHere = () => useContext(BuildContext);

@@ -1,11 +1,11 @@
 import type { TimelineBlock, TimelineTurn } from "../timeline.ts";
 
-/** What each turn was last drawn with, so that it stays the same object until a build joins it. */
+/** Cache: a turn with builds stays the same object until its builds change, so that React doesn't render it again. */
 const known = new WeakMap<TimelineTurn, { starts: string; turn: TimelineTurn }>();
 
 /**
- * Puts a block for each build into the turns, by when it began: after all that stood in the chat by then. Builds from before the
- * task are another task's.
+ * Inserts a block for each build into the turns, ordered by start time. Builds older than the first turn belong to another task and are
+ * left out.
  */
 export function placeBuilds(turns: readonly TimelineTurn[], starts: readonly number[]): readonly TimelineTurn[] {
   const beginOf = ({ blocks }: TimelineTurn) => blocks.find(({ at }) => at !== undefined)?.at;
@@ -28,7 +28,7 @@ export function placeBuilds(turns: readonly TimelineTurn[], starts: readonly num
   });
 }
 
-/** When the last build that stands in the chat began. */
+/** Start time of the last build in the transcript. */
 export const lastBuildIn = (turns: readonly TimelineTurn[]) =>
   turns.findLast(({ blocks }) => blocks.some(isBuild))?.blocks.findLast(isBuild)?.at;
 const isBuild = ({ kind }: TimelineBlock) => kind === "build";

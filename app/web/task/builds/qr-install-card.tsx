@@ -12,7 +12,7 @@ type Install =
 
 const NO_LINK = "The install link could not be made.";
 
-/** Puts an APK on a phone beside this computer. The link lives no longer than this card. */
+/** Shows a QR code that installs an APK on a phone in the same network. The install link is closed when this card unmounts. */
 export function QrInstallCard({ folder, file, onClose }: { folder: string; file: string; onClose: () => void }) {
   const bridge = useBuildHere()?.bridge;
   const install = useInstallLink(bridge, folder, file);
@@ -51,7 +51,7 @@ function useInstallLink(bridge: BuildBridge | undefined, folder: string, file: s
     const show = (next: Install) => isOpen && setInstall(next);
     show({ state: "starting" });
     const endOfNews = bridge.onQrClosed((closed) => {
-      // Before this card has a link, such news is about an earlier link.
+      // Until this card has its own link, close events belong to an earlier link.
       if (closed.file !== file || link !== "there") return;
       link = "over";
       show({ state: closed.completed ? "done" : "expired" });
@@ -66,7 +66,7 @@ function useInstallLink(bridge: BuildBridge | undefined, folder: string, file: s
     return () => {
       isOpen = false;
       endOfNews();
-      // Once this card's link is over, the open one may be another card's.
+      // The shell has one link at a time. If this card's link is closed, the open link may belong to another card.
       if (link !== "over") bridge.stopQrInstall().catch(() => {});
     };
   }, [bridge, folder, file]);
@@ -101,7 +101,7 @@ function InstallQrCode({ text, size = 176 }: { text: string; size?: number }) {
     return { data: dark.join(""), width: code.size };
   }, [text]);
   return (
-    // A camera needs dark on white, whatever the theme is.
+    // Phone cameras need a dark code on white, also in the dark theme.
     <svg
       role="img"
       aria-label="QR code to install the app"

@@ -4,7 +4,7 @@ import { NoticeRow } from "../page/notice-row.tsx";
 import type { SiteOffer } from "./open-intent.ts";
 import type { ShowSite } from "./use-site-offers.ts";
 
-/** What the page opened by itself, or the sites between which the person chooses. */
+/** A line in the transcript: either the page that was opened without the agent, or `offers`, the sites to choose from. */
 export type FastOpenNote = { id: number; text: string; offers?: readonly SiteOffer[]; after: string | null };
 
 export function FastOpenNoteRow({ note: { text, offers }, onShow }: { note: FastOpenNote; onShow: ShowSite }) {

@@ -5,7 +5,7 @@ const offer = (url: string): SiteOffer => ({ hostId: "h", hostName: "web", url }
 const blog = offer("https://blog.acme.example/");
 const shop = offer("https://www.shop.example/");
 
-/** What opens, in short: a site, an address, or the choice between sites. */
+/** Short form of the result: a site, a URL, or the number of sites to choose from. */
 function opened(message: string, offers: SiteOffer[], reply?: string): string | null {
   const intent = parseOpenIntent(message, offers, reply);
   if (!intent) return null;

@@ -1,6 +1,6 @@
-/** Messages that only ask to see a page, and which page that is. Whatever reads like work is the agent's. */
+/** Detects messages that only ask to open a page, and finds that page. All other messages go to the agent. */
 
-/** A site that one of the person's servers serves; `url` is its front page. */
+/** A website on one of the person's servers. `url` is its front page. */
 export type SiteOffer = { hostId: string; hostName: string; url: string };
 export type OpenIntent =
   { kind: "site"; offer: SiteOffer } | { kind: "choose"; offers: SiteOffer[] } | { kind: "url"; url: string; label: string };
@@ -16,7 +16,7 @@ const oneOf = (words: string) =>
     .replaceAll(" ", "\\s+")})`;
 const wordsOf = (words: string) => new RegExp(`(?<![\\w-])${oneOf(words)}(?![\\w-])`);
 
-/** Without "launch": whoever launches a website puts it online. */
+/** "launch" is missing on purpose: "launch my website" means to publish it. */
 const OPEN_VERBS = new RegExp(
   `^(?:(?:please|kindly)\\s+)?(?:(?:can|could|would)\\s+you\\s+)?(?:please\\s+)?${oneOf(
     "show, open, display, view, visit, load, bring up, pull up, take me to, go to, navigate to, preview, see",
@@ -27,13 +27,13 @@ const PAGE_WORDS = wordsOf(PAGES);
 const SIGN_INS = "sign in, sign-in, signin, log in, log-in, login";
 const SIGN_IN_WORDS = wordsOf(SIGN_INS);
 const ITS = "(?:(?:the|my|our|a) )?";
-/** Stands for the web address of a message. */
+/** Placeholder for the URL in a message. */
 const ADDRESS = "@";
 
 const DOMAIN_ENDINGS =
   "com org net io ai dev app co in me xyz site blog cloud tech info edu gov online store shop page pro so us uk de eu ca au fr nl es it";
 const WEB_ADDRESS = /https?:\/\/[^\s<>"']+/i;
-/** Neither the end of an e-mail address nor a part of a path. */
+/** A domain without a scheme. Skips e-mail addresses and parts of paths. */
 const BARE_ADDRESS = new RegExp(
   `(?<![\\w@./-])(?:[a-z\\d](?:[a-z\\d-]*[a-z\\d])?\\.)+(?:${DOMAIN_ENDINGS.replaceAll(" ", "|")})(?:/\\S*)?(?=$|[\\s,.;!?)])`,
   "i",
@@ -59,7 +59,7 @@ function readAddress(address: string): URL | null {
   const url = URL.canParse(address) ? new URL(address) : null;
   return url && /^https?:$/.test(url.protocol) ? url : null;
 }
-/** The form in which addresses are compared: in small letters and without "www.". */
+/** Normalized host name for comparing URLs: lower case, without "www.". */
 const siteKey = (address: string) => readAddress(address)?.hostname.replace(/^www\./, "") ?? "";
 const siteLabel = (address: string) => siteKey(address).split(".", 1)[0] ?? "";
 const oncePerAddress = (offers: readonly SiteOffer[]) => [...new Map(offers.map((offer) => [offer.url, offer])).values()];
@@ -68,8 +68,8 @@ const namesHost = (text: string, host: string) =>
   new RegExp(`(?<![\\w.-])(?:www\\.)?${escaped(host)}(?!\\.?[\\w-])`, "i").test(text);
 
 /**
- * Whether a message asks for nothing but a `page`, which is a pattern. The order of its words counts: "our address on the homepage" is
- * work for the agent.
+ * Returns whether a message only asks to open `page`, a regular expression. Word order matters: "our address on the homepage" is work for
+ * the agent.
  */
 function onlyOpens(text: string, page: string): boolean {
   const said = text
@@ -80,13 +80,13 @@ function onlyOpens(text: string, page: string): boolean {
   const where = "(?: (?:in|on) (?:(?:the|my|a|new) )*(?:preview|browser|panel|tab))*";
   return new RegExp(`^(?:(?:me|please) )*${ITS}${page}${where}(?: (?:for me|please|now|again))*$`).test(said);
 }
-/** Names in a row, and "of" others: "the shop's home page", "the home page of the shop". */
+/** Pattern for combined names, also with "of": "the shop's home page", "the home page of the shop". */
 function anyOf(names: string): string {
   const name = oneOf(names);
   return `${name}(?: (?:of ${ITS})?${name})*`;
 }
 
-/** `latestReply` is what the agent said last. */
+/** Returns null if the message isn't only a request to open a page. `latestReply` is the agent's last answer. */
 export function parseOpenIntent(message: string, offers: readonly SiteOffer[], latestReply = ""): OpenIntent | null {
   const text = message.trim();
   if (!text || text.length > MAX_INTENT_LENGTH || /[\r\n]/.test(text)) return null;
@@ -97,7 +97,7 @@ export function parseOpenIntent(message: string, offers: readonly SiteOffer[], l
   const address = written ?? BARE_ADDRESS.exec(text)?.[0];
   const rest = words.replace(written ? WEB_ADDRESS : BARE_ADDRESS, ` ${ADDRESS} `).trim();
   const opens = OPEN_VERBS.test(rest);
-  // Without a verb it may be what the agent has just asked for.
+  // Without a verb, the message may answer a question of the agent.
   const mayAnswer = !opens && latestReply.trim() !== "";
 
   const clean = address?.replace(/[),.;!?]+$/, "");
@@ -131,13 +131,13 @@ function chooseSite(rest: string, offers: SiteOffer[], latestReply: string): Ope
   if (only) return { kind: "site", offer: only };
   const mentioned = named.length ? [] : offers.filter(({ url }) => namesHost(latestReply, siteKey(url)));
   if (mentioned.length === 1) return { kind: "site", offer: mentioned[0]! };
-  // The agent knows from what was said before which site is meant.
+  // After a reply of the agent, the context may say which site is meant, so the agent decides.
   return latestReply.trim() ? null : { kind: "choose", offers: named.length ? named : offers };
 }
 
 export type LinkRoute = { kind: "site"; offer: SiteOffer; url: string } | { kind: "browser"; url: string };
 
-/** Where a link of the chat opens; null leaves it as it is. */
+/** Decides where a link in the chat opens. Returns null to leave the link to its default behavior. */
 export function routeLink(address: string, offers: readonly SiteOffer[]): LinkRoute | null {
   const url = readAddress(address.trim());
   if (!url || url.username || url.password) return null;

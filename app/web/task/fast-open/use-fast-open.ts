@@ -1,4 +1,4 @@
-/** Opens the page that a short message asks for, and the links of the chat, beside the chat. */
+/** Opens pages in the side panel, without the agent: for short messages that only ask for a page, and for links in the chat. */
 import { useCallback, useMemo, useRef, useState } from "react";
 import { type EngineMessage, isVisibleText } from "../../engine/engine-records.ts";
 import { defineSetting, oneOf } from "../../foundation/setting.ts";
@@ -31,10 +31,10 @@ export function useFastOpen({ id, busy, messages }: Task) {
   const [notes, setNotes] = useState<readonly FastOpenNote[]>([]);
   const latest = useRef({ offers, workbench, messages });
   latest.current = { offers, workbench, messages };
-  /** The turn under which the next note stands; the transcript says which is its last. */
+  /** Id of the turn below which the next note is shown. The transcript sets it to its last turn. */
   const lastTurn = useRef<string | null>(null);
 
-  /** Whether the message was only about a page, which is open now. */
+  /** Returns true if the message only asked for a page and was handled here. Otherwise the message goes to the agent. */
   const tryFastOpen = useCallback(
     async (text: string): Promise<boolean> => {
       const { offers, workbench, messages } = latest.current;
@@ -65,7 +65,7 @@ export function useFastOpen({ id, busy, messages }: Task) {
     [show],
   );
 
-  /** Follows the clicks on links in a part of the page. What has no place beside the chat opens as ever. */
+  /** Opens clicked links inside `transcript` in the side panel. Links without a route there keep their default behavior. */
   const routeLinksOf = useCallback(
     (transcript: HTMLElement) => {
       function follow(event: MouseEvent) {
@@ -78,7 +78,7 @@ export function useFastOpen({ id, busy, messages }: Task) {
         if (route.kind === "browser") workbench?.openPage(route.url);
         else void show(route.offer, route.url).then((shown) => shown.ok || tell(shown.error));
       }
-      // From the document, where whatever the page itself does with a click has been done.
+      // Listens on the document, so that handlers of the page run first and can call `preventDefault`.
       document.addEventListener("click", follow);
       return () => document.removeEventListener("click", follow);
     },

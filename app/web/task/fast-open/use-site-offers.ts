@@ -9,11 +9,13 @@ export type ShowSite = (offer: SiteOffer, url?: string) => Promise<Result>;
 
 const NOT_SHOWN = "The page could not be shown.";
 
-/** The sites of the person's servers, as they are known now. `shownServer` is the one whose page the Preview shows. */
+/**
+ * Websites on the person's servers. The list is loaded again when `busy` or `shownServer` changes, the server whose page the Preview shows.
+ */
 export function useSiteOffers(taskId: string, busy: boolean, shownServer: string | null) {
   const [all, setAll] = useState<readonly SiteOffer[]>([]);
   const load = useCallback(() => {
-    // Those that were known stay when the shell has no answer.
+    // On an error, the previous list stays.
     getRemoteBridge()
       ?.siteOffers()
       .then(setAll, () => {});
@@ -23,14 +25,14 @@ export function useSiteOffers(taskId: string, busy: boolean, shownServer: string
     if (kind === "connection") load();
   });
 
-  /** The person has asked for it, so nobody asks them again. */
+  /** Shows a site in the Preview. The person asked for it, so no confirmation is needed. */
   const show = useCallback<ShowSite>(
     async ({ hostId, url: front }, url = front) => {
       const remote = getRemoteBridge();
       if (!remote) return { ok: false, error: "Showing a page needs the desktop app." };
       try {
         const shown = await remote.showSite(hostId, url);
-        // They asked to see it, whatever else is open beside the chat.
+        // Switches to the Preview tab, whichever tab is open.
         if (shown.ok) requestTaskPanel(taskId, "preview");
         return shown;
       } catch (error) {

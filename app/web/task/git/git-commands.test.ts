@@ -5,13 +5,13 @@ import { tellRetriedPush } from "./git-commands.ts";
 
 vi.mock(import("../../ui/index.ts"), async (original) => ({ ...(await original()), addToast: vi.fn() }));
 
-test("of each project is told once how the push ended that had waited", () => {
+test("the result of a delayed push is shown once per project", () => {
   const ended = (name: string, at: number) => {
     const lastGitOp = { action: "push", ok: false, message: `${name} was refused.`, at, retried: true };
     tellRetriedPush({ folder: { dir: `/${name}`, name, exists: true }, lastGitOp } satisfies Partial<WorkspaceSnapshot>);
   };
   ended("shop", 2);
-  // The person opens this one later, and comes back.
+  // The person switches to another project and back.
   ended("blog", 1);
   ended("shop", 2);
   const told = vi.mocked(addToast).mock.calls.map(([{ description }]) => description);

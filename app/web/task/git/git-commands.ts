@@ -1,4 +1,4 @@
-/** What the Git menu does: it asks what is missing, has the shell act in the window's folder, and tells how that ended. */
+/** Actions of the Git menu: prompts for missing input, runs the action in the window's folder, and shows the result. */
 import { useEffect } from "react";
 import type { GitAnswer, GithubPageName, GitRepository, WorkspaceAction, WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { defaultRemote } from "../../../common/default-remote.ts";
@@ -12,26 +12,26 @@ import type { LocalWorkspace } from "../use-local-workspace.ts";
 type GitAction = Extract<WorkspaceAction, { type: `git:${string}` }>;
 
 export type GitPlace = {
-  /** The task whose folder it is. */
+  /** Id of the task that the folder belongs to. */
   sessionId: string;
   act: LocalWorkspace["act"];
   onFilesChanged: () => void;
-  /** Opens a page beside the chat; null where it has no place. */
+  /** Opens a page in the side panel. Null if there is no side panel. */
   openPage: ((url: string) => void) | null;
 };
 
 const REASON_LINES = 4;
-/** Git's own last words, where no sentence of ours says why, and the files that are in conflict. */
+/** Last lines of Git's output, for unknown errors and for the list of conflicting files. */
 const reasonOf = ({ category, detail }: GitAnswer) =>
   (category === "unknown" || category === "conflict") && detail ? detail.split("\n").slice(-REASON_LINES).join("\n") : undefined;
 
-/** As the folder stands now: somebody may have changed its remote in a terminal. */
+/** Reads the remotes again: they may have been changed in a terminal. */
 async function isOnGithub({ act }: GitPlace): Promise<boolean> {
   const status = await act({ type: "git:refresh" }).catch(() => null);
   return status?.ok === true && status.repo && isGithubRemote(defaultRemote(status.remotes)?.url ?? "");
 }
 
-/** Does one thing, named by `label` for when there is nothing else to say. Answers whether it was done. */
+/** Runs a Git action and shows its result. Returns whether it succeeded. `label` names the action in messages. */
 export async function runGitAction(place: GitPlace, action: GitAction, label: string): Promise<boolean> {
   const answer = (await place.act(action).catch(({ message }: Error) => ({ ok: false, message }))) as GitAnswer | null;
   if (!answer || answer.cancelled) return false;
@@ -62,17 +62,17 @@ export async function runGitAction(place: GitPlace, action: GitAction, label: st
   return ok;
 }
 
-/** The messages of commits that were refused, by their task. */
+/** Commit messages of failed commits, by task id. They are offered again at the next attempt. */
 const unused = new Map<string, string>();
 
-/** A changed file as the person reads it. */
+/** Label of a changed file in the commit dialog. */
 function lineOf({ path, code }: GitRepository["files"][number]): string {
   const what = code === "??" || code[0] === "A" ? " (new)" : code.includes("D") ? " (deleted)" : "";
   return `${path}${what}`;
 }
 
 export async function askAndCommit(place: GitPlace) {
-  // The files as they are now: all of them are committed.
+  // Reads the current files: the commit includes all of them.
   const status = await place.act({ type: "git:refresh" }).catch(() => null);
   const files = status?.ok && status.repo ? status.files : [];
   const message = await askForName({
@@ -89,10 +89,10 @@ export async function askAndCommit(place: GitPlace) {
   if (await runGitAction(place, { type: "git:commit", message }, "Commit")) unused.delete(place.sessionId);
 }
 
-/** For each folder, when the last push ended that the person was told of. */
+/** For each folder, the time of the last delayed push whose result was shown. */
 const told = new Map<string, number>();
 
-/** Tells how a push ended that had waited for the connection: nobody pressed anything for it. */
+/** Shows the result of a push that was delayed until the connection was back. No click started it, so nothing else reports it. */
 export function useRetriedPush(workspace: WorkspaceSnapshot | null) {
   useEffect(() => {
     if (workspace) tellRetriedPush(workspace);
@@ -107,7 +107,7 @@ export function tellRetriedPush({ folder, lastGitOp }: Pick<WorkspaceSnapshot, "
   else addToast({ title: "The push that waited for the connection has failed.", description: message, variant: "error" });
 }
 
-/** Git keeps with each commit who made it, and on a new computer nobody has said so yet. */
+/** Prompts for the author of commits, if Git has no name and e-mail address configured on this computer. */
 async function askWhoCommits(): Promise<{ name: string; email: string } | null> {
   const title = "Who commits here?";
   const name = await askForName({ title, label: "Your name, as others will read it", confirmLabel: "Next", icon: "rename" });

@@ -36,18 +36,18 @@ const GITHUB_PAGES: readonly [page: GithubPageName, label: string][] = [
   ["branches", "View branches on GitHub"],
   ["pulls", "View pull requests on GitHub"],
 ];
-/** Git has words of its own for none. */
+/** Git reports "HEAD (no branch)" for a detached HEAD. */
 const branchOf = ({ branch }: GitRepository) => (!branch || branch === "HEAD (no branch)" ? "No branch" : branch);
 
 type Props = {
   sessionId: string;
-  /** The task's; the menu works while the window shows the same. */
+  /** Folder of the task. The menu works only while the window shows the same folder. */
   folder: string;
   workspace: Pick<LocalWorkspace, "state" | "act">;
   onFilesChanged: () => void;
 };
 
-/** The Git of the task's folder: how it stands, and what people do with it every day. */
+/** Menu with the Git status of the task's folder and the daily Git actions. */
 export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesChanged }: Props) {
   const [branches, setBranches] = useState<readonly string[]>([]);
   const workbench = useMaybeWorkbench();
@@ -156,7 +156,7 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
   );
 }
 
-/** How the folder stands, above everything that can be done. */
+/** Status line at the top of the menu. */
 function GitHead({
   git,
   remote,

@@ -4,7 +4,7 @@ import type { SignInCardState } from "./sign-in-assist.ts";
 
 type Props = { state: SignInCardState; onCancel: () => void; onDismiss: () => void; onAgain: () => void; onRetry: () => void };
 
-/** Where a sign-in to GitHub stands, and what the person does next for it. */
+/** Card that shows the state of a GitHub sign-in and the next step for the person. */
 export function GitHubSignInCard({ state, onDismiss, ...rest }: Props) {
   const isUnderWay = state.phase === "starting" || state.phase === "code";
   return (

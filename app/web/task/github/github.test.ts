@@ -37,7 +37,7 @@ test.each([
   expect(answers).toEqual([when === "always", when !== "never"]);
 });
 
-test("remotes and refusals are known by their words", () => {
+test("GitHub remotes and authentication errors are recognized", () => {
   const remotes = ["https://github.com/a/b", "git@github.com:a/b", "https://github.com.example/a", "https://mygithub.com/a/b"];
   expect(remotes.map(isGithubRemote)).toEqual([true, true, false, false]);
   const refusals = [
@@ -52,14 +52,14 @@ test("remotes and refusals are known by their words", () => {
 const ADA: GithubStatus = { installed: true, signedIn: true, user: "ada", host: "github.com", checkedAt: 0 };
 const CODE: GithubSignIn = { phase: "code", code: "TEAP-0T42", url: "https://github.com/login/device" };
 
-/** A task's page on a shell where nobody is signed in yet. */
+/** A task page with a shell that isn't signed in to GitHub yet. */
 function openTask({ output = "fatal: terminal prompts disabled" } = {}) {
   let signedIn = false;
   const listeners = new Set<(state: GithubSignIn) => void>();
   const news = (state: GithubSignIn) => listeners.forEach((listener) => void listener(state));
   const ensure = vi.fn(async () => {
     if (signedIn) return { ready: true, status: ADA };
-    // A quick GitHub is heard before the shell's answer is.
+    // The sign-in event can arrive before the response of this call.
     news(CODE);
     return { ready: false, status: ADA, state: { phase: "starting" } };
   });
@@ -97,7 +97,7 @@ function openTask({ output = "fatal: terminal prompts disabled" } = {}) {
   };
 }
 
-test("the agent is asked once to go on, after its turn, when GitHub had refused it", async () => {
+test("after a GitHub authentication error, the agent is asked once to retry when its turn is over", async () => {
   const task = openTask();
   task.settle({ busy: true });
   await task.command("1", "git push", { status: "running" });
@@ -119,7 +119,7 @@ test("the agent is asked once to go on, after its turn, when GitHub had refused 
   expect([task.phase(), task.said.length]).toEqual([undefined, 1]);
 });
 
-test.each(["stopped", "said never mind to"])("what the person %s doesn't go on after the sign-in", async (what) => {
+test.each(["stopped", "said never mind to"])("what the person %s isn't retried automatically after the sign-in", async (what) => {
   const task = openTask();
   task.settle({ busy: true });
   await task.command("1", "git push", { status: "completed", exit: 128 });
@@ -128,7 +128,7 @@ test.each(["stopped", "said never mind to"])("what the person %s doesn't go on a
   expect(task.phase()).toBe("code");
   task.approve();
   expect(task.said).toEqual([]);
-  // They may still want it.
+  // The card still offers to retry.
   expect(task.assist.card()).toMatchObject({ phase: "done", retries: "on request" });
   task.settle({ busy: true });
   task.settle({ busy: false, stopped: false });
@@ -136,7 +136,7 @@ test.each(["stopped", "said never mind to"])("what the person %s doesn't go on a
   expect(task.said).toEqual([expect.stringContaining("Please retry")]);
 });
 
-test("words and running commands only offer the sign-in", async () => {
+test("messages and running commands only offer the sign-in", async () => {
   const task = openTask({ output: "error: failed to push some refs" });
   await task.assist.said("Add a link to my GitHub in the footer", task.place);
   task.settle({ busy: true });
@@ -154,7 +154,7 @@ test("words and running commands only offer the sign-in", async () => {
   expect(task.ensure).not.toHaveBeenCalled();
 });
 
-test("an action of the person's own is done again after the sign-in, and fails aloud when no sign-in can help", async () => {
+test("an action of the person is retried after the sign-in, and shows its error if a sign-in can't help", async () => {
   const task = openTask();
   const [push, failed] = [vi.fn(), vi.fn()];
   await task.assist.needed(push, failed);

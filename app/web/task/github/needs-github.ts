@@ -1,6 +1,6 @@
-/** Which words, commands and failures have to do with GitHub. */
+/** Detects messages, commands and errors that need a GitHub sign-in. */
 
-/** A program's name counts only where a command begins. */
+/** Matches the start of a command, so that program names in arguments don't count. */
 const START = String.raw`(?:^|[\s;&|(])`;
 const IN_FOLDER = String.raw`(?:\s+-C\s+(?:"[^"]*"|'[^']*'|\S+))?`;
 const GH = new RegExp(`${START}gh\\s+(?:pr|repo|issue|release|workflow|auth|gist|run|api)\\b`);
@@ -20,10 +20,10 @@ const ON_GITHUB = /\bgit ?hub\b/i;
 
 type Place = { repoOnGitHub: boolean };
 
-/** Whether the person wants to be signed in there. */
+/** Returns whether the person asks to sign in to GitHub. */
 export const wantsToConnect = (text: string): boolean => ASKS_TO_CONNECT.some((words) => words.test(text));
 
-/** Whether what the person asks for can't be done without GitHub. */
+/** Returns whether the request needs GitHub. */
 export function wantsGitHub(text: string, { repoOnGitHub }: Place): boolean {
   if (wantsToConnect(text) || ASKS_FOR_GITHUB.some((words) => words.test(text))) return true;
   if (/\bpush\b/i.test(text) && repoOnGitHub) return true;
@@ -31,10 +31,10 @@ export function wantsGitHub(text: string, { repoOnGitHub }: Place): boolean {
   return ON_GITHUB.test(text) && (makesRepository.test(text) || /\b(?:clone|push)\b/i.test(text));
 }
 
-/** Whether a command uses GitHub's own client, which does nothing before somebody is signed in. */
+/** Returns whether a command uses `gh`, which fails without a sign-in. */
 export const isGhCommand = (command: string): boolean => GH.test(command);
 
-/** Whether a command talks to GitHub. */
+/** Returns whether a command connects to GitHub. */
 export function isGitHubCommand(command: string, { repoOnGitHub }: Place): boolean {
   if (isGhCommand(command)) return true;
   if (!GIT_REMOTE.test(command)) return false;
@@ -44,8 +44,7 @@ export function isGitHubCommand(command: string, { repoOnGitHub }: Place): boole
 const REFUSED =
   /Authentication failed|could not read (?:Username|Password)|terminal prompts disabled|Permission denied \(publickey\)|(?:returned error:|HTTP) 40[13]|Bad credentials|gh auth login|not logged in(?:to)? (?:any )?GitHub|authentication required|Invalid username or (?:password|token)/i;
 
-/** Whether GitHub, or Git on the way there, refuses the person's credentials. */
+/** Detects authentication errors of GitHub and of Git's connection to GitHub. */
 export const looksLikeGitHubAuthFailure = (text: string): boolean => REFUSED.test(text);
 
-/** Whether a remote's address leads to GitHub. */
 export const isGithubRemote = (url: string): boolean => /(?:^|[/@.])github\.com[/:]/i.test(url);

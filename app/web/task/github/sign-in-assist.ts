@@ -1,6 +1,6 @@
 /**
- * Notices that a task needs GitHub while nobody is signed in there, and has the failed step done again afterwards. What is shown and
- * owed outlives the task's page: the person is on GitHub's meanwhile.
+ * Offers a GitHub sign-in when a task needs one, and retries the failed step afterwards. This state outlives the task page, because the
+ * person may leave the page during the sign-in.
  */
 import type { ActivityEntry, GithubSignIn } from "../../../bridge/records.ts";
 import { createListeners } from "../../../common/listeners.ts";
@@ -8,11 +8,14 @@ import type { GithubBridge } from "./github-bridge.ts";
 import { isGhCommand, isGitHubCommand, looksLikeGitHubAuthFailure, wantsGitHub, wantsToConnect } from "./needs-github.ts";
 
 /**
- * "offered" waits for the person's press: only that, or a step that GitHub refused, begins a sign-in. Unless they `asked` to be
- * signed in, the offer ends with the turn, which did without.
+ * "offered" waits for a click. A sign-in starts only by this click or after GitHub rejected a step. Unless the person `asked` to sign in,
+ * the offer disappears at the end of the turn, which didn't need GitHub.
  */
 type Phase = GithubSignIn | { phase: "offered"; asked: boolean };
-/** What comes after it: what failed is done again "by itself", or "on request" where the person has stopped it or said something since. */
+/**
+ * Whether the failed step is retried automatically ("by itself") or by a button ("on request"). The button is for steps that the person
+ * stopped, or after which they sent another message.
+ */
 export type SignInCardState = Phase & { retries?: "by itself" | "on request" | undefined };
 
 const RETRY = "GitHub is connected now. Please retry the GitHub step that just failed.";
@@ -21,7 +24,7 @@ const LAST_WORDS = 4_000;
 
 type Given = {
   github: GithubBridge | null;
-  /** What a command of the task has printed. */
+  /** Returns the output of a command by its activity entry. */
   outputOf: (entry: string) => Promise<string>;
 };
 type Place = { repoOnGitHub: boolean; onFallback: (message: string) => void };
@@ -29,7 +32,7 @@ type Place = { repoOnGitHub: boolean; onFallback: (message: string) => void };
 export function createSignInAssist({ github, outputOf }: Given) {
   let card: Phase | null = null;
   let shown: SignInCardState | null = null;
-  /** What waits for the sign-in: an action of the person's own, and a word to the agent. */
+  /** What to retry after the sign-in: `retry` is an action of the person, `nudge` a message to the agent. */
   let retry: (() => void) | null = null;
   let nudge: SignInCardState["retries"];
   let endOfNews: (() => void) | undefined;
@@ -52,7 +55,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
   }
   function follow(state: GithubSignIn) {
     if (card?.phase !== "offered") show(state);
-    // Somebody signed in elsewhere in Velmo.
+    // The person signed in elsewhere in Velmo.
     else if (state.phase === "done") show(null);
   }
   function drop() {
@@ -60,7 +63,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
     nudge = undefined;
   }
 
-  /** Begins a sign-in, unless the person is signed in. What is told of it meanwhile is newer than the answer. */
+  /** Starts a sign-in unless the person is signed in. Events that arrive during the call are newer than its response. */
   async function ask() {
     let told: GithubSignIn | undefined;
     const end = github?.onSignIn((state) => {
@@ -70,7 +73,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
     end?.();
     return answer && told ? { ...answer, state: told } : answer;
   }
-  /** Has the person sign in, unless they are; whether a sign-in is shown now. */
+  /** Starts a sign-in if needed. Returns true while a sign-in is in progress. */
   async function ensure(): Promise<boolean> {
     const answer = await ask();
     if (!answer || answer.ready) return false;
@@ -83,7 +86,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
     if (status && !status.signedIn && !card) show({ phase: "offered", asked });
   }
 
-  /** The agent's step failed for want of GitHub. */
+  /** Handles a step of the agent that failed without GitHub access. */
   async function mend({ onFallback }: Place, refused?: string) {
     nudge = "by itself";
     if (await ensure()) return;
@@ -91,7 +94,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
     if (refused) onFallback(refused);
   }
 
-  /** Whether something of an entry is new; each is told of many times. */
+  /** Returns true for the first call with an id: each activity entry is reported many times. */
   function isNew(id: string) {
     if (acted.has(id)) return false;
     acted.add(id);
@@ -102,7 +105,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
     card: () => shown,
     subscribe: changes.subscribe,
 
-    /** Looks at what the task's agent does. */
+    /** Checks an activity entry of the task. */
     async heard(entry: ActivityEntry, place: Place) {
       if (entry.kind === "tool") {
         const noAccess = entry.status === "failed" && entry.error?.includes("GitHub did not give access");
@@ -111,7 +114,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
       }
       if (entry.kind !== "command" || entry.host || !isGitHubCommand(entry.command, place)) return;
       if (entry.status === "running") {
-        // Git may have other credentials than GitHub's client: it is heard when it fails.
+        // `git` may have other credentials than `gh`, so a `git` command counts only after it failed.
         if (isGhCommand(entry.command) && isNew(`${entry.id} runs`)) await offer(false);
       } else if (entry.status !== "stopped" && (entry.status === "failed" || entry.exit) && isNew(entry.id)) {
         const output = await outputOf(entry.id).catch(() => "");
@@ -119,10 +122,10 @@ export function createSignInAssist({ github, outputOf }: Given) {
       }
     },
 
-    /** The person says something to the agent. */
+    /** Handles a message that the person sends to the agent. */
     async said(text: string, place: Pick<Place, "repoOnGitHub">) {
       const isUnderWay = card?.phase === "starting" || card?.phase === "code";
-      // They may not want any more what just failed, so it isn't repeated unasked. The next message drops it.
+      // The message may change what the person wants, so the failed step is no longer retried automatically. The next message drops it.
       const mayWait = isUnderWay || (card?.phase === "done" && nudge === "by itself");
       nudge = nudge && mayWait ? "on request" : undefined;
       if (card && !isUnderWay && !retry && !nudge) show(null);
@@ -130,7 +133,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
       if (wantsGitHub(text, place)) await offer(wantsToConnect(text));
     },
 
-    /** An action of the person's own failed for want of a sign-in. */
+    /** Handles an action of the person that failed without a sign-in. */
     async needed(action: (() => void) | null, onFailure: () => void) {
       retry = action ?? retry;
       if (await ensure()) return;
@@ -138,12 +141,12 @@ export function createSignInAssist({ github, outputOf }: Given) {
       onFailure();
     },
 
-    /** Called whenever the card or the task's state changes: what waited for the sign-in is done once it and the turn are over. */
+    /** Called whenever the card or the state of the task changes. Retries the failed step after both the sign-in and the turn are over. */
     settle({ busy, stopped }: { busy: boolean; stopped: boolean }, tellAgent: (text: string) => void) {
       const ended = works && !busy;
       works = busy;
       if (busy) return;
-      // What the person stopped doesn't go on by itself.
+      // A turn that the person stopped isn't resumed automatically.
       if (ended && stopped && nudge) {
         nudge = "on request";
         tell();
@@ -165,7 +168,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
       if (answer?.ready && answer.status) show({ phase: "done", status: answer.status });
       else show(answer?.state ?? { phase: "error", message: "GitHub sign-in did not finish." });
     },
-    /** The person wants done what waited for a word of theirs. */
+    /** The person clicked the button to retry. */
     retry() {
       nudge = "by itself";
       tell();

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import type { GithubStatus } from "../../../bridge/records.ts";
 import { getGithubBridge } from "./github-bridge.ts";
 
-/** Who is signed in to GitHub, while the view is there. Null until somebody asks by `refresh`, or it changes. */
+/** GitHub account status. Null until `refresh` is called or the status changes. */
 export function useGithubStatus() {
   const [status, setStatus] = useState<GithubStatus | null>(null);
   useEffect(() => getGithubBridge()?.onStatus(setStatus), []);

@@ -3,17 +3,17 @@ import { getActivityBridge, useActivityEntries } from "../activity-entries.ts";
 import { getGithubBridge } from "./github-bridge.ts";
 import { createSignInAssist, type SignInAssist } from "./sign-in-assist.ts";
 
-/** What the Git menu fires when an action of it needs a sign-in. */
+/** Window event: an action of the Git menu needs a sign-in. */
 export const GITHUB_NEEDED = "velmo:github-needed";
 export type GithubNeeded = {
-  /** The task. */
+  /** Id of the task. */
   sessionId: string;
   retry?: () => void;
-  /** Told when no sign-in can help. */
+  /** Error message to show if a sign-in can't help. */
   fallbackMessage?: string;
 };
 
-/** Tasks whose page is away while something waits for the person. */
+/** Sign-in state by task id. It outlives the task page. */
 const kept = new Map<string, SignInAssist>();
 
 function assistFor(task: string): SignInAssist {
@@ -29,15 +29,15 @@ function assistFor(task: string): SignInAssist {
 type Task = {
   sessionId: string;
   busy: boolean;
-  /** The person ended its last turn. */
+  /** The person stopped the last turn. */
   stopped: boolean;
   repoOnGitHub: boolean;
-  /** Says something to the agent in the person's name. */
+  /** Sends a message to the agent in the person's name. */
   send: (text: string) => Promise<unknown>;
   onFallback: (message: string) => void;
 };
 
-/** The sign-in to GitHub as a task's page shows it. */
+/** State and actions of the GitHub sign-in card on a task page. */
 export function useGitHubSignInAssist({ sessionId, busy, stopped, ...rest }: Task) {
   const assist = useMemo(() => assistFor(sessionId), [sessionId]);
   const card = useSyncExternalStore(assist.subscribe, assist.card);
@@ -77,7 +77,7 @@ export function useGitHubSignInAssist({ sessionId, busy, stopped, ...rest }: Tas
   );
 }
 
-/** Each window that shows the task hears of the sign-in at the same moment, and one is to speak. */
+/** Every window that shows the task gets the sign-in event at the same time. The lock lets only one of them send the retry message. */
 async function inOneWindow(task: string, work: () => Promise<unknown>) {
   await navigator.locks.request(`velmo:github-retry:${task}`, { ifAvailable: true }, async (lock) => {
     if (!lock) return;

@@ -36,15 +36,15 @@ import { Transcript } from "./transcript.tsx";
 import { type ServerQuestions, useServerQuestions } from "./use-server-questions.ts";
 import { useTaskPanel } from "./use-task-panel.ts";
 
-/** `/local/$id` */
+/** Page at `/local/$id`. */
 export function LocalTaskRoute() {
   const { id } = useParams({ from: "/local/$id" });
-  // Whoever goes from one task to another finds an open question there, too.
+  // Outside the keyed component, so that open questions stay when the person switches to another task.
   const asksOfShell = useServerQuestions();
   return <LocalTaskPage key={id} id={id} asksOfShell={asksOfShell} />;
 }
 
-/** One task on this computer: the chat with the agent, and beside it what the agent makes. */
+/** Page of a local task: the chat, and a side panel with the results. */
 function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQuestions }) {
   const task = useLocalTask(id);
   const workspace = useLocalWorkspace();
@@ -75,7 +75,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
   const panel = useTaskPanel({ id, folder, busy, state: workspace.state });
   useRoomForOwnPanel(panel.open, PAGE_MIN_WIDTH + MIN_TASK_PANEL_WIDTH);
   const { edits, onServer } = useMemo(() => countChanges(messages), [messages]);
-  // Only an edit that has ended changes them, and not each word that streams in.
+  // Depends on the number of finished edits, not on `messages`, which change with each streamed word.
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);
   const asked = messages.findLastIndex((message) => message.info.role === "user" && !isReminder(message));
   const justEdited = useMemo(() => collectEditedFiles(messages.slice(asked + 1)), [edits, asked]);
@@ -114,7 +114,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
         ({ text, files }) => {
           box.insert(text);
           if (files.length) void box.tray.addFiles(files);
-          // Unless another task is on screen by now.
+          // Finds no message box if another task is shown by now.
           row.current?.querySelector<HTMLElement>("form textarea[aria-label=Message]")?.focus();
         },
         (error) => showError("Could not take it back", error),
@@ -131,7 +131,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
       <div className={panel.over ? "contents" : "flex min-w-75 flex-1 flex-col"}>
         <StudioTopBar
           left={
-            // Where there is little room, the folder goes first and the title last.
+            // On narrow windows, the folder is hidden first and the title last.
             <div className="flex h-6 min-w-0 flex-wrap items-center gap-x-2.5 gap-y-4 overflow-hidden max-sm:flex-[99_1_9rem]">
               <div className="flex h-6 max-w-full min-w-0 items-center gap-2.5">
                 <h1 className="truncate" title={title}>
@@ -184,7 +184,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
             }
           />
           {!deleted && (
-            // As wide as the transcript, which keeps room for a scroll bar.
+            // Same width as the transcript, which reserves space for a scroll bar.
             <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
               <div className="mx-auto w-full max-w-[804px] px-4 pb-3">
                 <SiteNews site={site} />
@@ -196,7 +196,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
                     if (!parts.length && (await fastOpen.tryFastOpen(text))) return follow.current();
                     github.message(text);
                     await send(text, parts).catch((error) => {
-                      // That stands above the chat by now, with ways on.
+                      // The page already shows the missing folder and what to do about it.
                       if (error.message !== FOLDER_GONE) showError("Could not send", error);
                       throw error;
                     });
@@ -239,7 +239,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
   );
 }
 
-/** Where the task works; a press shows the folder in the system's file manager. */
+/** The task's folder. A click opens it in the file manager. */
 function FolderChip({ dir, workspace: { state, act } }: { dir: string; workspace: LocalWorkspace }) {
   return (
     <button
@@ -261,7 +261,7 @@ function isOnGitHub({ state }: LocalWorkspace, folder: string | null): boolean {
   return Boolean(git?.ok && git.repo && git.remotes.some(({ url }) => isGithubRemote(url)));
 }
 
-/** A task that ends while the person looks elsewhere says so. One that had ended before doesn't. */
+/** Notifies the person when a running task ends. Tasks that had already ended don't notify. */
 function useFinishedNotice(title: string, status: TaskStatus) {
   const before = useRef(status);
   const shown = useRef(title);

@@ -5,17 +5,17 @@ import { OpenFileButton } from "../../files/open-file-button.tsx";
 import { FileText } from "../../ui/index.ts";
 import { getLocalChangesBridge } from "../panel/changes/use-task-changes.ts";
 
-/** The Changes tab has them all. */
+/** Maximum number of documents shown. The Changes tab lists all of them. */
 const MAX = 4;
 
 type Props = {
   sessionId: string;
   folder: string;
-  /** Another one when the task's files may have changed. */
+  /** Changes when the task's files may have changed. */
   version: unknown;
 };
 
-/** The documents that the task wrote, each to be opened with one press: to the person they are the answer. */
+/** List of documents that the task wrote. A click opens a document. */
 export function MadeDocuments({ sessionId, folder, version }: Props) {
   const [paths, setPaths] = useState<readonly string[]>([]);
   useEffect(() => {
@@ -25,16 +25,16 @@ export function MadeDocuments({ sessionId, folder, version }: Props) {
       .then(
         (answer) => {
           if (!current || !answer.ok) return;
-          // What the person accepted is no open change any more.
+          // Accepted files are no longer in the list of open changes.
           const accepted = answer.decisions.flatMap(({ kind, files }) => (kind === "accepted" ? files : []));
-          // What an undo left is somebody else's.
+          // `kept`: an undo left the file as it was saved since, so its content may not be the task's.
           const own = answer.changes.filter(({ kept }) => !kept);
           const written = [...own, ...accepted].filter(({ status }) => status !== "deleted");
-          // Hundreds of renamed scans must not hide the one new letter.
+          // New files first: hundreds of renamed files must not hide the one new document.
           written.sort((a, b) => Number(b.status === "added") - Number(a.status === "added"));
           setPaths([...new Set(written.map(({ path }) => path))].filter(isDocument).slice(0, MAX));
         },
-        // The Changes tab tells why it can't be read.
+        // The Changes tab shows the error.
         () => {},
       );
     return () => {

@@ -5,7 +5,7 @@ import { TextButton, Unplug } from "../../ui/index.ts";
 import { showError } from "../show-error.ts";
 import type { Again } from "./retry-prompt.ts";
 
-/** A line of the transcript that is neither asked nor answered: a failure, a pause, something to know. */
+/** A notice in the transcript, such as an error or a pause. */
 export function NoticeRow({
   icon,
   bad,
@@ -38,7 +38,7 @@ export function RetryLink({ words = "Try again", onRetry, disabled }: RetryProps
   );
 }
 
-/** Shows when there are tokens again and who else can pay, and tries again from there. */
+/** Opens a dialog that says when the token quota resets and which other account can pay, and retries the request from there. */
 export function TokensLink({ onRetry, disabled }: RetryProps) {
   const [open, setOpen] = useState(false);
   return (
@@ -51,7 +51,7 @@ export function TokensLink({ onRetry, disabled }: RetryProps) {
   );
 }
 
-/** The request broke off with the connection. The person may know better that it is back, or not want the rest any more. */
+/** Notice for a request that was interrupted by a lost connection. It resumes automatically; the buttons resume it now or drop it. */
 export function AwaitsNetwork() {
   const workspace = getLocalBridge()?.workspace;
   async function goOn() {
@@ -69,7 +69,7 @@ export function AwaitsNetwork() {
   );
 }
 
-/** The task can't be shown, or is no longer live. It stays in sight however far down the person has read. */
+/** Error box for a task that can't be loaded or has lost its engine. Sticky, so that it stays visible while the transcript scrolls. */
 export function UnavailableBox({ message, children }: { message: string; children: ReactNode }) {
   return (
     <div

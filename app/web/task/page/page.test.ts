@@ -11,7 +11,7 @@ import { draftAfterSending } from "./task-composer.tsx";
 
 afterEach(() => vi.unstubAllGlobals());
 
-test("permissions are asked first, then the shell's questions, then the agent's, then those of other tasks", () => {
+test("requests are shown in order: permissions, questions of the shell, questions of the agent, questions of other tasks", () => {
   const permission = { id: "p" } as PermissionRequest;
   const card = { id: "c" } as QuestionCard;
   const question = { id: "q" } as QuestionRequest;
@@ -32,7 +32,7 @@ test("permissions are asked first, then the shell's questions, then the agent's,
   ]);
 });
 
-test("the folder of a run is read from its call, whatever the agent named it", () => {
+test("the folder of a run is read from its tool call, by any of its argument names", () => {
   const call = (input: object) =>
     [
       { info: { id: "m" }, parts: [{ type: "tool", callID: "c", state: { status: "running", input } }] },
@@ -49,7 +49,7 @@ test("the folder of a run is read from its call, whatever the agent named it", (
   ]);
 });
 
-test("a run that installs the packages anew says so, with the scripts that this starts", () => {
+test("a run that reinstalls the packages lists the install command and its scripts", () => {
   vi.stubGlobal("navigator", { platform: "Linux" });
   const state = { status: "running", input: { reinstall: true } };
   const messages = [{ info: { id: "m" }, parts: [{ type: "tool", callID: "c", state }] }] as unknown as EngineMessage[];
@@ -85,7 +85,7 @@ test.each([
   ["  ", false],
 ])("%j only reads: %s", (line, reads) => expect(isReadOnlyCommand(line)).toBe(reads));
 
-test("trying again tells what the last turn had finished", () => {
+test("the retry prompt lists the finished steps of the last turn", () => {
   const command = (command: string, more: object = {}) => ({ kind: "command", command, status: "completed", exit: 0, ...more });
   const file = (op: string, path: string, more: object = {}) => ({ kind: "file", op, path, status: "done", ...more });
   const turn = { kind: "milestone", turn: true };
@@ -117,7 +117,7 @@ test("trying again tells what the last turn had finished", () => {
   expect(retryRequestText("Try again", entries.slice(3))).toBe("Please try that again.");
 });
 
-test("a reply is spoken without its marks", () => {
+test("a reply is read aloud without its Markdown", () => {
   const markdown = [
     "## Done, **all *of* it** and ***more***",
     "",
@@ -138,7 +138,7 @@ test("a reply is spoken without its marks", () => {
   expect(performance.now() - started).toBeLessThan(2_000);
 });
 
-test("times are told as people tell them", () => {
+test("relative times are formatted", () => {
   const now = Date.UTC(2026, 11, 30, 12);
   const ago = (seconds: number) => formatRelativeTime(now - seconds * 1_000, now);
   expect([-5, 44, 90, 3_600, 86_400].map(ago)).toEqual(["just now", "just now", "2 minutes ago", "1 hour ago", "yesterday"]);
@@ -146,7 +146,7 @@ test("times are told as people tell them", () => {
   expect(replyAnchorId("reply:msg_1")).toBe("reply-reply_msg_1");
 });
 
-test("only what was sent leaves the box", () => {
+test("only the sent text is removed from the draft", () => {
   expect([
     draftAfterSending("Hello", "Hello"),
     draftAfterSending("Hello\n\nand more", "Hello"),

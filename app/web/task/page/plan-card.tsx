@@ -8,7 +8,7 @@ function PlanStepMark({ status }: { status: TaskStatus }) {
   return <span aria-hidden="true" className={`size-[11px] rounded-full border-[1.5px] ${look}`} />;
 }
 
-/** What the agent means to do, and how far it is, while it works. */
+/** The agent's plan and its progress, shown during a turn. */
 export function PlanCard({ todos, status }: { todos: readonly PlanItem[]; status: TaskStatus }) {
   return (
     <section aria-label="Plan" className="rounded-card border border-line px-3.5 pt-2.5 pb-3">

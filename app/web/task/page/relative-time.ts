@@ -1,12 +1,12 @@
-// Made once: a long chat shows hundreds of times, and making a format takes longer than everything else about them.
+// Created once: creating an `Intl` format is slow, and a long chat shows hundreds of times.
 const SOME_TIME_AGO = new Intl.RelativeTimeFormat("en", { numeric: "auto" });
 const DAY = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", year: "numeric" });
 const MOMENT = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
-/** The date and the time of day. */
+/** Formats date and time of day. */
 export const formatMoment = (time: number) => MOMENT.format(time);
 
-/** "just now", "5 minutes ago", "yesterday", and from a week on the date. */
+/** "just now", "5 minutes ago", "yesterday". Returns the date if the time is a week ago or more. */
 export function formatRelativeTime(time: number, now: number): string {
   const seconds = Math.max(0, Math.floor((now - time) / 1_000));
   if (seconds < 45) return "just now";

@@ -11,19 +11,19 @@ type ReplyBarProps = {
   text: string;
   at?: number;
   now: number;
-  /** The last reply's bar always shows; the others' when somebody is at their turn. */
+  /** The bar of the latest reply is always visible, other bars only while their turn is hovered or has the focus. */
   latest: boolean;
   pinned: boolean;
   onTogglePin: () => void;
   onFork: () => Promise<unknown>;
   speaking: boolean;
-  /** Null where nothing can be read aloud. */
+  /** Null if speech synthesis isn't available. */
   onReadAloud: (() => void) | null;
 };
 
 const COPIED_MS = 1_500;
 
-/** What can be done with an answer, and when it was written. */
+/** Buttons for a reply, and the time when it was written. */
 export function ReplyBar({ text, at, now, latest, pinned, onTogglePin, onFork, speaking, onReadAloud }: ReplyBarProps) {
   const [copied, setCopied] = useTemporaryState<boolean>(COPIED_MS);
   const [forking, setForking] = useState(false);
@@ -80,19 +80,19 @@ const MAX_PINNED_TEXT = 160;
 
 type PinnedProps = {
   replies: readonly ReplyBlock[];
-  /** Makes sure that the reply is drawn. */
+  /** Renders the reply if it isn't in the DOM yet. */
   onReveal: (id: string) => void;
   onUnpin: (id: string) => void;
 };
 
-/** The answers that the person wants to find again. */
+/** List of the pinned replies. A click scrolls to the reply. */
 export function PinnedReplies({ replies, onReveal, onUnpin }: PinnedProps) {
   const show = (id: string) => {
     onReveal(id);
     const anchor = document.getElementById(replyAnchorId(id));
     if (!anchor) return;
     anchor.scrollIntoView({ behavior: "smooth", block: "end" });
-    // Turns get their real height only when they are drawn, so the place is corrected at the end.
+    // Turns off screen have an estimated height (`content-visibility`), so the scroll position is corrected when the scroll ends.
     document.addEventListener("scrollend", () => anchor.scrollIntoView({ block: "end" }), { once: true, capture: true });
   };
   if (!replies.length) return null;

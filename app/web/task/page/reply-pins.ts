@@ -8,7 +8,7 @@ export function readReplyPins(taskId: string): string[] {
   return Array.isArray(pins) ? pins.filter((pin) => typeof pin === "string") : [];
 }
 
-/** Pins a reply, or takes the pin off, and gives the ids that are pinned now. */
+/** Pins or unpins a reply. Returns the ids of all pinned replies. */
 export function toggleReplyPin(taskId: string, replyId: string): string[] {
   const before = readReplyPins(taskId);
   const pins = before.includes(replyId) ? before.filter((pin) => pin !== replyId) : [...before, replyId];
@@ -17,7 +17,7 @@ export function toggleReplyPin(taskId: string, replyId: string): string[] {
   return pins;
 }
 
-/** The replies that the person keeps at the top of a task, oldest pin first. */
+/** Ids of the pinned replies of a task, oldest pin first. */
 export function useReplyPins(taskId: string) {
   const [known, setKnown] = useState(() => ({ taskId, pins: readReplyPins(taskId) }));
   if (known.taskId !== taskId) setKnown({ taskId, pins: readReplyPins(taskId) });
@@ -25,5 +25,5 @@ export function useReplyPins(taskId: string) {
   return { pins: known.pins, toggle };
 }
 
-/** The id of the element under a reply, to which a pin leads. */
+/** Id of the element below a reply that a pin scrolls to. */
 export const replyAnchorId = (blockId: string) => `reply-${blockId.replace(/[^\w-]/g, "_")}`;

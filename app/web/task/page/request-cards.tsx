@@ -11,13 +11,13 @@ import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./task-view-stat
 
 type PermissionCardProps = {
   request: PermissionRequest;
-  /** What is known of a run of the project, when that is what is asked. */
+  /** Commands of the project, if the request is for running the project. Otherwise null. */
   run: PreviewRun | null;
-  /** Rejects when the answer didn't arrive. */
+  /** Rejects if the reply didn't reach the engine. */
   onReply: (reply: PermissionReply) => Promise<unknown>;
 };
 
-/** What the card of a run says: its commands are known here, and not where the agent's other calls are judged. */
+/** Card for running the project. The page builds it, because the permission code doesn't know the project's commands. */
 function runCard({ runs, elsewhere }: PreviewRun): Card {
   const undo = "You can stop it in the Preview.";
   if (!runs.length)
@@ -49,7 +49,7 @@ export function PermissionCard({ request, run, onReply }: PermissionCardProps) {
     : ((request.metadata?.card as Card | undefined) ?? { title: "Velmo wants to go on" });
   const answer = (reply: PermissionReply) => () => {
     setAnswering(true);
-    // The engine takes the request away when it has the answer.
+    // On success, the engine removes the request and this card with it.
     onReply(reply).catch(() => setAnswering(false));
   };
   return (
@@ -69,9 +69,9 @@ export function PermissionCard({ request, run, onReply }: PermissionCardProps) {
 
 type ServerQuestionCardProps = {
   card: AskedByShell;
-  /** It is another task that waits for the answer. */
+  /** The question belongs to another task. */
   isOthers: boolean;
-  /** Gives whether the answer was taken. */
+  /** Resolves with false if the question was no longer open. */
   onAnswer: (button: number, checked: boolean) => Promise<boolean>;
 };
 
@@ -89,7 +89,7 @@ function OtherTask({ id }: { id: string }) {
   );
 }
 
-/** A question of the shell: about a server, a build, the browser. */
+/** A question of the shell, such as about a server, a build or the browser. */
 export function ServerQuestionCard({ card, isOthers, onAnswer }: ServerQuestionCardProps) {
   const [checked, setChecked] = useState(card.checkboxChecked);
   const [answering, setAnswering] = useState(false);
@@ -121,15 +121,15 @@ export function ServerQuestionCard({ card, isOthers, onAnswer }: ServerQuestionC
 
 type EngineQuestionCardProps = {
   request: QuestionRequest;
-  /** Rejects when the answers didn't arrive. */
+  /** Rejects if the answers didn't reach the engine. */
   onAnswer: (answers: string[][]) => Promise<unknown>;
   onDismiss: () => void;
 };
 
-/** Longer ones stand below the heading, where there is room to read. */
+/** Longer questions are shown as text below the heading. */
 const isHeading = (question: string) => question.length <= 120 && !question.includes("\n");
 
-/** What the agent wants to know before it goes on. */
+/** Questions of the agent to the person. */
 export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuestionCardProps) {
   const questions = request.questions.map((asked) => ({ ...asked, question: asked.question.trim() }));
   const [half, setHalf] = useState<HalfAnswer>(

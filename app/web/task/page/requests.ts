@@ -1,11 +1,11 @@
-/** What waits for the person, in the order in which it is asked. */
+/** Selects the open request to show, and collects what its card needs. */
 
 import { folderArgument } from "../../../bridge/folder-argument.ts";
 import type { QuestionCard, WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { type EngineMessage, isToolPart, type PermissionRequest, type QuestionRequest } from "../../engine/engine-records.ts";
 import { samePath } from "../../engine/paths.ts";
 
-/** What the engine asks before the agent may run the project in the Preview. */
+/** Permission name for running the project in the Preview. */
 export const PREVIEW_RUN_PERMISSION = "velmo_preview_run";
 
 export type OpenRequest =
@@ -13,10 +13,10 @@ export type OpenRequest =
   | { kind: "server"; card: QuestionCard }
   | { kind: "question"; request: QuestionRequest };
 
-/** Whether it is another task that waits for the answer. */
+/** Returns whether the question belongs to another task. */
 export const isForOther = ({ task }: QuestionCard, id: string) => task !== undefined && task !== id;
 
-/** The one request that is asked now, and how many come after it. What other tasks wait for comes last. */
+/** Returns the request to show now and the number of further requests. Questions of other tasks come last. */
 export function pickFirstRequest(
   taskId: string,
   permissions: readonly PermissionRequest[],
@@ -36,7 +36,7 @@ export function pickFirstRequest(
   return { first, more: Math.max(0, permissions.length + cards.length + questions.length - 1) };
 }
 
-/** What the call that asks was given; undefined while the chat doesn't hold it. */
+/** Returns the input of the tool call that made the request. Undefined if the chat doesn't contain the call yet. */
 function inputOf(request: PermissionRequest, messages: readonly EngineMessage[]): Record<string, unknown> | undefined {
   const { callID, messageID } = request.tool ?? {};
   if (!callID) return undefined;
@@ -47,8 +47,8 @@ function inputOf(request: PermissionRequest, messages: readonly EngineMessage[])
 }
 
 /**
- * The folder whose project the agent wants to run: null for the task's own, undefined while the chat doesn't hold the call
- * that asks. The request itself doesn't say, and another folder has other commands.
+ * Returns the folder of the project that the agent wants to run: null for the task's own folder, undefined if the chat doesn't contain the
+ * tool call yet. The request itself has no folder, and other folders have other commands.
  */
 export function requestedFolder(request: PermissionRequest, messages: readonly EngineMessage[]): string | null | undefined {
   const input = inputOf(request, messages);
@@ -56,13 +56,13 @@ export function requestedFolder(request: PermissionRequest, messages: readonly E
 }
 
 export type PreviewRun = {
-  /** For the task's own project: the commands that would run, and the scripts that these start. */
+  /** For the task's own project: the commands that would run, and the scripts that each of them starts. */
   runs: { text: string; starts: string[] }[];
-  /** For a run elsewhere: the folder. Nothing is known of what would run there, so it can't be allowed for good. */
+  /** Another folder whose project would run. Its commands are unknown, so it can't be allowed permanently. */
   elsewhere: string | null;
 };
 
-/** What is known of a run that is asked for. `folder` is the task's own. */
+/** Returns the commands that the requested run would start. `folder` is the task's own folder. */
 export function previewRunOf(
   request: PermissionRequest,
   messages: readonly EngineMessage[],
@@ -80,6 +80,6 @@ export function previewRunOf(
   return { runs: [...(isAgain ? [{ text: install, starts: project.installs }] : []), ...runs], elsewhere: null };
 }
 
-/** The answers to a request in which only one question gets one label. */
+/** Answers a request with one label for one question. All other questions get no answer. */
 export const singleChoiceAnswers = ({ questions }: QuestionRequest, question: number, label: string): string[][] =>
   questions.map((_, index) => (index === question ? [label] : []));

@@ -1,4 +1,4 @@
-/** "Try again" tells the agent what the failed attempt had already done, so that it isn't done twice. */
+/** Builds the prompt for "Try again". It lists the finished steps of the failed attempt, so that the agent doesn't repeat them. */
 import type { ActivityEntry } from "../../../bridge/records.ts";
 import type { EngineMessage } from "../../engine/engine-records.ts";
 import { isSummary, sentText } from "../timeline.ts";
@@ -14,16 +14,16 @@ const READ_ONLY_PROGRAMS = new Set(
   ).split(" "),
 );
 const READ_ONLY_GIT = new Set("status diff log show rev-parse describe ls-files blame".split(" "));
-/** These list without an argument, and change something with one. */
+/** Read-only without arguments, but with arguments they write. */
 const LISTING_GIT = new Set("branch tag remote config".split(" "));
 
 const WRITES_FILE = /(?<![\d&>])>>?(?!>)\s*(?!&|\/dev\/null)\S/;
-/** A command inside of another one. */
+/** Command substitution: the inner command may write. */
 const RUNS_INSIDE = /`|\$\(/;
 const ASKS_VERSION = /^\S+\s+(?:-v|-V|--version|version)$/;
 const FIND_ACTS = /\s-(?:delete|exec|fprint|ok)/;
 
-/** Whether a command line only looks at things. */
+/** Returns whether a command line only reads. */
 export function isReadOnlyCommand(line: string): boolean {
   const parts = line.split(/&&|\|\|?|[;\n]/).flatMap((part) => part.trim() || []);
   return parts.length > 0 && parts.every(onlyReads);
@@ -53,12 +53,12 @@ function stepOf(entry: ActivityEntry): string | null {
   }
   if (entry.kind !== "command" || entry.status !== "completed" || entry.exit) return null;
   const command = entry.command.replace(/\s+/g, " ").trim();
-  // Lines are commands of their own, so the line breaks count here.
+  // Checks the original text, because each line break starts another command.
   if (!command || isReadOnlyCommand(entry.command)) return null;
   return `ran ${CREDENTIALS.test(command) ? "a command with credentials (details hidden)" : command}`;
 }
 
-/** What the latest turn changed, oldest first: the last few steps. */
+/** Returns the last steps of the latest turn that changed something, oldest first. */
 export function finishedSteps(entries: readonly ActivityEntry[]): string[] {
   const start = entries.findLastIndex((entry) => entry.kind === "milestone" && entry.turn);
   if (start < 0) return [];
@@ -71,7 +71,7 @@ export function finishedSteps(entries: readonly ActivityEntry[]): string[] {
   return steps.filter((step, index) => step !== steps[index - 1]).slice(-MAX_STEPS);
 }
 
-/** What the person asks for after a failure, and after an answer that broke off. */
+/** "Try again" follows an error, "Go on" an interrupted answer. */
 export type Again = "Try again" | "Go on";
 const REQUESTS: Record<Again, string> = {
   "Try again": "Please try that again.",
@@ -79,16 +79,18 @@ const REQUESTS: Record<Again, string> = {
     "Your last answer was cut off when the application or its engine ended. Please go on from where it broke off, without repeating what you had written.",
 };
 
-/** So much of a broken-off answer tells where to go on. */
+/** Maximum number of characters of the interrupted answer that are sent back to the agent. */
 const MAX_WORDS = 20_000;
 
-/** The engine leaves an answer that failed out of what it tells the agent. These are its last words; empty for any other. */
+/**
+ * Returns the end of an answer that failed, because the engine leaves it out of the agent's context. Empty if the last answer didn't fail.
+ */
 export function wordsBeforeFailure(messages: readonly EngineMessage[]): string {
   const last = messages.findLast(({ info }) => info.role === "assistant");
   return last?.info.error && !isSummary(last) ? sentText(last.parts).slice(-MAX_WORDS).toWellFormed() : "";
 }
 
-/** What the agent is told beside those words. `written` is the end of the answer that failed. */
+/** Builds the prompt. `written` is the end of the failed answer. */
 export function retryRequestText(again: Again, entries: readonly ActivityEntry[], written = ""): string {
   const steps = finishedSteps(entries);
   return [

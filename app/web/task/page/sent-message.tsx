@@ -4,8 +4,8 @@ import { Clock, FileText, TextButton } from "../../ui/index.ts";
 import type { UserBlock } from "../timeline.ts";
 
 /**
- * What the person asked, with the pictures and files that went along. One that the agent has not read yet says so, and can be
- * taken back. `onSendNow` has the agent read all of these.
+ * A message of the person with its attachments. A message that the agent hasn't read yet has a button to take it back. `onSendNow` makes
+ * the agent read all waiting messages.
  */
 export function SentMessage({
   block: { id, text, pictures = [], files = [], waits },
@@ -46,10 +46,10 @@ export function SentMessage({
   );
 }
 
-/** Longer messages are folded to their first lines: nobody reads a pasted log. */
+/** Messages with more lines are collapsed to `LINES_SHOWN`, such as pasted logs. */
 const MAX_LINES = 24;
 const LINES_SHOWN = 8;
-/** A line of so many characters takes several on screen. */
+/** Estimated characters per line on screen, for messages without line breaks. */
 const LINE_LENGTH = 80;
 
 function Bubble({ text, waits }: { text: string; waits: boolean }) {

@@ -6,7 +6,7 @@ import { NoticeRow } from "./notice-row.tsx";
 
 export type Step = { text: string; since?: number };
 
-/** What the agent does now, and for how long already. */
+/** The current step of the agent and its elapsed time. */
 export function StepLine({ text, since }: Step) {
   const now = useNow(since === undefined ? null : 1_000);
   return (
@@ -16,14 +16,14 @@ export function StepLine({ text, since }: Step) {
       </span>
       <p className="min-w-0 [overflow-wrap:anywhere]">
         <span role="status">{text}</span>
-        {/* Outside of what is read out: it changes every second. */}
+        {/* Outside the live region, or screen readers would announce it every second. */}
         {since !== undefined && <span className="text-ink-faint tabular-nums"> · {formatElapsed(now - since)}</span>}
       </p>
     </div>
   );
 }
 
-/** Says that a long silence need not mean trouble. */
+/** Notice after a long time without events: the task may still be working. */
 export function QuietNotice({ chat: { status, updatedAt }, waits }: { chat: LocalChatState; waits: boolean }) {
   const now = useNow(status === "idle" ? null : 15_000);
   const notice = quietTaskNotice(status, now - (updatedAt ?? now), waits);

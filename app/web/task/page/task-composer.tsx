@@ -27,23 +27,23 @@ import {
 import { INSERT_PROMPT_EVENT } from "../insert-prompt.ts";
 
 type Props = {
-  /** What is written and attached so far. */
+  /** Draft and attachments. */
   box: ComposerState;
   disabled: boolean;
-  /** The agent works: what is sent now is read after its current step. */
+  /** The agent is working. A message sent now is read after its current step. */
   busy: boolean;
-  /** Rejects when the message did not go: it then stays in the box. */
+  /** Rejects if the message wasn't sent. The draft then stays. */
   onSend: (text: string, parts: LocalMessagePart[]) => Promise<unknown>;
   onStop: () => void;
 };
 
 const MUCH_TEXT = 8_000;
 
-/** What is left of a draft after part of it was sent: whatever was written meanwhile. */
+/** Removes the sent text from the draft. Text that was typed during the request stays. */
 export const draftAfterSending = (draft: string, sent: string) =>
   draft.startsWith(sent) ? draft.slice(sent.length).trimStart() : draft;
 
-/** Where the person writes to the agent of a task on this computer. */
+/** Message box of a local task. */
 export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
   const { draft, notice } = useSyncExternalStore(box.subscribe, box.get);
   const { tray } = box;
@@ -57,7 +57,7 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
   const { preparing, ready } = summarizeAttachments(attachments);
   const canSend = !disabled && !sending && !preparing && (draft.trim() !== "" || ready > 0);
 
-  // Whoever opened the task writes on in it.
+  // Focuses the message box when the task opens.
   useEffect(() => focusOnArrival(textBox.current), []);
   useEffect(() => {
     const insert = (event: Event) => {
@@ -85,13 +85,13 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
       box.write((now) => draftAfterSending(now, draft));
       box.say(null);
     } catch {
-      // The page has told why; everything stays for another try.
+      // The page has shown the error. The draft stays for another attempt.
     } finally {
       if (sent) going.sent();
       else going.notSent();
       isSending.current = false;
       setSending(false);
-      // The button that was pressed has lost the focus by then.
+      // The Send button loses the focus when it is disabled.
       if (document.activeElement === document.body) textBox.current?.focus();
     }
   }
@@ -102,7 +102,7 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
     const text = event.clipboardData.getData("text/plain");
     if (pasted.length) void tray.addFiles(pasted);
     else if (text.length > MUCH_TEXT) {
-      // The browser would put it in line by line, and the page would freeze.
+      // Chromium inserts large pasted text line by line, which freezes the page.
       const { selectionStart, selectionEnd } = textBox.current!;
       textBox.current!.setRangeText(text.replace(/\r\n?/g, "\n"), selectionStart, selectionEnd, "end");
       textBox.current!.dispatchEvent(new Event("input", { bubbles: true }));
@@ -140,10 +140,10 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
         <textarea
           ref={textBox}
           aria-label="Message"
-          // In a low window the transcript needs the room, above all with a question in it.
+          // Fewer lines in a low window, so that the transcript has enough height for a question.
           className="[--least:1] [--most:10] [@media(min-height:700px)]:[--least:2]"
           placeholder={busy ? "Add to the task — Velmo reads it after the current step" : "Message Velmo"}
-          // Not "disabled", which would lose the focus.
+          // `disabled` would remove the focus.
           readOnly={disabled}
           aria-disabled={disabled}
           value={draft}
@@ -179,7 +179,7 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
         <span className="flex-1" />
         {busy && (
           <RestoreFocus className="mr-1.5" otherwise={() => textBox.current}>
-            {/* While there is nothing to send, stopping is the one thing to do. */}
+            {/* Stop is the primary button while the draft is empty. */}
             <IconButton label="Stop" tone={canSend ? "ghost" : "primary"} className="rounded-full" onClick={onStop}>
               <Square className="size-3 fill-current" />
             </IconButton>

@@ -9,7 +9,7 @@ const storage = () => {
   };
 };
 
-test("a message that an earlier version left in a task is there, names its lost files once, and ends when it is sent", async () => {
+test("a draft of an earlier version is loaded, names its lost files once, and is deleted when it is sent", async () => {
   const localStorage = storage();
   const open = async () => {
     vi.stubGlobal("window", Object.assign(new EventTarget(), { localStorage, sessionStorage: storage() }));

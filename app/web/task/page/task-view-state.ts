@@ -1,6 +1,6 @@
 /**
- * What the person leaves in a task when they look at another one, or close the application: words that were not sent yet, half
- * an answer to the agent's question, how far they had read, and what stood beside the chat.
+ * Stores the view state of each task, so that it survives switching tasks and closing the application: draft, partly answered question,
+ * scroll position and side panel.
  */
 
 import { canPersistDraft } from "../../../common/can-persist-draft.ts";
@@ -13,19 +13,19 @@ import type { QuestionRequest } from "../../engine/engine-records.ts";
 import { localStore } from "../../foundation/storage.ts";
 import { isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 
-/** A turn of the chat, and how far its upper edge stood below that of the view; in pixels. */
+/** Scroll position: the key of a turn, and the distance in pixels between its top edge and the top of the view. */
 export type ReadingPlace = { turn: string; offset: number };
-/** For each part of the agent's question: the options chosen so far, and the person's own words. */
+/** For each question of the request: the chosen options and the typed text. */
 export type HalfAnswer = { chosen: readonly (readonly string[])[]; typed: readonly string[] };
-/** The side panel: whether it is open, and the tab in front. */
+/** Side panel state: whether it is open, and the active tab. */
 export type PanelLeft = { open: boolean; tab: TaskPanelTab };
-/** `at`: when it was left, in milliseconds since 1970. No place means the end. */
+/** `at`: time of the last change, in milliseconds since 1970. Without `place`, the chat opens at its end. */
 type Left = {
   answer?: (HalfAnswer & { to: string }) | undefined;
   place?: ReadingPlace | undefined;
   panel?: PanelLeft;
   at: number;
-  /** The message, where an earlier version left it. */
+  /** Draft of an earlier version. Drafts are now in `draft-storage.ts`. */
   draft?: string | undefined;
   files?: readonly string[] | undefined;
 };
@@ -49,7 +49,7 @@ function leave(id: string, change: Partial<Left>) {
   localStore.set(KEY, JSON.stringify(Object.fromEntries(worthKeeping.slice(0, MAX))));
 }
 
-/** The task's own message box, with what was left in it. */
+/** Returns the message box state of a task, with its stored draft. */
 export function messageBoxOf(id: string): ComposerState {
   const known = boxes.get(id);
   if (known) return known;
@@ -77,7 +77,7 @@ export function halfAnswerTo({ id, sessionID }: QuestionRequest): HalfAnswer | n
   const answer = answers.has(sessionID) ? answers.get(sessionID) : read()[sessionID]?.answer;
   return answer?.to === id ? answer : null;
 }
-/** Null once the question is answered or skipped. */
+/** `half` is null after the question was answered or skipped. */
 export function leaveHalfAnswer({ id, sessionID }: QuestionRequest, half: HalfAnswer | null) {
   const answer = half ? { ...half, to: id } : undefined;
   answers.set(sessionID, answer);
@@ -88,10 +88,10 @@ export function readingPlaceOf(id: string): ReadingPlace | null {
   const { turn, offset } = read()[id]?.place ?? {};
   return typeof turn === "string" && typeof offset === "number" ? { turn, offset } : null;
 }
-/** Null for the end. */
+/** Null means the end of the chat. */
 export const leaveReadingPlace = (id: string, place: ReadingPlace | null) => leave(id, { place: place ?? undefined });
 
-/** Null where the panel was never open. */
+/** Returns null if the panel was never open. */
 export function panelLeftIn(id: string): PanelLeft | null {
   const { open, tab } = read()[id]?.panel ?? {};
   return isTaskPanelTab(tab) ? { open: open === true, tab } : null;

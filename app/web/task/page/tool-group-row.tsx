@@ -17,14 +17,14 @@ import {
 type Props = {
   block: ToolsBlock;
   status: TaskStatus;
-  /** Something waits for the person's permission. */
+  /** A permission request is open. */
   isAsked: boolean;
   folder: string | null;
-  /** Shows what became of a file, by its path in the folder. */
+  /** Shows the changes of a file, by its path in the folder. */
   onOpenChange: ((path: string) => void) | null;
 };
 
-/** While a group is at work, it doesn't claim to have done what is still running or may be refused. */
+/** Summary during a turn. Tool calls that are still running aren't reported as done, because they may be denied. */
 function workingSummary({ parts, outcomes, summary }: ToolsBlock, isAsked: boolean): string {
   const done = parts.filter((_, index) => outcomes[index] !== "running");
   if (done.length) return summarizeToolGroup(done);
@@ -37,7 +37,7 @@ function workingSummary({ parts, outcomes, summary }: ToolsBlock, isAsked: boole
 
 const works = ({ running }: ToolsBlock, status: TaskStatus) => running && status === "running";
 
-/** Steps of the agent in one sentence; each of them behind it. */
+/** One-sentence summary of a group of tool calls. Expands to the list of calls. */
 export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: Props) {
   const [open, setOpen] = useState(false);
   const { additions, deletions, failed, timedOut, refused } = block;
@@ -61,7 +61,7 @@ export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: P
           )}
         </span>
         <span className="min-w-0 [overflow-wrap:anywhere]">
-          {/* A turning character in a file's name would turn the whole sentence. */}
+          {/* Escapes bidirectional control characters: in a file name, they could reverse the whole sentence. */}
           <Visible text={summary} />
           {additions > 0 && <span className="text-good tabular-nums"> +{additions}</span>}
           {deletions > 0 && <span className="text-bad tabular-nums"> −{deletions}</span>}

@@ -40,21 +40,21 @@ type Props = {
   workspace: LocalWorkspace;
   asksOfShell: ServerQuestions;
   status: TaskStatus;
-  /** Its request broke off with the connection, and goes on by itself. */
+  /** The request was interrupted by a lost connection and resumes automatically. */
   awaitsNetwork: boolean;
   send: (text: string, parts?: LocalMessagePart[]) => Promise<unknown>;
-  /** When the person last sent something from this page. */
+  /** Time when the person last sent a message from this page. */
   sentAt: number | null;
-  /** Gets the function that leads back to the end. */
+  /** Set by the transcript to a function that scrolls to the end. */
   follow: RefObject<() => void>;
   fastOpen: FastOpen;
   onOpenChange: ((path: string) => void) | null;
   takeBack: (messageId: string) => void;
-  /** The card of a sign-in that the task waits for. */
+  /** GitHub sign-in card, if the task needs one. */
   signIn: ReactNode;
 };
 
-/** What was asked, done and said; then what waits for the person, and what the agent does now. */
+/** The chat, then the open request, then the current step of the agent. */
 export function Transcript(props: Props) {
   const { id, task, workspace, asksOfShell, status, send, sentAt, follow, fastOpen, onOpenChange, takeBack, signIn } = props;
   const { awaitsNetwork } = props;
@@ -85,7 +85,7 @@ export function Transcript(props: Props) {
     () => ({ status, busy, isAsked, folder, retryAt, awaitsNetworkAt, retry, retrying, onOpenChange, takeBack, sendNow }),
     [status, busy, isAsked, folder, retryAt, awaitsNetworkAt, retry, retrying, onOpenChange, takeBack, sendNow],
   );
-  // Earlier turns are over, whatever the task does now: a long chat is not drawn anew when work begins or ends.
+  // Earlier turns get a constant view, so that a long chat isn't rendered again when the task starts or stops working.
   const pastView = useMemo<TranscriptView>(
     () => ({
       status: "stopped",
@@ -158,7 +158,7 @@ export function Transcript(props: Props) {
                   Choose where it is now…
                 </Button>
               )}
-              {/* A drive may be back. */}
+              {/* The folder may be on a drive that is connected again. */}
               <Button onClick={task.reconnect}>Try again</Button>
             </UnavailableBox>
           )}
@@ -210,10 +210,10 @@ export function Transcript(props: Props) {
                     : `Retrying${chat.retry ? `: ${chat.retry}` : "…"}`}
                 </NoticeRow>
               ) : (
-                // Below a card there is room for one line.
+                // There is room for only one line below a request card.
                 busy &&
                 !(first && requests.notice) && (
-                  // In a short window the card's first line needs its place.
+                  // In a low window, the request card needs this height.
                   <div className={first ? "[@media(max-height:480px)]:hidden" : undefined}>
                     <StepLine {...currentStep(requests.own, chat, lastTurn, sentAt)} />
                   </div>
@@ -231,7 +231,7 @@ export function Transcript(props: Props) {
   );
 }
 
-/** A screen reader says what the agent said last once its work is done, and not each word that streams in. */
+/** Announces the last answer to screen readers at the end of a turn, and not each streamed word. */
 function useReadOut(busy: boolean, done: TimelineTurn | undefined) {
   const latest = useRef(done);
   latest.current = done;
@@ -248,9 +248,9 @@ const SENT_NOW =
 
 const messageBoxElement = () => document.querySelector<HTMLElement>("form textarea[aria-label=Message]:enabled");
 
-/** The person may write on while the agent still works at what they asked before. */
+/** An earlier turn may still be running after the person sent the next message. */
 const works = ({ blocks }: TimelineTurn) => blocks.some((block) => block.kind === "tools" && block.running);
-/** The agent has not read it. */
+/** The turn has a message that the agent hasn't read. */
 const waits = ({ blocks }: TimelineTurn) => blocks.some((block) => block.kind === "user" && block.waits);
 const hasError = (turns: readonly TimelineTurn[], message: string) =>
   turns.some(({ blocks }) => blocks.some((block) => block.kind === "error" && block.message === message));
@@ -271,7 +271,7 @@ function currentStep(
   return since ? { text, since } : { text };
 }
 
-/** The turns, with the pinned replies above them and what can be done with each reply. */
+/** Pinned replies above the turns, and the context with the actions for replies. */
 function Replies({
   id,
   turns,
@@ -316,7 +316,7 @@ function Replies({
   );
 }
 
-/** The one request that is asked now, as its card. */
+/** Returns the current request as a card. */
 function useRequests(
   taskId: string,
   task: LocalTaskHandle,
@@ -326,7 +326,7 @@ function useRequests(
 ) {
   const { chat, session, replyPermission, answerQuestion, dismissQuestion } = task;
   const folder = session?.directory ?? null;
-  // Said in the chat: a toast would lie over the next question.
+  // Shown in the chat, because a toast could cover the next question.
   const [notice, setNotice] = useState<{ text: string; turn: string | undefined } | null>(null);
   const failed = (error: unknown) => {
     if (error instanceof AnsweredBefore) setNotice({ text: error.message, turn });
@@ -341,7 +341,7 @@ function useRequests(
   };
 
   async function reply({ id, permission }: PermissionRequest, answer: PermissionReply) {
-    // What is remembered are the project's commands as they are now.
+    // "Always" stores the project's current commands. Other commands will need a new permission.
     if (permission === PREVIEW_RUN_PERMISSION && answer === "always") await workspace.act({ type: "run:allow" });
     return telling(replyPermission(id, answer));
   }

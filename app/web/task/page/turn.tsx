@@ -13,22 +13,22 @@ import type { Again } from "./retry-prompt.ts";
 import { SentMessage } from "./sent-message.tsx";
 import { ToolGroupRow } from "./tool-group-row.tsx";
 
-/** What the whole transcript is drawn by. Keep it the same object while an answer streams in: a long chat then stands still. */
+/** View state shared by all turns. Must stay the same object while an answer streams in, or every turn of a long chat renders again. */
 export type TranscriptView = {
   status: TaskStatus;
   busy: boolean;
   isAsked: boolean;
   folder: string | null;
-  /** The failure under which "Try again" stands, or the broken-off answer under which "Go on" does. */
+  /** Id of the block with the retry button: "Try again" below an error, "Go on" below an interrupted answer. */
   retryAt: string | null;
-  /** The failure that ends by itself with the outage. */
+  /** Id of the error that is resolved automatically when the connection is back. */
   awaitsNetworkAt: string | null;
   retry: (again: Again) => void;
   retrying: boolean;
   onOpenChange: ((path: string) => void) | null;
-  /** Puts a message that waits back into the box. */
+  /** Moves an unread message back into the message box. */
   takeBack: (messageId: string) => void;
-  /** Has the agent read what waits since it ended without reading it; null while it can't. */
+  /** Makes the agent read messages that it ended without reading. Null if that isn't possible now. */
   sendNow: (() => void) | null;
 };
 
@@ -40,16 +40,17 @@ export type ReplyControls = {
   speaking: string | null;
   readAloud: ((id: string, text: string) => void) | null;
 };
-/** What can be done with replies. It changes with the clock, so only the bars under the replies read it. */
+/** Actions for replies. Changes with the clock, so only the bars below the replies use this context. */
 export const ReplyContext = createContext<ReplyControls | null>(null);
 
-/** Blocks are drawn in groups of this size. When a word streams into a turn of hundreds, only its group is laid out anew. */
+/** Blocks per group. A streamed word changes the layout of one group only, not of a turn with hundreds of blocks. */
 const BLOCKS_TOGETHER = 30;
 
-/** What the person asked, and what came of it. */
+/** The person's message and everything that the agent did for it. */
 export const Turn = memo(function Turn({ turn, view }: { turn: TimelineTurn; view: TranscriptView }) {
   return (
-    // Not drawn while out of sight, so that long chats stay fast. The padding leaves room for what sticks out beside the text.
+    // `content-visibility` skips rendering off screen, which keeps long chats fast. It clips overflow, so the padding leaves space for
+    // that.
     <article
       data-turn={turn.key}
       className="group/turn -mx-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5 px-2 [contain-intrinsic-block-size:auto_240px] [content-visibility:auto]"
@@ -95,7 +96,7 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
     case "tools":
       return <ToolGroupRow block={block} status={status} isAsked={isAsked} folder={folder} onOpenChange={view.onOpenChange} />;
     case "plan":
-      // The finished plan has a tab of its own.
+      // The finished plan is shown in the Plan tab.
       return busy && <PlanCard todos={block.todos} status={status} />;
     case "reply":
       return !(busy && block.forkAt === null) && <ReplyRow block={block} />;

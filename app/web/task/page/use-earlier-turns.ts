@@ -5,11 +5,11 @@ import type { TimelineTurn } from "../timeline.ts";
 const TURNS_AT_ONCE = 30;
 
 /**
- * A long chat is drawn from its end. Earlier turns join above when the person comes near them, or when `reveal` needs one.
- * `edge` goes on an element above the turns while `hasEarlier`.
+ * Renders a long chat from its end. Earlier turns are added when the person scrolls near them, or when `reveal` needs one. Put `edge` on an
+ * element above the turns while `hasEarlier` is true.
  */
 export function useEarlierTurns(turns: readonly TimelineTurn[], scroller: RefObject<HTMLElement | null>) {
-  /** The first turn that is drawn. By its key: what comes before it may still be on its way. */
+  /** Key of the first rendered turn. An index would be wrong after the beginning of the chat has loaded. */
   const [first, setFirst] = useState<string | null>(null);
   const known = turns.findIndex(({ key }) => key === first);
   const from = known < 0 ? Math.max(0, turns.length - TURNS_AT_ONCE) : known;
@@ -31,11 +31,11 @@ export function useEarlierTurns(turns: readonly TimelineTurn[], scroller: RefObj
     return () => observer.disconnect();
   }, [from, scroller]);
 
-  /** The turn with this key, or with this block, is drawn when it returns; false when the chat has none. */
+  /** Renders the turn that has this key or contains this block, synchronously. Returns false if the chat has no such turn. */
   const reveal = useCallback((id: string): boolean => {
     const { turns, from } = latest.current;
     const index = turns.findIndex(({ key, blocks }) => key === id || blocks.some((block) => block.id === id));
-    // Also draws some turns above it: none is added there while the page scrolls.
+    // Renders some turns above, too, so that none is added during the scroll.
     if (index >= 0 && index < from) flushSync(() => setFirst(turns[Math.max(0, index - TURNS_AT_ONCE)]!.key));
     return index >= 0;
   }, []);

@@ -4,7 +4,7 @@ import { speakableText } from "../../voice/markdown-to-speech.ts";
 
 const getSpeech = () => (typeof window !== "undefined" && "speechSynthesis" in window ? window.speechSynthesis : null);
 
-/** Reads one reply at a time aloud, until it ends, another one begins or the page closes. */
+/** Reads one reply aloud. Stops when another reply starts or the page unmounts. */
 export function useReadAloud() {
   const [speaking, setSpeaking] = useState<string | null>(null);
   const current = useRef<string | null>(null);
@@ -20,7 +20,7 @@ export function useReadAloud() {
     const words = new SpeechSynthesisUtterance(speakableText(text));
     words.lang = speechLanguage();
     const end = () => {
-      // The end of a reply that another one interrupted comes late.
+      // The `end` event of a cancelled reply may arrive after the next reply has started.
       if (current.current !== replyId) return;
       current.current = null;
       setSpeaking(null);

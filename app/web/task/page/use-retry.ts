@@ -3,10 +3,10 @@ import type { EngineMessage, LocalMessagePart } from "../../engine/engine-record
 import { getActivityBridge } from "../activity-entries.ts";
 import { type Again, retryRequestText, wordsBeforeFailure } from "./retry-prompt.ts";
 
-/** One press sends one request: a second one has to wait until the task works, the first has failed, or this long. */
+/** Lock in ms against double clicks. The lock ends earlier if the task starts to work or the request fails. */
 export const RETRY_LOCK_MS = 10_000;
 
-/** Asks the agent to try again or to go on, and to leave what had already worked. The chat shows just these words. */
+/** Sends "Try again" or "Go on" with the list of finished steps. The chat shows only these words. */
 export function useRetryWithSteps(
   taskId: string,
   messages: readonly EngineMessage[],

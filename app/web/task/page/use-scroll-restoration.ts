@@ -4,7 +4,7 @@ import { leaveReadingPlace, type ReadingPlace } from "./task-view-state.ts";
 const turnsIn = (scroller: HTMLElement) => scroller.querySelectorAll<HTMLElement>("[data-turn]");
 const topOf = (element: HTMLElement) => element.getBoundingClientRect().top;
 
-/** For so many frames the heights in a chat that was just opened may still change. */
+/** Maximum number of frames in which the scroll position is corrected after a chat was opened. */
 const FRAMES = 30;
 
 function placeIn(scroller: HTMLElement): ReadingPlace | null {
@@ -17,8 +17,8 @@ function placeIn(scroller: HTMLElement): ReadingPlace | null {
 }
 
 /**
- * Brings the person back to where they had read in a task, and remembers how far that is now. `turns` is the drawn chat and
- * `isWhole` says whether more of it may come.
+ * Restores the scroll position of a task and stores its changes. `turns` are the rendered turns. `isWhole` is false while the beginning of
+ * the chat is still loading.
  */
 export function useScrollRestoration({
   id,
@@ -30,7 +30,7 @@ export function useScrollRestoration({
   toEnd,
 }: {
   id: string;
-  /** Where they had been; null for the end. */
+  /** Stored scroll position. Null means the end. */
   left: ReadingPlace | null;
   scroller: RefObject<HTMLElement | null>;
   turns: readonly unknown[];
@@ -56,7 +56,7 @@ export function useScrollRestoration({
       return turn ? topOf(turn) - topOf(element) - place.offset : 0;
     };
     let frame = 0;
-    // A turn is drawn only when it comes into sight, and its height then differs from the estimate.
+    // Turns off screen have an estimated height, so the position is corrected in each frame until it is stable.
     const settle = (left: number, steady: number) => {
       const by = missing();
       element.scrollTop += by;
@@ -90,7 +90,7 @@ export function useScrollRestoration({
       if (timer.current !== undefined) remember(element);
     };
   }, [scroller, remember]);
-  /** To be called at each movement of the chat. */
+  /** Call this at each scroll event of the chat. */
   return useCallback(
     (isFollowing: boolean) => {
       follows.current = isFollowing;

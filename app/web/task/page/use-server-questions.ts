@@ -8,14 +8,14 @@ const without = (cards: readonly QuestionCard[], id: string) => cards.filter((ca
 
 export type ServerQuestions = ReturnType<typeof useServerQuestions>;
 
-/** The questions that the shell asks while this view is on screen; without it, it asks them in a dialog. */
+/** Receives the questions of the shell while the component is mounted. Otherwise the shell shows them in a dialog. */
 export function useServerQuestions() {
   const [cards, setCards] = useState<readonly QuestionCard[]>([]);
   useEffect(() => {
     const remote = getDesktopBridge()?.remote;
     if (!remote?.attachQuestions || !remote.onQuestion) return;
     let current = true;
-    // A question may end before the list with it arrives.
+    // Questions that ended before the list of open questions arrived.
     const done = new Set<string>();
     const stop = remote.onQuestion((event) => {
       if (event.type === "ask") return setCards((before) => withCard(before, event.card));
@@ -34,7 +34,7 @@ export function useServerQuestions() {
     };
   }, []);
 
-  /** Whether the answer was taken; a card whose question is gone goes too. */
+  /** Returns whether the answer was accepted. If the question is no longer open, its card is removed. */
   const answer = useCallback(async (id: string, button: number, checked: boolean): Promise<boolean> => {
     const remote = getDesktopBridge()?.remote;
     if (!remote?.answerQuestion) return false;

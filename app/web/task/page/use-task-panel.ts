@@ -9,12 +9,12 @@ import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-ta
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
 import { leavePanel, panelLeftIn } from "./task-view-state.ts";
 
-/** In a narrower window the panel opens only when the person opens it. */
+/** Minimum window width in pixels for opening the panel automatically. */
 const ROOM_TO_OPEN = 1_100;
 
 type Task = { id: string; folder: string | null; busy: boolean; state: WorkspaceSnapshot | null };
 
-/** When the side panel of a task's page is open, on which tab, and how wide it is. It comes back as the person left it. */
+/** State of the task's side panel: open or closed, active tab, width. Restores the stored state of the task. */
 export function useTaskPanel({ id, folder, busy, state }: Task) {
   const [left] = useState(() => panelLeftIn(id));
   const [wanted, setWanted] = useState(left?.open ?? false);
@@ -26,10 +26,10 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   const [focusChange, setFocusChange] = useState<Asked<{ path: string }>>(null);
   const opener = panelOpenerOf(id, left?.open === false);
   const workbench = useMaybeWorkbench();
-  // Beside a chat stands one panel. The window's own lies over the task's, which is there again when that one closes.
+  // Only one panel fits beside the chat. The window's own panel hides the task's panel while it is open.
   const open = wanted && !workbench?.open;
 
-  // One that comes back shows the tab that was left, and not once more what it had been asked for.
+  // After the panel was closed, it must not scroll to the requested file again.
   useEffect(() => {
     if (!open) setFocusChange(null);
   }, [open]);
@@ -47,7 +47,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     [id],
   );
   useSignsOfWork({ sessionId: id, folder: folder ?? "", state }, (sign) => {
-    // If the agent isn't working, this was there before.
+    // If the agent isn't working, the signal comes from an earlier state and not from a new step.
     if (!busy || innerWidth < ROOM_TO_OPEN || workbench?.open) return;
     const tab = opener.on(sign, open);
     if (tab) openOn(tab, sign);
@@ -85,7 +85,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     setWanted(false);
     leavePanel(id, { open: false, tab: lastTab.current });
   }
-  /** Leads to what the task changed in one file. */
+  /** Opens the Changes tab at a file. */
   const showChange = useCallback(
     (path: string) => {
       if (!latest.current.open) {
@@ -103,7 +103,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     rowWidth,
     () => row.current?.getBoundingClientRect().right ?? null,
   );
-  // The window's own side panel changes the room, too.
+  // Opening the window's own panel also changes the available width.
   useEffect(() => {
     const sizes = new ResizeObserver(measure);
     if (row.current) sizes.observe(row.current);
@@ -116,7 +116,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     row,
     width,
     over: open && over,
-    /** What the page asks of the panel. */
+    /** Requests of the page to the panel, such as which tab to show. */
     asked: { initialTab: lastTab.current, openedBy, tabRequest, focusChange },
     onTab,
     handle: {

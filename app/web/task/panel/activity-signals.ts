@@ -6,20 +6,23 @@ import { useActivityEntries } from "../activity-entries.ts";
 import { useRemotePreviewState } from "../remote-preview.ts";
 import type { Sign } from "./auto-switch-tab.ts";
 
-/** What an entry of the activity feed is a sign of. A file on a server is no change in the task's folder. */
+/**
+ * Returns the signal for an activity entry, or null. Changes of files on a server count as "command", because they don't change the task's
+ * folder.
+ */
 export function signOf(entry: ActivityEntry): Sign | null {
   if (entry.kind === "command") return entry.status === "running" ? "command" : null;
   if (entry.kind !== "file" || entry.status !== "done" || (entry.op !== "create" && entry.op !== "edit")) return null;
   return entry.host ? "command" : "edit";
 }
 
-/** Whether the task's own app can be looked at in the window. */
+/** Returns whether the Preview can show the task's own project. */
 const showsApp = (state: WorkspaceSnapshot | null, folder: string) =>
   Boolean(state?.runner && isPageServed(state.runner) && samePath(state.folder?.dir, folder));
 
 /**
- * Tells each sign of the agent's work in the task, and whether the Preview has a page by then; one that is there already counts
- * as a sign when the view appears.
+ * Calls `onSign` for each new activity of the agent. `pageShows` says whether the Preview has a page at that moment. A page that is already
+ * there when the component mounts counts as a signal.
  */
 export function useSignsOfWork(
   { sessionId, folder, state }: { sessionId: string; folder: string; state: WorkspaceSnapshot | null },
@@ -32,7 +35,7 @@ export function useSignsOfWork(
   latest.current = tell;
   useActivityEntries(sessionId, (entry) => {
     const sign = signOf(entry);
-    // A site that is being changed is best seen on its own page.
+    // While the Preview shows a site on a server, changes of that site stay in the Preview.
     if (sign && !(sign === "command" && server)) latest.current(sign);
   });
   useEffect(() => {

@@ -1,45 +1,45 @@
-/** When the side panel moves by itself to what the agent does, and when it leaves the person in peace. */
+/** Decides when the side panel switches tabs automatically to show the agent's work. */
 import { defineSetting, oneOf } from "../../foundation/setting.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
-/** What the agent began: a command, a change of a file here, or a page that is shown. */
+/** New activity of the agent: a command, a changed file in the folder, or a page in the Preview. */
 export type Sign = "command" | "edit" | "preview";
-/** Where it can be seen. */
+/** Tab that shows the activity. */
 export const TAB_OF_SIGN: Readonly<Record<Sign, TaskPanelTab>> = { preview: "preview", edit: "changes", command: "activity" };
 
-/** How long a tab that the person chose stays. */
+/** Time in ms without automatic switching after the person chose a tab. */
 export const FOLLOW_HOLD_MS = 30_000;
 export const followSetting = defineSetting("velmo:panel-follow", oneOf("on", "off"));
 
 export type Standing = {
   following: boolean;
   active: TaskPanelTab;
-  /** The Preview stays, whatever else happens. */
+  /** The Preview is pinned: the panel never switches away from it. */
   pinned: boolean;
-  /** When the person last chose a tab. */
+  /** Time when the person last chose a tab. */
   chosenAt: number | null;
   now: number;
-  /** The open file has changes that are not saved. */
+  /** The open file has unsaved changes. */
   dirty: boolean;
   hasActivity: boolean;
-  /** The Preview has a page to look at. */
+  /** The Preview has a page to show. */
   pageShows: boolean;
 };
 
-/** The tab to move to; null to stay. */
+/** Returns the tab to switch to, or null to stay. */
 export function followDecision(sign: Sign, standing: Standing): TaskPanelTab | null {
   const { following, active, pinned, chosenAt, now, dirty, hasActivity, pageShows } = standing;
   if (!following || (chosenAt !== null && now - chosenAt < FOLLOW_HOLD_MS) || (active === "files" && dirty)) return null;
   const target = TAB_OF_SIGN[sign];
-  // Whoever asked for a change of a page wants to see it there.
+  // Stays in the Preview if it has a page: the person probably waits for a change of that page.
   if (target === active || ((pinned || pageShows) && active === "preview") || (target === "activity" && !hasActivity))
     return null;
   return target;
 }
 
 /**
- * Each sign counts once in a request, also when it was not followed; every new page is considered afresh. A panel that an edit
- * has just opened stays with the changes: the request's commands don't take it away.
+ * Each kind of signal is handled once per request, even if the tab didn't switch. Only "preview" is handled each time. If an edit opened
+ * the panel, commands of the same request don't switch away from the Changes tab.
  */
 export function createFollower(openedBy: Sign | null = null) {
   const handled = new Set<Sign>(openedBy === "edit" ? ["edit", "command"] : []);

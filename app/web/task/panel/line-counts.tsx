@@ -1,4 +1,4 @@
-/** How many lines of a file were added and taken out; nothing for a change of another kind, such as a picture's. */
+/** Numbers of added and deleted lines. Renders nothing if both are 0, as for an image. */
 export function LineCounts({ additions, deletions }: { additions: number; deletions: number }) {
   if (additions + deletions === 0) return null;
   return (

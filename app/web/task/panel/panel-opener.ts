@@ -1,18 +1,18 @@
-/** When a task's closed side panel opens by itself. */
+/** Decides when the closed side panel of a task opens automatically. */
 import { type Sign, TAB_OF_SIGN } from "./auto-switch-tab.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
-/** One for each task. A panel that the person closed stays closed until they open it. */
+/** State per task. A panel that the person closed stays closed until they open it. */
 export function createPanelOpener(closedByPerson = false) {
   let opened = false;
   return {
-    /** The tab to open on the first sign of work in a request; null to leave the panel as it is. */
+    /** Returns the tab to open at the first activity of a request. Returns null to leave the panel unchanged. */
     on(sign: Sign, isOpen: boolean): TaskPanelTab | null {
       if (isOpen || closedByPerson || opened) return null;
       opened = true;
       return TAB_OF_SIGN[sign];
     },
-    /** The person opened or closed the panel. */
+    /** Called when the person opens or closes the panel. */
     toggled(isOpen: boolean) {
       closedByPerson = !isOpen;
     },
@@ -23,7 +23,7 @@ export function createPanelOpener(closedByPerson = false) {
 }
 
 const openers = new Map<string, ReturnType<typeof createPanelOpener>>();
-/** The task's own, also when its page comes again. `closedBefore`: the person had closed the panel when they left. */
+/** Returns the opener of a task. It outlives the task page. `closedBefore`: the stored panel state is "closed". */
 export function panelOpenerOf(taskId: string, closedBefore: boolean) {
   const opener = openers.get(taskId) ?? createPanelOpener(closedBefore);
   openers.set(taskId, opener);

@@ -2,7 +2,7 @@ import type { Icon } from "../../ui/index.ts";
 import { Tab } from "../../ui/index.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
-/** One tab of the panel. In a narrow panel only the open one has its name, and an icon stands for each of the others. */
+/** A tab of the side panel. On a narrow panel, only the active tab has a label, and the others have icons. */
 export function PanelTabButton({
   tab,
   label,
@@ -24,7 +24,7 @@ export function PanelTabButton({
       aria-label={label}
       title={label}
       count={count}
-      // In the window as it opens, five names with a number and a mark just fit.
+      // Sized so that five labels, a count and a status dot fit at the default window size.
       className="group/tab @min-[440px]:@max-[560px]:px-[5px]!"
       onClick={onChoose}
     >

@@ -2,7 +2,7 @@ import { Activity, AppWindow, FileDiff, Files, type Icon, ListChecks, SquareTerm
 
 export type TaskPanelTab = "preview" | "files" | "changes" | "terminal" | "activity" | "tasks";
 
-/** In the order in which they stand. */
+/** In display order. */
 export const PANEL_TABS: readonly { id: TaskPanelTab; label: string; Icon: Icon }[] = [
   { id: "preview", label: "Preview", Icon: AppWindow },
   { id: "files", label: "Files", Icon: Files },
@@ -14,5 +14,5 @@ export const PANEL_TABS: readonly { id: TaskPanelTab; label: string; Icon: Icon 
 
 export const isTaskPanelTab = (value: unknown): value is TaskPanelTab => PANEL_TABS.some(({ id }) => id === value);
 
-/** A request to a view. Asked again, it has a new `nonce`. */
+/** A request to a component. A new `nonce` repeats the request. */
 export type Asked<Fields> = (Fields & { nonce: number }) | null;

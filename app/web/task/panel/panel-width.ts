@@ -6,7 +6,7 @@ const widthSetting = defineSetting("velmo:task-panel-width", numberOrNull);
 export const MIN_TASK_PANEL_WIDTH = 360;
 export const MAX_TASK_PANEL_WIDTH = 1600;
 
-/** The widest that the panel may be in a row that the chat shares. */
+/** Maximum panel width for a given row width, so that the chat keeps its minimum width. */
 export const mostPanelWidth = (row: number) =>
   Math.round(Math.min(MAX_TASK_PANEL_WIDTH, Math.max(MIN_TASK_PANEL_WIDTH, row - MIN_CHAT_WIDTH)));
 
@@ -15,15 +15,15 @@ export const clampTaskPanelWidth = (width: number, row: number) =>
     ? Math.round(Math.min(mostPanelWidth(row), Math.max(MIN_TASK_PANEL_WIDTH, width)))
     : MIN_TASK_PANEL_WIDTH;
 
-/** Of the row, until the person chooses a width. */
+/** Default width as a share of the row. */
 const USUAL_SHARE = 0.46;
 
 /**
- * The width of a task's side panel, kept on this computer; its members are those of the handle that changes it. `over`: there is
- * no room for both, as in a window that is zoomed in, and the panel lies over the chat.
+ * Width of a task's side panel, stored on this computer, and the callbacks of the resize handle. `over`: the window is too narrow for both,
+ * so the panel covers the chat.
  */
 export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number | null) {
-  // What the person chose comes back when a window that became too small for it grows again.
+  // The chosen width is stored unclamped, so that it is restored when the window grows again.
   const [chosen, setChosen] = useState(widthSetting.get);
   const [row, setRow] = useState(innerWidth);
   const width = clampTaskPanelWidth(chosen ?? row * USUAL_SHARE, row);
@@ -41,10 +41,10 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
     const store = () => widthSetting.set(latest.current.width);
     return {
       measure,
-      /** To where the pointer is across the window. */
+      /** Resizes the panel so that its edge follows the pointer. */
       drag: (pointerX: number) => set((latest.current.rowRight() ?? pointerX) - pointerX),
       endDrag: store,
-      /** The line moves to the right by so many pixels, and the panel gets narrower. */
+      /** Moves the handle to the right by `pixels`, which makes the panel narrower. */
       step(pixels: number) {
         set(latest.current.width - pixels);
         store();

@@ -5,7 +5,7 @@ import { TaskStatusIcon } from "../task-status-mark.tsx";
 
 export type PlanTabProps = { todos: readonly PlanItem[]; task: TaskStatus };
 
-/** The agent's plan and how far it is. */
+/** The agent's plan and its progress. */
 export function PlanTab({ todos, task }: PlanTabProps) {
   const done = todos.filter(({ status }) => status === "completed").length;
   return (
@@ -21,7 +21,7 @@ export function PlanTab({ todos, task }: PlanTabProps) {
         {todos.map((item, at) => {
           const state = planItemState(item, task);
           return (
-            // The agent writes the plan anew each time: a step has no other name than its place.
+            // Plan items have no id, and the agent replaces the whole plan each time.
             <li key={at} className="flex gap-2.5 border-b border-line py-2 last:border-0">
               <span className="grid h-5 place-items-center">
                 <TaskStatusIcon status={state} size={14} />

@@ -1,4 +1,4 @@
-/** Which page of a person's own server each task last showed in the Preview, and its return with the task. */
+/** Stores which page of a server each task last showed in the Preview, and restores it with the task. */
 
 import { useEffect, useRef } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
@@ -42,21 +42,21 @@ export function forgetTaskPreview(taskId: string) {
 }
 
 type Known = { taskId: string; live: Place | null; owner: string | null; saved: Place | null };
-/** What becomes of the page that is shown when a task opens, and which one takes its place. */
+/** Decides at the opening of a task whether to close the current page, and which page to open. */
 export function previewRestorePlan({ taskId, live, owner, saved }: Known): { close: boolean; reopen: Place | null } {
   return live && owner === taskId ? { close: false, reopen: null } : { close: live !== null, reopen: saved };
 }
 
 type Remote = Pick<VelmoDesktop["remote"], "previewState" | "previewAction" | "showSite">;
-/** The page that the task before brings back may still be on its way. */
+/** Settles after the previous task has restored its page. */
 let returning: Promise<unknown> = Promise.resolve();
 
-/** Brings the task's own page back, then keeps what is shown with the task until it is left. */
+/** Restores the task's page, then records page changes until the task is left. */
 export function followTaskPreview(taskId: string, remote: Remote | null) {
   let current = true;
   let closing: string | null = null;
   let shown = false;
-  // What was shown before the task's own page was decided on belongs to another task.
+  // Until the task's own page is restored, the shown page belongs to another task and isn't recorded.
   let records = false;
 
   async function open() {
@@ -82,7 +82,7 @@ export function followTaskPreview(taskId: string, remote: Remote | null) {
     );
   }
   const opened = open()
-    // Nobody knows what is shown: it is left alone.
+    // If the state can't be read, the Preview stays unchanged.
     .catch(() => {})
     .then(() => {
       records = true;
@@ -107,7 +107,7 @@ export function followTaskPreview(taskId: string, remote: Remote | null) {
   };
 }
 
-/** Keeps the Preview's server page with the task that showed it. `live` is the page shown now. */
+/** Stores and restores the Preview's server page per task. `live` is the current page. */
 export function usePreviewRestore(taskId: string, live: LiveSite | null) {
   const task = useRef<ReturnType<typeof followTaskPreview>>(null);
   useEffect(() => {

@@ -24,42 +24,42 @@ import { TerminalArea, type TerminalView } from "./terminal-area.tsx";
 import { getLocalTerminalBridge } from "./terminal-tabs.tsx";
 
 export type TaskSidePanelProps = {
-  /** The task's id. */
+  /** Id of the task. */
   sessionId: string;
   folder: string;
   workspace: LocalWorkspace;
-  /** Grows with each edit that the task's tools completed, and each that was taken back. */
+  /** Changes with each finished edit of the task and with each edit that was undone. */
   refreshKey: number;
   onFilesChanged: () => void;
   site: FolderSite;
   toolChanges: readonly EditedFile[];
-  /** Those since the person's last message. */
+  /** Edits since the person's last message. */
   latestToolChanges: readonly EditedFile[];
   workedOnServer: boolean;
   todos: readonly PlanItem[];
   task: TaskStatus;
-  /** The chat is not idle. */
+  /** The agent is working. */
   working: boolean;
   /** The folder was moved or deleted. */
   folderGone: boolean;
   initialTab: TaskPanelTab;
-  /** Told of the tab in front, at the start too. */
+  /** Called with the active tab, also at the first render. */
   onTab: (tab: TaskPanelTab) => void;
-  /** The page asks for a tab. */
+  /** Request of the page to show a tab. */
   tabRequest: Asked<{ tab: TaskPanelTab }>;
-  /** The sign of work that opened the panel; null when the person did. */
+  /** The activity that opened the panel automatically. Null if the person opened it. */
   openedBy: Sign | null;
-  /** The transcript asks to see one file's change. */
+  /** Request of the transcript to show the change of a file. */
   focusChange: Asked<{ path: string }>;
 };
 
 const nonce = () => performance.now();
-/** Kept alive behind the tab that is shown. */
+/** Inactive tabs stay mounted and are hidden. */
 const HIDDEN = "flex-1 data-[state=inactive]:hidden";
 
 /**
- * What the agent makes in the task's folder, beside the chat. It moves to what the agent does, unless the person has just
- * chosen a tab, looks at the page in the Preview, pinned that, or has unsaved edits open.
+ * Side panel with the results of a task. Switches tabs automatically to follow the agent's work, unless the person has just chosen a tab,
+ * looks at a page in the Preview, has pinned the Preview, or has unsaved edits.
  */
 export function TaskSidePanel(props: TaskSidePanelProps) {
   const { sessionId, folder, workspace, refreshKey, onFilesChanged, todos, task, working, tabRequest, focusChange, onTab } =
@@ -77,7 +77,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     view: "shell" as TerminalView,
     focusedId: null as string | null,
   });
-  /** When the person last chose a tab. What the page asks for counts as their choice. */
+  /** Time when the person last chose a tab. A tab requested by the page counts, too. */
   const chosenAt = useRef(tabRequest && Date.now() - (nonce() - tabRequest.nonce));
   const [follower] = useState(() => createFollower(props.openedBy));
 
@@ -105,14 +105,14 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     choose("files");
   }
 
-  // Each request counts once, when it comes; the tab that the panel opened on was asked for with it.
+  // Handles each request once. The request that opened the panel is already handled by `initialTab`.
   const answered = useRef(tabRequest?.nonce);
   useEffect(() => {
     if (!tabRequest || tabRequest.nonce === answered.current) return;
     answered.current = tabRequest.nonce;
     choose(tabRequest.tab);
   }, [tabRequest?.nonce]);
-  // Before the list looks for it, which may lead on to Files.
+  // Layout effect: must run before the list searches the file, which may then switch to Files.
   useLayoutEffect(() => {
     if (focusChange) choose("changes");
   }, [focusChange?.nonce]);
@@ -127,7 +127,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     if (!working) follower.requestEnded();
   }, [working, follower]);
 
-  // A tab that is no longer there leaves the person at the Preview.
+  // If the active tab is no longer available, the panel shows the Preview.
   const shown = offered[active] ? active : "preview";
   useEffect(() => {
     if (shown !== active) setActive(shown);

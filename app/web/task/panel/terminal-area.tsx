@@ -5,7 +5,7 @@ import { TerminalTabs } from "./terminal-tabs.tsx";
 
 export type TerminalView = "shell" | "agent";
 
-/** The person's shells, and beside them what the agent's commands print. */
+/** The person's shells and the output of the agent's commands. */
 export function TerminalArea({
   sessionId,
   folder,

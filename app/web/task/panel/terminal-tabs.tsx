@@ -10,16 +10,16 @@ import { IconButton, Notice, Plus, Tab, TabList, TabPanel, Tabs, X } from "../..
 type Terminals = VelmoDesktop["local"]["terminal"];
 type Shown = { id: string; title: string; source: TerminalSource };
 
-/** The person's own shells on this computer, when this shell has them. */
+/** Returns null if this version of the shell application has no terminals. */
 export function getLocalTerminalBridge(): Terminals | null {
   const terminals = getLocalBridge()?.terminal;
   return typeof terminals?.open === "function" ? terminals : null;
 }
 
-/** `visible`: the person sees the shells, and not only the panel that holds them. */
+/** `visible`: the terminal itself is visible, not only its panel. */
 export type TerminalTabsProps = { folder: string; visible: boolean };
 
-/** The person's own shells in the task's folder. They go on when the view goes; another folder needs another view. */
+/** The person's shells in the task's folder. They keep running after this component unmounts. Use a new `key` for another folder. */
 export function TerminalTabs(props: TerminalTabsProps) {
   const bridge = getLocalTerminalBridge();
   if (!bridge) return <p className="p-4 text-ink-soft">The terminal is part of the desktop app.</p>;
@@ -35,7 +35,7 @@ function Shells({ folder, visible, bridge }: TerminalTabsProps & { bridge: Termi
     return `${name} · ${code === null ? "closed" : `exit ${code}`}`;
   };
   return (
-    // By keyboard a shell is chosen with Enter: it takes the focus, and with it the arrow keys.
+    // Manual activation: with automatic activation, the selected shell would take the focus and the arrow keys.
     <Tabs value={selected ?? ""} onValueChange={select} activationMode="manual" className="flex h-full flex-col">
       <div className="flex h-10 flex-none items-center gap-1 border-b border-line px-2.5">
         <TabList aria-label="Terminals" title={folder} className="min-w-0">
@@ -87,10 +87,10 @@ function Shells({ folder, visible, bridge }: TerminalTabsProps & { bridge: Termi
 }
 
 function useShells(bridge: Terminals, folder: string) {
-  /** None until the first answer. */
+  /** Null until loaded. */
   const [shells, setShells] = useState<readonly Shown[] | null>(null);
   const [selected, select] = useState<string | null>(null);
-  /** The exit code of each shell that has ended; null when it was closed without one. */
+  /** Exit codes of ended shells. Null if a shell ended without an exit code. */
   const [exits, setExits] = useState<ReadonlyMap<string, number | null>>(new Map());
   const [opening, setOpening] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -114,7 +114,7 @@ function useShells(bridge: Terminals, folder: string) {
       setShells((list) => [...(list ?? []), shown(answer)]);
       select(answer.id);
     } catch (thrown) {
-      // The view says that no terminal is open.
+      // The view shows that no terminal is open.
       console.error("Could not open a terminal", thrown);
     } finally {
       isOpening.current = false;
@@ -123,7 +123,7 @@ function useShells(bridge: Terminals, folder: string) {
   }
   function close(id: string) {
     bridge.close(id);
-    // There may be room for another one now.
+    // Closing a shell may free the slot whose lack caused the error.
     setError(null);
     const left = (shells ?? []).filter((shell) => shell.id !== id);
     setShells(left);
@@ -151,7 +151,7 @@ function useShells(bridge: Terminals, folder: string) {
       current = false;
       stop();
     };
-    // Once for each view.
+    // Runs once per mount.
   }, []);
 
   return { shells, selected, select, exits, opening, error, open, close };

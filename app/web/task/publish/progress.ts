@@ -1,4 +1,4 @@
-/** What is being published at the moment: it goes on while the person looks at something else. */
+/** Publishing a folder as a website, and its progress. It continues while the person looks at other pages. */
 import { useSyncExternalStore } from "react";
 import { createListeners } from "../../../common/listeners.ts";
 import { tellOnline } from "../../foundation/clipboard.ts";
@@ -10,7 +10,7 @@ import type { Sharing } from "./publish-folder.ts";
 
 export type PublishProgress =
   | { stage: "preparing" | "building" | "publishing" }
-  /** The person says which files are for everybody; null ends it. */
+  /** The person chooses which files become public. `answer(null)` cancels publishing. */
   | { stage: "choosing"; folder: string; name: string; files: Sharing; answer: (files: Sharing | null) => void }
   | { stage: "uploading"; done: number; total: number };
 
@@ -20,7 +20,7 @@ export const publishStageLabel = (progress: PublishProgress) =>
 
 const underway = new Map<string, PublishProgress>();
 const { subscribe, tell } = createListeners();
-/** Small files go up by the hundred each second. */
+/** Throttled to one update per frame: hundreds of small files are uploaded per second. */
 const telling = oncePerFrame(tell);
 function show(folder: string, progress: PublishProgress | null) {
   if (progress) underway.set(folder, progress);
@@ -28,11 +28,11 @@ function show(folder: string, progress: PublishProgress | null) {
   telling.ask();
 }
 
-/** How far the folder's publishing is; null when it isn't being published. */
+/** Progress of publishing the folder. Null if it isn't being published. */
 export const usePublishProgress = (folder: string): PublishProgress | null =>
   useSyncExternalStore(subscribe, () => underway.get(folder) ?? null);
 
-/** What publishing asks the person, whichever folder it is about; null for nothing. */
+/** The open question about public files, for any folder. Null if there is none. */
 export const usePublishQuestion = () =>
   useSyncExternalStore(subscribe, () => [...underway.values()].find((progress) => progress.stage === "choosing") ?? null);
 
@@ -46,7 +46,10 @@ const leftOut = (links: string[]) =>
 const unanswered = (pages: string[]) =>
   `Your site only shows files, so what they send from ${named(pages)} is lost. Ask Velmo to have it emailed to you instead.`;
 
-/** Publishes the folder once at a time, and tells the person how it ended. `anew`: they choose again which files are for everybody. */
+/**
+ * Publishes the folder and shows the result. Does nothing if the folder is already being published. With `anew`, the person chooses the
+ * public files again.
+ */
 export async function publish(api: AccountStub, folder: string, anew = false): Promise<void> {
   if (underway.has(folder)) return;
   show(folder, { stage: "preparing" });
@@ -54,7 +57,7 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
     const { publishFolderAsSite } = await import("./publish-folder.ts");
     const choose = (files: Sharing, name: string) =>
       new Promise<Sharing | null>((answer) => show(folder, { stage: "choosing", folder, name, files, answer }))
-        // The question goes at once: from here on its "Cancel" would change nothing.
+        // Removes the question immediately: its Cancel button no longer works.
         .finally(() => show(folder, { stage: "preparing" }));
     const published = await publishFolderAsSite(api, folder, { onProgress: (progress) => show(folder, progress), choose, anew });
     if (!published) return;
@@ -71,7 +74,7 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
         action: { label: "Choose files", onClick: () => void publish(api, folder, true) },
       });
     else tellOnline("Your site is live", url);
-    // Until it is read: what visitors send meanwhile is lost.
+    // This warning has no timeout, because form data of visitors is lost until it is fixed.
     if (sending.length)
       addToast({ title: "Nobody gets what visitors send", description: unanswered(sending), variant: "warning" }, { timeout: 0 });
   } catch (error) {

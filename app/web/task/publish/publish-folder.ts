@@ -1,4 +1,4 @@
-/** From a folder on this computer to a public website: the shell builds the files, and an app of the person's account serves them. */
+/** Publishes a local folder as a public website: the shell builds the files, and an app in the person's account serves them. */
 import { RpcStub, RpcTarget } from "capnweb";
 import * as Y from "yjs";
 import type { Brimlo, BrimloConnection, CodeUpdate, SiteState } from "../../../../server-api/index.ts";
@@ -13,16 +13,16 @@ import { isGone } from "./published-url.ts";
 import SITE_CLIENT_SOURCE from "./site/client.js?raw";
 import SITE_SERVER_SOURCE from "./site/server.js?raw";
 
-/** Characters of base64 in one uploaded piece. Of four each, so that every piece can be read by itself. */
+/** Upload chunk size in base64 characters. A multiple of 4, so that each chunk can be decoded separately. */
 const PIECE_CHARS = 65_536;
-/** Each file waits for the shell and for the server, so several are sent at once. */
+/** Number of files uploaded in parallel. Each file waits for the shell and for the server. */
 const FILES_AT_ONCE = 64;
 const SITE_FILES = { "server.js": SITE_SERVER_SOURCE, "client.js": SITE_CLIENT_SOURCE };
 
 type Site = Pick<PublishedSite, "workspaceId" | "brimloId"> & { overseer: WorkspaceStub; brimlo: RpcStub<Brimlo> };
 /**
- * `halted`: the site isn't served, and why. `links` in the folder are no part of the site. `keptBack` are files that the person doesn't
- * want online. What visitors send from those `sending` reaches nobody.
+ * `halted`: why the site isn't served. `links`: symbolic links, which aren't published. `keptBack`: files that the person excluded.
+ * `sending`: pages whose form data reaches nobody.
  */
 export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & {
   halted?: string;
@@ -30,13 +30,13 @@ export type Publication = Pick<PublishedSite, "workspaceId" | "url"> & {
   keptBack: string[];
   sending: string[];
 };
-/** Files to which no page leads, with what the person said of them before. */
+/** Files that no page links to, and whether the person made them public before. */
 export type Sharing = Record<string, boolean>;
 type Steps = {
   onProgress: (progress: PublishProgress) => void;
-  /** Asks which of these files are for everybody, by the site's name. Null: nothing is to be published. */
+  /** Prompts for the public files. `name` is the name of the site. Resolves with null if the person cancels. */
   choose: (files: Sharing, name: string) => Promise<Sharing | null>;
-  /** Asks also about files of which the person has said it. */
+  /** Prompts again for files about which the person has already decided. */
   anew: boolean;
 };
 
@@ -46,7 +46,7 @@ function ask<Name extends ActionName>(action: WorkspaceAction<Name>): Promise<Ac
   return local.workspace.action(action);
 }
 
-/** What the system says of a file is for the log. */
+/** The system's error message is only logged. */
 const notRead =
   (what: string) =>
   (error: unknown): { ok: false; message: string; detail?: string } => {
@@ -55,8 +55,8 @@ const notRead =
   };
 
 /**
- * Builds the folder's site and puts it online, at its own address where it has one. Null where the person thought better of it. A failure
- * says what to do.
+ * Builds the folder's site and publishes it. A site that was published before keeps its URL. Resolves with null if the person cancels.
+ * Error messages say what to do.
  */
 export async function publishFolderAsSite(
   api: AccountStub,
@@ -76,14 +76,14 @@ export async function publishFolderAsSite(
     const said = remembered?.shared ?? {};
     const unlinked = new Set(built.unlinked);
     const isSaid = (path: string) => Object.hasOwn(said, path);
-    // What the person said of a file holds, whatever links to it since.
+    // The person's decision about a file stays valid, even if a page links to the file now.
     const paths = built.files.map(({ path }) => path).filter((path) => unlinked.has(path) || isSaid(path));
     const asked = Object.fromEntries(paths.map((path) => [path, isSaid(path) && said[path]!]));
     const shared = !paths.every(isSaid) || (anew && paths.length) ? await choose(asked, name) : asked;
     if (!shared) return null;
     const keptBack = paths.filter((path) => !shared[path]);
     const files = built.files.filter(({ path }) => shared[path] !== false);
-    // Only now: a folder without a site leaves no empty website behind.
+    // Created after the build, so that a folder without a site doesn't create an empty website.
     site ??= await makeSite(api, `${name} website`, (made) => remember({ ...made, shared }));
     const { overseer, brimlo, workspaceId, brimloId } = site;
     const before = await brimlo.getSite();
@@ -92,7 +92,7 @@ export async function publishFolderAsSite(
       throw new Error("Publishing websites is not turned on for this Velmo deployment.");
     }
     const isNewCode = await writeSiteAppCode(overseer, String(brimloId), SITE_FILES);
-    // At once: where the upload fails, the next one finds no new code any more.
+    // Publishes the new code before the upload. If the upload fails, the next attempt finds the code unchanged and wouldn't publish it.
     const online = isNewCode && before.published ? await brimlo.publishSite(before.published.slug) : before;
     await upload(brimlo, dir, files, onProgress);
     const { published } = online.published ? online : await publishUnderFreeSlug(brimlo, before.lastSlug ?? siteSlug(name));
@@ -107,7 +107,7 @@ export async function publishFolderAsSite(
   }
 }
 
-/** Null where the site is gone for good. Any other failure is told: a new site would move a live one to another address. */
+/** Returns null if the site was deleted. Rethrows other errors: creating a new site would change the URL of a live one. */
 async function openRememberedSite(api: AccountStub, { workspaceId, brimloId }: PublishedSite): Promise<Site | null> {
   const overseer = openWorkspace(api, workspaceId);
   const brimlo = overseer.getBrimlo(brimloId) as unknown as RpcStub<Brimlo>;
@@ -124,7 +124,7 @@ async function openRememberedSite(api: AccountStub, { workspaceId, brimloId }: P
   }
 }
 
-/** The folder knows its site from the first moment on, so that a second try goes on with it. */
+/** Creates the app that serves the site. Its ids are stored at once, so that a second attempt uses the same app. */
 async function makeSite(api: AccountStub, title: string, remember: (site: PublishedSite) => Promise<unknown>): Promise<Site> {
   const overseer = newWorkspace(api);
   const brimlo = overseer.createBrimlo(title, undefined, "SITE") as unknown as RpcStub<Brimlo>;
@@ -155,7 +155,7 @@ class CodeListener extends RpcTarget {
   }
 }
 
-/** Gives the app these files. Answers whether any of them changed. */
+/** Writes the app's source files. Returns whether any of them changed. */
 async function writeSiteAppCode(overseer: WorkspaceStub, root: string, files: Record<string, string>): Promise<boolean> {
   const code = new Y.Doc();
   const whole = Promise.withResolvers<void>();
@@ -181,10 +181,10 @@ async function writeSiteAppCode(overseer: WorkspaceStub, root: string, files: Re
 
 const splitIntoPieces = (text: string, size = PIECE_CHARS) =>
   Array.from({ length: Math.ceil(text.length / size) }, (_, index) => text.slice(index * size, (index + 1) * size));
-/** As the file is now: it may have changed since it was listed. */
+/** Size of the decoded data. The file may have changed since it was listed. */
 const bytesIn = (base64: string) => (base64.length / 4) * 3 - (/=*$/.exec(base64.slice(-2))?.[0].length ?? 0);
 
-/** Sends all files, and has the site show them together. */
+/** Uploads all files as one version, which then replaces the previous version. */
 async function upload(
   brimlo: RpcStub<Brimlo>,
   dir: string,
@@ -231,8 +231,8 @@ async function publishUnderFreeSlug(brimlo: RpcStub<Brimlo>, wanted: string): Pr
 }
 
 /**
- * What the folder's site is called. The folder of a new task has its name from the first words of the request and the time, which tell
- * visitors nothing: there the first page's own name counts, without what it adds to it.
+ * Name of the folder's site. Folders of new tasks are named after the first words of the request and the time, which mean nothing to
+ * visitors. For these folders, the title of the first page is used, without suffixes such as the site name.
  */
 export function siteName(dir: string, title: string): string {
   const folder = baseName(dir);
@@ -240,7 +240,7 @@ export function siteName(dir: string, title: string): string {
   return time === undefined ? folder : title.split(/\s+[-–—|·•]\s+|:\s/)[0] || words!;
 }
 
-/** The first part of a site's address, made from its name. */
+/** First part of the site's host name, made from the site's name. */
 export function siteSlug(name: string): string {
   const slug = slugify(name).slice(0, 40).replace(/-$/, "");
   return slug.length > 1 ? slug : "my-site";

@@ -11,7 +11,10 @@ const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).ho
 type Place = { folder: string; workspace: LocalWorkspace };
 export type FolderSite = ReturnType<typeof useFolderSite>;
 
-/** Where the folder is online, and whether it holds something newer. `filesVersion` is another one when its files may have changed. */
+/**
+ * URL of the folder's published site, and whether the folder has newer changes. `filesVersion` changes when files in the folder may have
+ * changed.
+ */
 export function useFolderSite({ folder, workspace: { state, act } }: Place, filesVersion: string, working: boolean) {
   const { authenticatedApi } = useAuthenticatedApi();
   const progress = usePublishProgress(folder);
@@ -36,7 +39,7 @@ export function useFolderSite({ folder, workspace: { state, act } }: Place, file
   const [changed, setChanged] = useState(false);
   useEffect(() => {
     if (!url) return setChanged(false);
-    // What the agent changes counts when it has ended.
+    // Checks after the turn, because the agent may still be changing files.
     if (working) return;
     let current = true;
     const look = () =>
@@ -45,7 +48,7 @@ export function useFolderSite({ folder, workspace: { state, act } }: Place, file
         () => {},
       );
     void look();
-    // People also write elsewhere.
+    // The person may have edited files in another program.
     window.addEventListener("focus", look);
     return () => {
       current = false;
@@ -55,10 +58,10 @@ export function useFolderSite({ folder, workspace: { state, act } }: Place, file
   return { url, changed, progress, isWindows, publish: () => void publish(authenticatedApi, folder) };
 }
 
-/** Makes the task's folder a public website, and leads to it. */
+/** Button that publishes the task's folder as a website, and a link to the site. */
 export function PublishSiteButton({ site: { url, progress, isWindows, publish } }: { site: FolderSite }) {
   const label = progress ? publishStageLabel(progress) : url ? "Publish again" : "Publish";
-  // Beside the tabs there is room for the sign or for this one word, which newcomers look for.
+  // On a narrow panel, there is room for either the icon or the word "Publish". New users look for the word.
   const [sign, word] =
     url || progress ? ["", "@min-[640px]:inline"] : ["@min-[380px]:@max-[640px]:hidden", "@min-[380px]:inline"];
   const does = url ? "Build the folder again and update the site" : "Build the folder and publish it as a website";
@@ -90,7 +93,7 @@ export function PublishSiteButton({ site: { url, progress, isWindows, publish } 
   );
 }
 
-/** In the chat: what the person has to know of the site also while the button is out of sight. */
+/** Publishing status above the message box, which is visible even if the side panel is closed. */
 export function SiteNews({ site: { changed, progress, publish } }: { site: FolderSite }) {
   if (!changed && !progress) return null;
   return (

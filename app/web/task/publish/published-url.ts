@@ -2,13 +2,16 @@ import type { PublishedSite } from "../../../bridge/records.ts";
 import { withApp } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 
-/** Whether the site's workspace or its app was deleted. */
+/** Returns whether the site's workspace or its app was deleted. */
 export function isGone(error: unknown): boolean {
   const { code } = error as { code?: unknown };
   return code === "WORKSPACE_NOT_FOUND" || code === "BRIMLO_NOT_FOUND";
 }
 
-/** Where visitors find a folder's site now: in its workspace it may have been moved or taken down. Where nobody can say, as it was last. */
+/**
+ * Current URL of a folder's site, which may have been moved or unpublished in its workspace. Returns null if the site is gone, and the last
+ * known URL if the server can't be reached.
+ */
 export async function publishedUrl(api: AccountStub, site: PublishedSite): Promise<string | null> {
   try {
     const { published } = await withApp(api, site, async (app) => app.getSite());

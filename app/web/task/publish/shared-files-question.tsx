@@ -3,8 +3,8 @@ import { Button, Checkbox, Dialog } from "../../ui/index.ts";
 import { usePublishQuestion } from "./progress.ts";
 
 /**
- * Asks which of the files to which no page leads are to go online. Unless somebody says so, none does. Stands above every page:
- * a folder is still being published while the person looks at something else.
+ * Dialog: which of the files that no page links to become public. By default, none do. Rendered above every page, because publishing
+ * continues while the person looks at other pages.
  */
 export function SharedFilesQuestion() {
   const question = usePublishQuestion();

@@ -3,7 +3,7 @@ import { type Icon, Spinner } from "../../../ui/index.ts";
 
 export type ActivityTone = "ok" | "muted" | "busy" | "bad";
 
-/** One step of the agent: its sign, what it was, at the right when or for how long, and below what more there is. */
+/** Layout of an activity entry: icon, title, time or duration on the right, details below. */
 export function ActivityCard({
   Icon,
   busy,
@@ -14,7 +14,7 @@ export function ActivityCard({
   children,
 }: {
   Icon: Icon;
-  /** It still goes on. */
+  /** The step is still running. */
   busy?: boolean;
   tone?: ActivityTone;
   meta: string;

@@ -8,11 +8,11 @@ import { useTaskActivity } from "./use-task-activity.ts";
 
 export type ActivityFeedProps = { sessionId: string; folder: string } & Leads;
 
-/** Git reports on each folder that Velmo looks into, for no task in particular. */
+/** Git status entries have no task and are sent for each folder that Velmo reads. */
 const isOtherRepository = (entry: ActivityEntry, folder: string) =>
   entry.kind === "connection" && entry.target === "repo" && !samePath(entry.directory, folder);
 
-/** The agent's steps as they happen. */
+/** Live list of the agent's steps. */
 export function ActivityFeed({ sessionId, folder, ...leads }: ActivityFeedProps) {
   const { entries: all, output, available, ready } = useTaskActivity(sessionId);
   const entries = all.filter((entry) => !isOtherRepository(entry, folder));
@@ -45,7 +45,7 @@ export function ActivityFeed({ sessionId, folder, ...leads }: ActivityFeedProps)
   );
 }
 
-/** The same functions in each rendering, so that only the cards that changed are drawn anew. */
+/** Returns callbacks with a stable identity, so that only changed cards render again. */
 function useSteady(leads: Leads): Leads {
   const latest = useRef(leads);
   latest.current = leads;

@@ -67,15 +67,15 @@ test.each([
   [null, ""],
 ])("%s ms is %j", (ms, text) => expect(formatDuration(ms)).toBe(text));
 
-test("the tail of an output is its last three lines, however they were told", () => {
+test("the tail of an output is its last three lines, however the output was split", () => {
   const piece = (text: string) => ({ seq: 1, stream: "combined" as const, text });
   expect(outputTail([piece("one\r\ntwo\r\nth"), piece("ree\r\nfour\r\n\r\n")])).toEqual(["two", "three", "four"]);
   expect(outputTail([piece("\r\n ")])).toEqual([]);
 });
 
-test("a long output is cut between its lines and stays whole", () => {
+test("a long output is split at line ends without losing text", () => {
   const text = Array.from({ length: 3_000 }, (_, at) => `line ${at}\n`).join("");
-  // Told in pieces that end anywhere, from both streams.
+  // Chunks that end in the middle of a line, from both streams.
   const pieces = text.match(/[\s\S]{1,777}/g)!.map((part, at) => ({
     seq: at + 1,
     text: part,

@@ -1,4 +1,4 @@
-/** The agent's steps in words. */
+/** Labels for the entries of the activity feed. */
 import type { CommandEntry, FileEntry, OutputPiece, ToolEntry, TurnSummary } from "../../../../bridge/records.ts";
 import { pluralize } from "../../../../common/pluralize.ts";
 import { formatElapsed } from "../../clock.ts";
@@ -7,13 +7,13 @@ import { plainTerminalText } from "./terminal-text.ts";
 
 type Milliseconds = number | null | undefined;
 
-/** "340 ms", "2.5 s" or "75 s"; empty when unknown. */
+/** Formats a duration: "340 ms", "2.5 s" or "75 s". Returns "" if unknown. */
 export function formatDuration(ms: Milliseconds): string {
   if (typeof ms !== "number" || !Number.isFinite(ms)) return "";
   if (ms < 1_000) return `${Math.max(0, Math.round(ms))} ms`;
   return `${ms < 10_000 ? (ms / 1_000).toFixed(1) : Math.round(ms / 1_000)} s`;
 }
-/** The same, to a tenth of a second however long it was. */
+/** Like `formatDuration`, but always with a tenth of a second. */
 function exactDuration(ms: Milliseconds): string {
   return typeof ms === "number" && ms >= 1_000 ? `${(ms / 1_000).toFixed(1)} s` : formatDuration(ms);
 }
@@ -35,30 +35,30 @@ const FILE_VERBS = { read: "Read", create: "Created", edit: "Edited", delete: "D
 const FILE_COMMANDS = { read: "Read", create: "Create", edit: "Edit", delete: "Delete" };
 export function fileVerb({ op, status }: FileEntry): string {
   if (status === "failed") return `Could not ${op in FILE_VERBS ? op : "edit"}`;
-  // How far it came is not known.
+  // A stopped call may have changed the file or not, so its label isn't in the past tense.
   const verbs = status === "stopped" ? FILE_COMMANDS : FILE_VERBS;
   return verbs[op] ?? verbs.edit;
 }
 
-/** What was done in the browser: here each step has a line of its own. */
+/** Labels of browser tools. `toolPhrase` has one label for all of them, but here each step has its own line. */
 const IN_BROWSER: readonly [name: RegExp, done: string, doing: string][] = [
   [/_browser_(?:tabs_create|navigate)$/, "opened a page", "Opening a page"],
   [/_browser_(?:read_page|get_page_text)$/, "read a page", "Reading a page"],
   [/_browser_find$/, "searched a page", "Searching a page"],
   [/_browser_screenshot$/, "took a picture of a page", "Taking a picture of a page"],
 ];
-/** A step with any other tool. The tool's own name says nothing to a person. */
+/** Label of a tool call without a card of its own. */
 export function toolTitle({ tool, label, status }: Pick<ToolEntry, "tool" | "label" | "status">): string {
   const [, inBrowser, browsing] = IN_BROWSER.find(([name]) => name.test(tool)) ?? [];
   const { done, doing } = inBrowser && browsing ? { done: inBrowser, doing: browsing } : toolPhrase(tool);
-  // What was asked was asked, also when the person skipped it.
+  // A skipped question was still asked.
   const isDone = status === "done" || (tool === "question" && status !== "running");
   const verb = isDone ? done.charAt(0).toUpperCase() + done.slice(1) : doing;
   if (label === tool || tool === "invalid") return verb;
   return label.startsWith(`${tool} `) ? `${verb}: ${label.slice(tool.length + 1)}` : label;
 }
 
-/** What a question was about, by its kind. */
+/** Phrases for permission requests, by permission name. */
 const ASKED = new Map(
   Object.entries({
     bash: "this command:",
@@ -73,20 +73,20 @@ const ANSWERS = new Map([
   ["reject", "You didn't allow"],
   ["stopped", "You stopped the task before allowing"],
 ]);
-/** In words, and as a name that is shown as such. */
+/** Returns a phrase, and the command, path or URL that is shown as code. */
 function askedAbout(permission: string, patterns: readonly string[]): [string, string] {
   const words = ASKED.get(permission);
   if (words && patterns.length > 0) return [words, patterns.join(", ")];
   const { doing } = toolPhrase(permission);
   return [permission ? doing.charAt(0).toLowerCase() + doing.slice(1) : "this", ""];
 }
-/** What the person was asked to allow. */
+/** Label of a permission request. */
 export function questionText({ permission, patterns }: { permission: string; patterns: string[] }): [string, string] {
   const [words, about] = askedAbout(permission, patterns);
   return [`Asked your permission: ${about && permission === "bash" ? "" : words}`.trimEnd(), about];
 }
 type Answered = { reply: string; permission?: string; patterns?: string[] };
-/** The person's answer in words, and what it was about. */
+/** Label of the person's answer to a permission request. */
 export function answerText({ reply, permission = "", patterns = [] }: Answered): [string, string] {
   const [words, about] = askedAbout(permission, patterns);
   return [`${ANSWERS.get(reply) ?? "You allowed"} ${words}`, about];
@@ -94,16 +94,16 @@ export function answerText({ reply, permission = "", patterns = [] }: Answered):
 
 const exitText = ({ exit, signal }: CommandEntry) => `exit ${exit ?? signal ?? "?"}`;
 
-/** How a command goes, and for how long. */
+/** State and duration of a command. */
 export function commandStatus(entry: CommandEntry, now: number): string {
   return [commandState(entry), commandTimeText(entry, now)].filter(Boolean).join(" · ");
 }
-/** A command that was stopped while it ran ends without a code. */
+/** A command that was stopped while running has neither exit code nor signal. */
 const wasCutOff = ({ status, exit, signal }: CommandEntry) => status === "completed" && exit === null && !signal;
 function commandState(entry: CommandEntry): string {
   if (entry.status === "running") return entry.awaitingApproval ? "waiting for your approval" : "running…";
   if (entry.timedOut) return "timed out";
-  // Its error says it, and no more is to be said.
+  // The card shows the error text instead.
   if (entry.status === "stopped") return "";
   if (wasCutOff(entry)) return "stopped";
   return entry.error ? "could not run" : exitText(entry);
@@ -115,7 +115,7 @@ function commandTimeText({ status, startedAt, durationMs, timeoutBudgetMs }: Com
   return formatElapsed(now - startedAt) + budget;
 }
 
-/** The line under a command's whole output. */
+/** Last line below the full output of a command. */
 export function commandFooter(entry: CommandEntry): string {
   const streams = entry.streams === "combined" ? "stdout and stderr combined" : "stdout / stderr separate";
   return [...commandEnd(entry), streams].filter(Boolean).join(" · ");
@@ -128,10 +128,10 @@ function commandEnd(entry: CommandEntry): string[] {
   return entry.error ? [`could not run: ${entry.error}`] : [exitText(entry), duration];
 }
 
-/** The last lines are looked for in so many characters at the output's end. */
+/** Number of characters at the end of the output that are searched for the last lines. */
 const TAIL_READ = 20_000;
 
-/** The last 3 lines of what a command printed. */
+/** Returns the last 3 lines of a command's output. */
 export function outputTail(pieces: readonly OutputPiece[]): string[] {
   const text = pieces.map((piece) => piece.text).join("");
   const printed = plainTerminalText(text.slice(-TAIL_READ)).trimEnd();

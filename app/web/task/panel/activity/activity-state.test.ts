@@ -15,7 +15,7 @@ const chunk = (id: string, seq: number, text: string, more: object = {}): Activi
   ...more,
 });
 
-/** A view that has just opened; the shell answers it with `answer`. */
+/** Opens a view. `answer` resolves its snapshot request. */
 function open() {
   let tell: (message: ActivityMessage) => void = () => {};
   let answer: (snapshot: ActivitySnapshot) => void = () => {};
@@ -50,7 +50,7 @@ function open() {
   };
 }
 
-test("what a command prints while the view opens is shown once and whole", async () => {
+test("output that arrives while the snapshot loads is shown once and complete", async () => {
   const view = open();
   view.tell(chunk("a", 2, "old", { reset: true }), chunk("a", 3, "two "), chunk("a", 4, "three "), entry(command("b")));
   view.tell(chunk("b", 1, "other"));
@@ -65,7 +65,7 @@ test("what a command prints while the view opens is shown once and whole", async
   expect(view.printed("a")).toBe("anew");
 });
 
-test("other tasks' work and errors from before are not shown, and long output loses its oldest pieces", async () => {
+test("entries of other tasks and old errors are left out, and long output loses its oldest chunks", async () => {
   const view = open();
   const error = (id: string, at: number) => ({ id, at, kind: "error", sessionId: null, message: "No." }) as ActivityEntry;
   await view.answer({ entries: [error("before", 1), command("a")], output: {} });

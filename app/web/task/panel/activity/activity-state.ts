@@ -1,21 +1,21 @@
-/** What the agent did in one task, as a view of it keeps up with the shell's feed. */
+/** State of a task's activity view: merges the shell's snapshot with its live events. */
 import type { VelmoDesktop } from "../../../../bridge/channels.ts";
 import type { ActivityEntry, ActivityMessage, ActivitySnapshot, OutputPiece } from "../../../../bridge/records.ts";
 import { entryBelongsTo } from "../../activity-entries.ts";
 
 export type ActivityState = {
-  /** The entries' ids, in the order in which they were first seen. */
+  /** Entry ids, in the order of their first event. */
   order: readonly string[];
   entries: Readonly<Record<string, ActivityEntry>>;
-  /** What each command printed. */
+  /** Output of each command, by entry id. */
   output: Readonly<Record<string, readonly OutputPiece[]>>;
 };
 export const NO_ACTIVITY: ActivityState = { order: [], entries: {}, output: {} };
 
-/** How many characters of each command's output are kept. */
+/** Maximum number of characters stored per command. Above it, the oldest output is dropped. */
 export const ACTIVITY_OUTPUT_CAP = 200_000;
 
-/** The state after one message; the same record when the message changes nothing here. */
+/** Returns the state after one message, or the same object if the message changes nothing. */
 export function reduceActivity(state: ActivityState, message: ActivityMessage, taskId: string, since: number): ActivityState {
   if (message.type === "entry") {
     const { entry } = message;
@@ -47,8 +47,8 @@ function stateOf({ entries, output }: ActivitySnapshot, taskId: string, since: n
 }
 
 /**
- * Shows a task's activity now and after each change, until the returned function is called. What is told while the first
- * answer is on its way is neither lost nor, when that answer holds it already, shown twice.
+ * Calls `show` with a task's activity now and after each change, until the returned function is called. Events that arrive during the
+ * snapshot request are buffered, and then applied unless the snapshot contains them.
  */
 export function followActivity(
   activity: VelmoDesktop["activity"],

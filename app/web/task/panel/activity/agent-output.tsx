@@ -9,7 +9,7 @@ import { isCommand, useTaskActivity } from "./use-task-activity.ts";
 
 export type AgentOutputViewProps = { sessionId: string; focusedId: string | null };
 
-/** Everything that the agent's commands printed, to read only. */
+/** Read-only output of all commands of the agent. */
 export function AgentOutputView({ sessionId, focusedId }: AgentOutputViewProps) {
   const { entries, output, available, ready } = useTaskActivity(sessionId);
   const commands = entries.filter(isCommand);
@@ -48,7 +48,7 @@ export function AgentOutputView({ sessionId, focusedId }: AgentOutputViewProps) 
   );
 }
 
-/** Each stream's colours go on from block to block. */
+/** Colors continue from block to block, separately for each stream. */
 function styledBlocks(output: readonly OutputPiece[]) {
   const styles: Partial<Record<OutputPiece["stream"], TextStyle>> = {};
   return outputBlocks(output).map(({ texts, lines }) => ({
@@ -61,7 +61,7 @@ function styledBlocks(output: readonly OutputPiece[]) {
   }));
 }
 
-/** Black, red, green, yellow, blue, magenta, cyan and white, as both themes can show them. */
+/** The ANSI colors black, red, green, yellow, blue, magenta, cyan and white, as theme colors. */
 const PALETTE = ["", "text-bad", "text-good", "text-warn", "text-link", "text-accent-text", "text-live", "text-ink"];
 function lookOf({ color, bold, faint, underlined }: TextStyle) {
   const named = typeof color === "number" ? PALETTE[color] : "";
@@ -88,7 +88,7 @@ const CommandOutput = memo(function CommandOutput({
           {styledBlocks(output).map(({ texts, lines }, at, { length }) => (
             <div
               key={at}
-              // Only what is in sight is laid out, and the end, which the view follows.
+              // Skips the layout of blocks off screen. The last blocks are always laid out, because the view scrolls to the end.
               style={at < length - 2 ? { contentVisibility: "auto", containIntrinsicBlockSize: `auto ${lines * 18}px` } : {}}
             >
               {texts.map(({ stream, runs }, index) => (

@@ -5,10 +5,10 @@ import { useNow } from "../../clock.ts";
 import { ActivityCard } from "./activity-card.tsx";
 import { commandStatus, outputTail } from "./activity-labels.ts";
 
-/** More of one line doesn't fit the widest panel. */
+/** Maximum number of characters per line. More doesn't fit the widest panel. */
 const LINE_LENGTH = 400;
 
-/** A command with its clock and the last lines that it printed. */
+/** Card of a command: state, duration and last output lines. */
 export function CommandActivityCard({
   entry,
   output,

@@ -7,9 +7,9 @@ import { CommandActivityCard } from "./command-card.tsx";
 import { FileActivityCard } from "./file-card.tsx";
 
 export type Leads = {
-  /** `changed`: the task created or edited the file, and did not only read it. */
+  /** `changed`: the task created or edited the file. False if it only read the file. */
   onOpenFile: (path: string, changed: boolean) => void;
-  /** Shows a command's whole output, by its entry's id. */
+  /** Shows the full output of a command, by entry id. */
   onOpenOutput: (entryId: string) => void;
 };
 
@@ -17,7 +17,7 @@ const Strong = ({ children }: { children: ReactNode }) => <strong className="fon
 const Code = ({ children }: { children: ReactNode }) => <code className="text-small text-ink">{children}</code>;
 const NO_OUTPUT: readonly OutputPiece[] = [];
 
-/** One entry of the feed. */
+/** Card of an activity entry. */
 export const ActivityEntryCard = memo(function ActivityEntryCard({
   entry,
   output = NO_OUTPUT,
@@ -68,7 +68,7 @@ export const ActivityEntryCard = memo(function ActivityEntryCard({
     case "milestone":
       return <MilestoneCard entry={entry} time={time} />;
     default:
-      // A newer shell may tell more.
+      // A newer shell may send unknown kinds of entries.
       return null;
   }
 });

@@ -9,7 +9,7 @@ import { entryTime, fileVerb } from "./activity-labels.ts";
 
 const ICONS = { read: FileText, create: FilePlus, edit: Pencil, delete: Trash2 };
 
-/** A file that the agent read or changed; one in the task's folder leads to where it is shown. */
+/** Card of a file that the agent read or changed. Files in the task's folder can be opened. */
 export function FileActivityCard({
   entry,
   folder,
@@ -29,7 +29,7 @@ export function FileActivityCard({
     op !== "delete" &&
     path !== entry.path &&
     (changed || getLocalFilesBridge() !== null);
-  // A long path breaks after a folder and not within a name.
+  // `<wbr>` lets long paths wrap after a folder instead of inside a name.
   const shown = path.split(/(?<=[\\/])/).map((part, at) => (
     <Fragment key={at}>
       <wbr />

@@ -1,11 +1,11 @@
 import type { ActivityStream, OutputPiece } from "../../../../bridge/records.ts";
 
-/** Some whole lines of an output, each text with the stream that it came from. */
+/** Complete lines of output. Each text has the stream that it came from. */
 export type OutputBlock = { texts: { stream: ActivityStream; text: string }[]; lines: number };
 
 const BLOCK_SIZE = 4_000;
 
-/** Cuts an output after every few thousand characters, always at a line's end, however it was told. */
+/** Splits output into blocks of a few thousand characters, always at a line end. */
 export function outputBlocks(output: readonly OutputPiece[]): OutputBlock[] {
   const blocks: OutputBlock[] = [];
   let block: OutputBlock = { texts: [], lines: 0 };
@@ -15,7 +15,7 @@ export function outputBlocks(output: readonly OutputPiece[]): OutputBlock[] {
       const end = text.indexOf("\n", from + Math.max(0, BLOCK_SIZE - size));
       const part = end < 0 ? text.slice(from) : text.slice(from, end + 1);
       if (!block.texts.length) blocks.push(block);
-      // A line that is written over comes in many pieces.
+      // Joins chunks of the same stream: a progress bar writes the same line in many small chunks.
       const last = block.texts.at(-1);
       if (last?.stream === stream) last.text += part;
       else block.texts.push({ stream, text: part });

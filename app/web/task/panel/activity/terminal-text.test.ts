@@ -8,7 +8,7 @@ test.each([
   ["|\b/\b- ready", "- ready"],
 ])("%j reads %j", (printed, shown) => expect(plainTerminalText(printed)).toBe(shown));
 
-test("colours go on until they end, also over pieces", () => {
+test("colors continue until they are reset, also in later chunks", () => {
   const first = readTerminalText("a\u001b[1;31mbad");
   const second = readTerminalText(" still\u001b[0m \u001b[38;5;196mred\u001b[38;2;1;2;3mdark", first.style);
   expect([...first.runs, ...second.runs].map(({ text, style }) => [text, style.color, style.bold])).toEqual([

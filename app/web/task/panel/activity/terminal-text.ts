@@ -1,7 +1,7 @@
-/** What commands print, as a terminal would show it: in colours, and with progress on one line. */
+/** Parses terminal output: ANSI colors, and lines that are overwritten by progress bars. */
 
 export type TextStyle = {
-  /** A colour of the palette by its number, or any other as CSS. */
+  /** Number of an ANSI color, or a CSS color. */
   color?: number | string;
   bold?: boolean;
   faint?: boolean;
@@ -12,13 +12,13 @@ export type TextRun = { text: string; style: TextStyle };
 const ESC = "\u001b";
 const COLOURS = new RegExp(`${ESC}\\[([\\d;:]*)m`, "g");
 const TO_LINE_START = new RegExp(`${ESC}\\[[01]?G`, "g");
-/** Whatever else moves, clears or names something. */
+/** All other escape sequences, such as cursor movement and window titles. They are removed. */
 const OTHER_CODES = new RegExp(
   `${ESC}(?:\\[[0-?]*[ -/]*[@-ln-~]|\\][^\\u0007${ESC}]*(?:\\u0007|${ESC}\\\\)?|[()][\\w]|[=>78cDEHMNOZ])|[^\\n]?\\u0008`,
   "g",
 );
 
-/** A line that was written over again and again is what was written last. */
+/** Returns the final text of a line that was overwritten with "\r". */
 function lastOfLine(line: string): string {
   const text = line.replace(/\r+$/, "");
   const at = text.lastIndexOf("\r");
@@ -31,7 +31,7 @@ const settled = (text: string) =>
 
 export const plainTerminalText = (text: string) => settled(text).replace(COLOURS, "");
 
-/** The text's runs of one look each. `style` is how the text before it ended, and the answer's is how this one does. */
+/** Splits text into runs of the same style. `style` is the style at the start of the text; the returned `style` is the one at its end. */
 export function readTerminalText(text: string, style: TextStyle = {}): { runs: TextRun[]; style: TextStyle } {
   const shown = settled(text);
   const runs: TextRun[] = [];
@@ -60,7 +60,7 @@ function restyled(style: TextStyle, codes: number[]): TextStyle {
     else if (code >= 90 && code <= 97) next.color = code - 90;
     else if (code === 39) next.color = undefined;
     else if (code === 38 || code === 48) {
-      // The colour's own numbers follow; a background isn't shown.
+      // Extended color: its parameters follow. Background colors aren't shown.
       const isRgb = codes[at + 1] === 2;
       const color = isRgb ? `rgb(${codes.slice(at + 2, at + 5).map((part) => part & 255)})` : indexed(codes[at + 2] ?? 0);
       if (code === 38) next.color = color;
@@ -70,7 +70,7 @@ function restyled(style: TextStyle, codes: number[]): TextStyle {
   return next;
 }
 
-/** One of the 256 colours: 16 of the palette, a cube, and greys. */
+/** Converts one of the 256 terminal colors: 16 named colors, a 6×6×6 color cube, and grays. */
 function indexed(number: number): number | string {
   if (number < 16) return number & 7;
   if (number > 231) return `rgb(${Array(3).fill(8 + (number - 232) * 10)})`;

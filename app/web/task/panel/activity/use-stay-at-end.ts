@@ -1,16 +1,16 @@
 import { useLayoutEffect, useRef } from "react";
 
-/** So near the end counts as reading along. */
+/** Distance in pixels from the end within which the list scrolls automatically. */
 const NEAR = 40;
 
-/** Keeps a scrolling list at its end whenever the view is drawn anew, unless the person has scrolled up. */
+/** Keeps a list scrolled to its end after each render, unless the person has scrolled up. */
 export function useStayAtEnd() {
   const scroller = useRef<HTMLDivElement>(null);
-  /** How long the list was when it was last drawn or scrolled. */
+  /** Scroll height at the last render or scroll event. */
   const length = useRef(0);
   useLayoutEffect(() => {
     const element = scroller.current;
-    // Out of sight it has no size to compare.
+    // A hidden list has no height to compare.
     if (!element?.clientHeight) return;
     if (length.current - element.scrollTop - element.clientHeight <= NEAR) element.scrollTop = element.scrollHeight;
     length.current = element.scrollHeight;

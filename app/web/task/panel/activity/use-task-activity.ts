@@ -4,14 +4,14 @@ import { oncePerFrame } from "../../../foundation/next-frame.ts";
 import { getActivityBridge } from "../../activity-entries.ts";
 import { type ActivityState, followActivity, NO_ACTIVITY } from "./activity-state.ts";
 
-/** What the agent did in a task, kept current while the view is there. `ready` once the shell has answered. */
+/** Live activity of a task. `ready` is true after the first response of the shell. */
 export function useTaskActivity(taskId: string) {
   const [state, setState] = useState<ActivityState | null>(null);
   useEffect(() => {
     const activity = getActivityBridge();
     if (!activity) return;
     let latest: ActivityState | null = null;
-    // A busy command prints far more often than the page is drawn.
+    // Throttles to one render per frame: a command may print far more often.
     const frame = oncePerFrame(() => setState(latest));
     const stop = followActivity(activity, taskId, (next) => {
       latest = next;

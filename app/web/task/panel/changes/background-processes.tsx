@@ -5,7 +5,7 @@ import { getLocalChangesBridge } from "./use-task-changes.ts";
 
 const LOOK_AGAIN_MS = 4_000;
 
-/** What the task's commands left running, until it has ended. */
+/** Processes that the task's commands left running, with a button to end them. */
 export function BackgroundProcesses({ sessionId, version }: { sessionId: string; version: string }) {
   const [commands, setCommands] = useState<readonly string[]>([]);
   const [isEnding, setEnding] = useState(false);

@@ -3,10 +3,10 @@ import type { SessionDiff } from "../../../engine/engine-records.ts";
 import { changedFileKey, dropNoOpChanges, type EditedFile } from "../../edited-files.ts";
 import { relativeToFolder } from "../../tool-call-labels.ts";
 
-/** One file of the Changes tab. */
+/** A file in the Changes tab. */
 export type ChangeRow = Omit<FileChange, "status"> & {
   status: string;
-  /** The shell keeps what it was before, so it can be put back. */
+  /** The shell has a backup of the file, so the change can be undone. */
   managed: boolean;
 };
 
@@ -21,7 +21,7 @@ const reportedRow = (folder: string) => (change: Reported) => ({
   managed: false,
 });
 
-/** What the shell keeps of the task, and what its tools just reported. */
+/** Combines the changes tracked by the shell with edits that the tools have just reported. */
 export function trackedRows(changes: readonly FileChange[], fromTools: readonly EditedFile[], folder: string): ChangeRow[] {
   const rows = changes.map((change) => ({ ...change, managed: true }));
   const known = new Set(changes.map(({ path }) => changedFileKey(path, folder)));
@@ -29,6 +29,9 @@ export function trackedRows(changes: readonly FileChange[], fromTools: readonly 
   return [...rows, ...fresh.map(reportedRow(folder))];
 }
 
-/** What the engine lists where the shell keeps no changes; without Git it lists nothing, and the tools' word counts. */
+/**
+ * Changes for shells without change tracking: the engine's list, or the edits reported by tools if the engine's list is empty, as without
+ * Git.
+ */
 export const engineRows = (diff: readonly SessionDiff[], fromTools: readonly EditedFile[], folder: string): ChangeRow[] =>
   (diff.length ? diff : dropNoOpChanges(fromTools)).map(reportedRow(folder));

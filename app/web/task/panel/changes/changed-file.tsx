@@ -8,7 +8,7 @@ import { PatchView } from "./patch-view.tsx";
 const ROW_HEIGHT = "[contain-intrinsic-block-size:auto_41px] [content-visibility:auto]";
 const CHANGE_STATUS_LABELS: Readonly<Record<string, string>> = { added: "Added", deleted: "Deleted", modified: "Changed" };
 
-/** One changed file, which opens to its diff. Its head stays in sight while the diff is read; `children` are its buttons. */
+/** A changed file, which expands to its diff. The header is sticky while the diff scrolls. `children` are its buttons. */
 export function ChangedFile({
   row: { path, from, status, additions, deletions, patch },
   open,
@@ -20,7 +20,7 @@ export function ChangedFile({
   row: ChangeRow;
   open: boolean;
   onToggle: () => void;
-  /** It was asked for: it stands out, and comes into view with each number. */
+  /** Not null: the file was requested. It is highlighted, and scrolls into view each time the number changes. */
   marked: number | null;
   onOpenFile: () => void;
   children?: ReactNode;
@@ -46,10 +46,10 @@ export function ChangedFile({
           <ChevronRight className={`size-3.5! text-ink-faint transition-transform ${open ? "rotate-90" : ""}`} />
           <span className="min-w-0 leading-tight">
             <span className="flex">
-              {/* Where there is little room, the folder gives way first. */}
+              {/* On a narrow panel, the folder is truncated before the file name. */}
               <span className={`shrink-1000 truncate text-ink-soft ${folder && "min-w-5"}`}>{folder}</span>
               <span className="truncate font-medium">
-                {/* A turning character makes one name read as another. */}
+                {/* Escapes bidirectional control characters, which can disguise a file name. */}
                 <Visible text={name} />
               </span>
             </span>

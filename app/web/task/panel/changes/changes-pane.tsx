@@ -14,7 +14,7 @@ import { KeptFile, Line, UndoHistory } from "./undo-history.tsx";
 import { useNextFile } from "./use-next-file.ts";
 import { useTaskChanges } from "./use-task-changes.ts";
 
-/** The most files that a notice names. */
+/** Maximum number of file names in a notice. */
 const MAX_NAMED = 8;
 
 const NOTHING = { decisions: [], lost: [], branch: undefined, committed: false };
@@ -22,26 +22,26 @@ const NOTHING = { decisions: [], lost: [], branch: undefined, committed: false }
 export type ChangesPaneProps = {
   sessionId: string;
   folder: string;
-  /** A change of either asks for the list to be read again. */
+  /** The list is loaded again when `refreshKey` or `revision` changes. */
   refreshKey: number;
   revision: number;
   working: boolean;
-  /** What the task's own tool calls say they changed. */
+  /** Edits reported by the task's tool calls. */
   fromTools: readonly EditedFile[];
-  /** The same since the person's last message: what was done before that, they may have decided on. */
+  /** Edits since the person's last message. The person may have already reviewed older edits. */
   fromTurn: readonly EditedFile[];
   workedOnServer: boolean;
-  /** Unknown until the folder's Git state was read. */
+  /** Undefined until the Git status of the folder is known. */
   gitRepo?: boolean;
-  /** The file to unfold and mark. */
+  /** The file to expand and highlight. */
   focusChange: Asked<{ path: string }>;
   onCount: (rows: number) => void;
-  /** At least one file was put back. */
+  /** Called after at least one file was restored. */
   onFilesChanged: () => void;
   onOpenFile: (path: string) => void;
 };
 
-/** What one task changed in its folder, to read, to keep and to put back. */
+/** The Changes tab: files that the task changed in its folder, with buttons to accept or undo the changes. */
 export function ChangesPane(props: ChangesPaneProps) {
   const { sessionId, folder, working, fromTools, fromTurn, onCount, focusChange, onOpenFile } = props;
   const version = `${props.refreshKey} ${props.revision}`;
@@ -59,7 +59,7 @@ export function ChangesPane(props: ChangesPaneProps) {
     const own = all.filter((row) => !isLater(row));
     return [own.filter((row) => !row.kept), own, all.filter(isLater)];
   }, [listed, fromTools, fromTurn, working, folder]);
-  // What an undo left says so in its own place: below hundreds of other files nobody would learn of it.
+  // Files that an undo left unchanged are shown at the top, with the undo: below hundreds of other files they would be missed.
   const [inPlace, below] = rows?.length ? [own, []] : [[], own];
   const hadRows = useRef(false);
   hadRows.current ||= rows !== null && rows.length > 0;
@@ -117,7 +117,7 @@ export function ChangesPane(props: ChangesPaneProps) {
           >
             {(rows || !error) && summaryOf(rows, { reviewed, workedOnServer: props.workedOnServer })}
           </span>
-          {/* Where not all fits into one line, the words get the second one. */}
+          {/* On a narrow panel, the buttons with text wrap to the second line. */}
           <IconButton
             label="Refresh"
             aria-label="Refresh changes"
@@ -228,7 +228,7 @@ const namesOf = (named: readonly { path: string }[]) =>
     .join(", ") + (named.length > MAX_NAMED ? " …" : "");
 const without = (paths: ReadonlySet<string>, path: string) => [...paths].filter((other) => other !== path);
 
-/** `reviewed`: there were changes, and the person has decided on them. */
+/** `reviewed`: there were changes, and the person has accepted or undone all of them. */
 function summaryOf(
   rows: readonly ChangeRow[] | null,
   { reviewed, workedOnServer }: { reviewed: boolean; workedOnServer: boolean },
@@ -239,7 +239,10 @@ function summaryOf(
   return workedOnServer ? "No changes in this folder." : "No changes yet.";
 }
 
-/** Unfolds and marks the file that was asked for, once the list is there; each request counts once. `onMissing`: it has no change. */
+/**
+ * Expands and highlights the requested file after the list has loaded. Handles each request once. Calls `onMissing` if the file has no
+ * change.
+ */
 function useFocusedChange(
   rows: readonly ChangeRow[] | null,
   folder: string,

@@ -2,7 +2,7 @@ import type { RejectedChange } from "../../../../bridge/records.ts";
 import { Disclosure } from "../../../ui/index.ts";
 import { groupFailures } from "./group-failures.ts";
 
-/** What could not be put back, and why. The names of many files are there for whoever asks. */
+/** Files that could not be restored, and the reason. A long list of files is collapsed. */
 export function Failures({ files }: { files: readonly RejectedChange[] }) {
   return groupFailures(files).map(({ text, paths }) =>
     paths.length === 0 ? (

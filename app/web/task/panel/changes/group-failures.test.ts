@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { groupFailures } from "./group-failures.ts";
 
-test("files that could not be put back are told one by one while they are few, and each reason once for many", () => {
+test("a few failed files are listed one by one, many files are grouped by reason", () => {
   const full = Array.from({ length: 1_161 }, (_, n) => ({
     path: `src/f${n}.txt`,
     ok: false,

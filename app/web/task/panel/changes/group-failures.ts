@@ -1,16 +1,16 @@
 import type { RejectedChange } from "../../../../bridge/records.ts";
 
-/** Up to this many files are listed one by one. */
+/** Maximum number of files per reason that are listed one by one. */
 const MAX_LINES = 3;
 const FAILED = "It could not be put back";
 
 export type FailureLine = {
   text: string;
-  /** The files that the line is about, where it names none. */
+  /** Files that the line is about, if `text` doesn't name them. */
   paths: string[];
 };
 
-/** What could not be put back, in lines to read. Where many files have one reason, as on a full disk, it is told once. */
+/** Groups files that could not be restored by reason. Many files with the same reason, such as a full disk, share one line. */
 export function groupFailures(failures: readonly RejectedChange[]): FailureLine[] {
   const byReason = new Map<string, string[]>();
   for (const { path, error = "" } of failures) {

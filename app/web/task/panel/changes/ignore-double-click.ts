@@ -1,4 +1,4 @@
-/** For a button whose press may move another one under the pointer: the second half of a double click does nothing. */
+/** Ignores the second click of a double click. For buttons whose action may move another button under the pointer. */
 export const ignoreDoubleClick =
   (work: () => unknown) =>
   ({ detail }: { detail: number }) => {

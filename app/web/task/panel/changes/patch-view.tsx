@@ -2,11 +2,11 @@ import { type CSSProperties, memo, useMemo, useState } from "react";
 import { type PatchRow, parsePatchText } from "../../../../common/patch-text.ts";
 import { Button } from "../../../ui/index.ts";
 
-/** The most lines drawn at once, and the most of one line: a generated file must not freeze the page. */
+/** Maximum number of lines rendered at once, and of characters per line. Without these limits, generated files freeze the page. */
 const LINES_AT_ONCE = 500;
 const LINE_LENGTH = 2_000;
 
-/** A file's change, line by line. */
+/** Renders a unified diff. */
 export const PatchView = memo(function PatchView({ patch }: { patch: string }) {
   const { hunks, total, digits } = useMemo(() => {
     const hunks = parsePatchText(patch);
@@ -24,7 +24,7 @@ export const PatchView = memo(function PatchView({ patch }: { patch: string }) {
         room -= hunk.length;
         if (!shown.length) return null;
         return (
-          // A patch is drawn as a whole: its hunks have no other name than their place.
+          // Hunks have no id. The index is a stable key, because a patch is always replaced as a whole.
           <section key={at} aria-label={`Hunk ${at + 1}`}>
             {hunks.length > 1 && <h4 className="px-4 pt-2.5 pb-1 font-sans font-medium text-ink-faint">Hunk {at + 1}</h4>}
             {shown.map((row, line) => (
@@ -58,7 +58,7 @@ function kindOf(text: string): keyof typeof LOOKS {
 }
 
 function PatchLine({ row: { text, oldLine, newLine } }: { row: PatchRow }) {
-  // A line of a file begins with its mark: this is a word about the whole of it.
+  // Lines of a file start with "+", "-" or a space. Text in parentheses is a note about the whole file.
   const note = /^\((.+)\)$/.exec(text)?.[1];
   if (note) return <p className="px-9 py-1 font-sans text-ink-soft">{note[0]!.toUpperCase() + note.slice(1)}</p>;
   const kind = kindOf(text);
@@ -66,16 +66,16 @@ function PatchLine({ row: { text, oldLine, newLine } }: { row: PatchRow }) {
   const hidden = text.length - LINE_LENGTH;
   const number = `w-(--digits) flex-none text-right select-none ${mark || "text-ink-faint"}`;
   return (
-    // What is out of sight is not laid out yet.
+    // `content-visibility` skips the layout of lines off screen.
     <div
       className={`flex gap-2 pr-4 pl-3 leading-[18px] [contain-intrinsic-block-size:auto_18px] [content-visibility:auto] ${line}`}
       data-line={kind}
     >
       <span className={number}>{oldLine}</span>
       <span className={number}>{newLine}</span>
-      {/* What wraps goes on under the text and not under its mark. */}
+      {/* Hanging indent: wrapped text continues below the text, not below the "+" or "-". */}
       <span className="min-w-0 flex-1 pl-[1ch] -indent-[1ch] wrap-anywhere whitespace-pre-wrap [tab-size:4]">
-        {/* Set apart, the mark could stand alone at a line's end. */}
+        {/* "+" or "-" must directly precede the text, or a line break could separate them. */}
         <span className={mark}>{text.slice(0, 1) || " "}</span>
         {text.slice(1, LINE_LENGTH)}
         {hidden > 0 && <span className="text-ink-faint"> … {hidden.toLocaleString()} more characters</span>}

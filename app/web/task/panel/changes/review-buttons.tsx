@@ -5,7 +5,7 @@ import type { ChangeRow } from "./change-rows.ts";
 import { ignoreDoubleClick } from "./ignore-double-click.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
 
-/** Keeps every change, or puts every file back. */
+/** Buttons to accept or undo all changes. */
 export function ReviewAll({ changes }: { changes: TaskChanges }) {
   return (
     <div className="ml-auto flex">
@@ -22,7 +22,7 @@ export function ReviewAll({ changes }: { changes: TaskChanges }) {
 const BROUGHT = "Git brought changes of others into this file: an undo takes those out, too";
 const WHILE_RUNNING = "It changed after the task’s work, while a program that this had left still ran";
 
-/** Keeps one file's change, or puts the file back. */
+/** Buttons to accept or undo the change of one file. */
 export function FileReview({
   row: { path, edited, editedBy = "You", shared, whileRunning, brought },
   changes,
@@ -69,7 +69,7 @@ export function FileReview({
   );
 }
 
-/** In a narrow panel a sign stands for the word, so that the file's name can be read. */
+/** Shows only an icon on a narrow panel, to leave space for the file name. */
 const ShortText = ({ Icon, children }: { Icon: Icon; children: string }) => (
   <>
     <Icon className="@min-[440px]:hidden" />
@@ -77,7 +77,7 @@ const ShortText = ({ Icon, children }: { Icon: Icon; children: string }) => (
   </>
 );
 
-/** Asks at the first press, aloud too, and does it at the second. Wide enough for both texts, so that nothing moves under the pointer. */
+/** The first click asks for confirmation, also by screen reader; the second click undoes. Give it a width that fits both labels. */
 function PutBackButton({
   changes,
   path,
@@ -87,7 +87,7 @@ function PutBackButton({
   children,
 }: {
   changes: TaskChanges;
-  /** Null stands for every file. */
+  /** Null for all files. */
   path: string | null;
   question: string;
   label?: string;

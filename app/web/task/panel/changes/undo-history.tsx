@@ -6,7 +6,7 @@ import type { ChangeRow } from "./change-rows.ts";
 import { ignoreDoubleClick } from "./ignore-double-click.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
 
-/** How many files of a decision, and how many decisions, are listed at once: what stands below must stay in view. */
+/** Maximum numbers of files per decision and of decisions shown at first, so that the content below stays in view. */
 const MAX_FILES = 8;
 const MAX_DECISIONS = 6;
 
@@ -20,13 +20,13 @@ type Props = {
   decisions: readonly ChangeDecision[];
   changes: TaskChanges;
   canDecide: boolean;
-  /** Nothing else is left to decide: the latest decision stands open, and the keyboard finds it by this. */
+  /** Set if no other changes are left to review. The latest decision is then expanded, and gets the keyboard focus through this ref. */
   head: RefObject<HTMLElement | null> | undefined;
-  /** What the latest undo left. */
+  /** Files that the latest undo left unchanged. */
   children: ReactNode;
 };
 
-/** What the person decided, the latest on top, each with its way back. */
+/** What the person accepted and undid, latest first, with buttons to revert each decision. */
 export function UndoHistory({ decisions, changes, canDecide, head, children }: Props) {
   const [isWhole, showWhole] = useState(false);
   const latest = { accepted: decisions.find(isOf("accepted")), undone: decisions.find(isOf("undone")) };
@@ -62,7 +62,7 @@ const isOf =
 type DecisionProps = {
   decision: ChangeDecision;
   head: Props["head"];
-  /** All of it can be taken back by one press. */
+  /** One click can revert the whole decision. */
   wayBack: boolean;
   changes: TaskChanges;
   canDecide: boolean;
@@ -146,7 +146,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
                         disabled={changes.busy}
                         aria-label={`Bring back ${path}`}
                         onClick={ignoreDoubleClick(() => {
-                          // The next one is wanted here, too.
+                          // Keeps the list expanded, because the person probably wants to restore more of its files.
                           setOpen(true);
                           void changes.bringBack(path);
                         })}
@@ -170,7 +170,7 @@ function Decision({ decision: { kind, files }, head, wayBack, changes, canDecide
   );
 }
 
-/** A file that an undo left as somebody had saved it, or as Git had joined it with the work of others. */
+/** A file that an undo left unchanged, because it was saved since or because Git merged other authors' changes into it. */
 export function KeptFile({
   row: { path, edited, editedBy, whileRunning, brought },
   changes,
@@ -214,7 +214,7 @@ export function KeptFile({
   );
 }
 
-/** One thing to know beside the files, and at its end what can be done about it. */
+/** A notice with an optional button. */
 export function Line({ icon, action, children }: { icon: ReactNode; action?: ReactNode; children: ReactNode }) {
   return (
     <div className="flex min-h-12 items-center gap-2 border-b border-line py-1.5 pr-2.5 pl-4">

@@ -1,7 +1,7 @@
 import { type FocusEvent, useEffect, useRef } from "react";
 import { focusIfLost } from "../../../ui/index.ts";
 
-/** Keeps the keyboard's place: after a decision it goes on at the file that came next, or at the summary where none is left. */
+/** Restores the keyboard focus after a file was accepted or undone: to the next file, or to the summary if none is left. */
 export function useNextFile(busy: boolean) {
   const summary = useRef<HTMLElement>(null);
   const list = useRef<HTMLUListElement>(null);
@@ -10,7 +10,7 @@ export function useNextFile(busy: boolean) {
   const goOn = () =>
     focusIfLost(() => (items()[place.current] ?? items().at(-1))?.querySelector<HTMLElement>("button") ?? summary.current);
   useEffect(() => {
-    // Runs when `busy` ends.
+    // React runs this cleanup when `busy` becomes false.
     if (busy) return goOn;
   }, [busy]);
   return {

@@ -5,23 +5,23 @@ import type { SessionDiff } from "../../../engine/engine-records.ts";
 import { errorMessageOr } from "../../../foundation/errors.ts";
 import { useTemporaryState } from "../../../foundation/use-temporary-state.ts";
 
-/** The shell's record of what each task changed, when this shell keeps one. */
+/** Returns null if this version of the shell doesn't track changes. */
 export function getLocalChangesBridge(): LocalBridge["changes"] | null {
   const changes = getLocalBridge()?.changes;
   return typeof changes?.list === "function" ? changes : null;
 }
 
-/** What one reading gave: the shell's record, or the engine's list where the shell keeps none. */
+/** Result of one request: the changes tracked by the shell, or the engine's list if the shell doesn't track changes. */
 export type ListedChanges = ({ from: "shell" } & TaskChangesList) | { from: "engine"; diff: readonly SessionDiff[] };
 
 export type TaskChanges = ReturnType<typeof useTaskChanges>;
 
-/** How long a first press on "Reject" waits for the second. */
+/** Time in ms in which a second click on an undo button confirms the first. */
 const CONFIRM_WINDOW_MS = 4_000;
 
 type Task = { sessionId: string; folder: string };
 
-/** One task's changed files, read anew when `version` changes, and the person's word on them. */
+/** Changed files of a task, loaded again when `version` changes, and the actions to accept or undo them. */
 export function useTaskChanges({ sessionId, folder }: Task, version: string, onFilesChanged: () => void) {
   const [listed, setListed] = useState<ListedChanges | null>(null);
   const [error, setError] = useState<string | null>(null);
@@ -30,14 +30,14 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   const asked = useRef(0);
   const shown = useRef(0);
 
-  /** After a failed decision its failure stays to be read. */
+  /** `failed`: the error of the last action stays visible. */
   const read = useCallback(
     async (after: { failed: boolean } = { failed: false }) => {
       const number = ++asked.current;
       const answer = await list({ sessionId, folder }).catch((thrown) => ({
         error: errorMessageOr(thrown, "Could not read the changes."),
       }));
-      // What was asked for later is shown already.
+      // Ignores responses that arrive after the response of a later request.
       if (number < shown.current) return;
       shown.current = number;
       if ("error" in answer) return setError(answer.error);
@@ -48,11 +48,11 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   );
   useEffect(() => void read(), [read, version]);
 
-  /** What the next press would put back: a path, or null for everything. */
+  /** Waits for a second click as confirmation. `path` is null for all files. */
   const [armed, arm] = useTemporaryState<{ path: string | null }>(CONFIRM_WINDOW_MS);
   const isArmed = (path: string | null) => armed !== null && armed.path === path;
 
-  /** Runs `work` unless some runs already, then reads the list again. `work` gives its failure, or null. */
+  /** Runs `work` and loads the list again. Does nothing while another action runs. `work` resolves with an error message or null. */
   async function decide(work: (changes: LocalBridge["changes"]) => Promise<string | null>, failure: string) {
     const changes = getLocalChangesBridge();
     if (busy || !changes) return;
@@ -63,10 +63,10 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
     await read({ failed: failed !== null });
     setBusy(false);
   }
-  /** Lists the files that could not be put back. Answers the error if the whole call failed. */
+  /** Stores the files that could not be restored. Returns the error message if the whole call failed, otherwise null. */
   function told(answer: Awaited<ReturnType<LocalBridge["changes"]["reject"]>>): string | null {
     if (!answer.ok) return answer.error;
-    // What somebody saved since is kept, and the list says so.
+    // Files saved since are left unchanged on purpose. The list marks them.
     setFailures(answer.results.filter(({ ok, kept }) => !ok && !kept));
     if (answer.results.some(({ ok }) => ok)) onFilesChanged();
     return null;
@@ -76,19 +76,19 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   return {
     listed,
     error,
-    /** The files that could not be put back. */
+    /** Files that could not be restored. */
     failures,
     dismissFailures: () => setFailures([]),
     busy,
     isArmed,
     refresh: () => void read(),
-    /** Keeps one file's change, or with null all. */
+    /** Accepts the change of one file, or of all files with null. */
     keep: (path: string | null) =>
       decide(async (changes) => {
         const answer = await changes.accept(folder, sessionId, pathsOf(path));
         return answer.ok ? null : answer.error;
       }, "Could not keep the changes."),
-    /** Puts one file back as it was, or with null all: at the second press, the first one only asks. */
+    /** Undoes the change of one file, or of all files with null. The first click only asks for confirmation. */
     putBack(path: string | null) {
       if (busy) return;
       if (!isArmed(path)) return arm({ path });
@@ -97,16 +97,16 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
         "Could not put the files back.",
       );
     },
-    /** Puts a file back that an undo had left as somebody saved it. */
+    /** Undoes a change in a file that was saved since. An earlier undo left this file unchanged. */
     putBackSaved: (path: string) =>
       decide(async (changes) => told(await changes.reject(folder, sessionId, [path], true)), "Could not put the file back."),
-    /** Brings the task's work back into a file that was put back, or with null into all of the last time. */
+    /** Reverts an undo: restores the task's version of one file, or with null of all files of the last undo. */
     bringBack: (path: string | null) =>
       decide(
         async (changes) => told(await changes.restore(folder, sessionId, pathsOf(path))),
         "Could not bring the changes back.",
       ),
-    /** What was accepted last is to be decided again. */
+    /** Reverts the last "Accept". */
     takeBack: () =>
       decide(async (changes) => {
         const answer = await changes.takeBack!(folder, sessionId);

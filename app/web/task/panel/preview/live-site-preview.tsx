@@ -22,7 +22,7 @@ import { useElementPicker } from "./use-element-picker.ts";
 const act = (action: LiveSiteAction) => getRemoteBridge()?.previewAction(action);
 const STAGE = "Stage changes: edit a copy, keep the live site as it is until you deploy";
 
-/** A page of a site on one of the person's servers. */
+/** Preview of a website on one of the person's servers. */
 export function LiveSitePreview({ site, pin }: { site: LiveSite; pin: Pinning }) {
   return (
     <div className="flex h-full flex-col">
@@ -34,7 +34,7 @@ export function LiveSitePreview({ site, pin }: { site: LiveSite; pin: Pinning })
 
 function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
   const { url, title, staging, tunnel, deployed, stages, busy } = site;
-  /** While one is at work, the others wait. */
+  /** Only one staging action runs at a time. */
   const stagingButton = (action: LiveSiteAction) => ({
     busy: busy === action,
     disabled: busy !== null && busy !== action,

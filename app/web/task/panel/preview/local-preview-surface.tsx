@@ -4,25 +4,25 @@ import { withTimeout } from "../../../../common/with-timeout.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/overlay-bounds.ts";
 
-/** How many pixels the page has across on each device: a desktop's window has whatever room there is. A tablet's is shown smaller where there is less. */
+/** Page width in pixels per device. Null uses the available width. If the panel is narrower than a tablet, the page is scaled down. */
 export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number | null>> = { desktop: null, tablet: 768, mobile: 390 };
 
 type Props = {
   url: string;
-  /** Counts the app's starts: each new one reloads the page. */
+  /** Start count of the app. A new value reloads the page. */
   run: number | undefined;
-  /** Grows each time the workspace wants the page reloaded. With a new `since`, the count begins again. */
+  /** Reload count of the workspace: a higher value reloads the page. `since` identifies the counter, which restarts with a new `since`. */
   reloads: number;
   since: number;
   device: PreviewDevice;
-  /** Called as soon as the page is in sight. Whoever set it removes it then. */
+  /** Called when the page becomes visible. The parent then clears this callback. */
   onceInSight: (() => void) | null;
 };
 
-/** The page shown last, and the last reload that it had: whoever comes back finds what they typed there. */
+/** The last shown page and reload request. Without them, returning to the Preview would reload the page and lose typed text. */
 let followed: { page: string; wish: string } | null = null;
 
-/** Keeps the place of the running app, which the shell lays over it. */
+/** Placeholder for the running app. The shell draws the page as a native view over it. */
 export function LocalPreviewSurface({ url, run, reloads, since, device, onceInSight }: Props) {
   const width = PREVIEW_DEVICE_WIDTHS[device];
   const placeholder = useRef<HTMLDivElement>(null);
@@ -48,7 +48,7 @@ export function LocalPreviewSurface({ url, run, reloads, since, device, onceInSi
   useEffect(() => {
     const before = followed;
     followed = { page: `${run} ${url}`, wish: `${since} ${reloads}` };
-    // Another page is loaded afresh by showing it.
+    // A new page is loaded anyway when it is shown.
     const isSettled = before && (before.page !== followed.page || before.wish === followed.wish);
     if (reloads > 0 && !isSettled) getLocalBridge()?.reloadPreview();
   }, [url, run, since, reloads]);

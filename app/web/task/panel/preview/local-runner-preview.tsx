@@ -58,17 +58,17 @@ const BUSY: readonly RunStatus[] = ["installing", "starting", "verifying"];
 
 export type LocalPreviewProps = {
   folder: string;
-  /** It was moved or deleted. */
+  /** The folder was moved or deleted. */
   folderGone: boolean;
   workspace: LocalWorkspace;
   working: boolean;
   pin: Pinning;
 };
 
-/** The app of the task's folder: how it runs, the buttons for it, and the app itself. */
+/** Preview of the project in the task's folder: status, buttons and the running app. */
 export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin }: LocalPreviewProps) {
   const { state, logs, reloads, since, act } = workspace;
-  // The window may still be in another task's folder.
+  // The window may still show the folder of another task.
   const here = !folderGone && samePath(state?.folder?.dir, folder) ? state : null;
   const runner: Partial<RunnerSnapshot> = here?.runner ?? {};
   const { status = "idle", url, error } = runner;
@@ -82,7 +82,7 @@ export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin
     : (busy && runner.phase) || (shown && !working ? "Still running" : RUNNER_STATUS_LABELS[status]);
 
   const canRun = here !== null && !busy && !unavailable;
-  /** Nothing has run yet: the page's place has the button itself. */
+  /** Nothing has run yet, so the Run button is in the middle of the page area. */
   const isEmpty = !shown && !busy && !(status === "failed" && error);
 
   const navigate = useNavigate();
@@ -95,7 +95,7 @@ export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin
   const runAs = (how: { plain?: true; asInstalled?: true }) =>
     void send({ type: "run:start", ...how }, "The app could not be started.");
   const run = () => runAs({});
-  // A plain site only has to be shown. One that the person stopped stays so.
+  // A static site needs no server and is shown immediately, unless the person stopped it.
   const showsAtOnce = canRun && !working && status === "idle" && here.project?.runs.length === 0;
   useEffect(() => {
     if (showsAtOnce) runAs({ plain: true });
@@ -107,12 +107,12 @@ export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin
     const answer = await send({ type: "run:fix" }, "Velmo could not be asked to fix it.");
     if (answer?.ok) await navigate({ to: "/local/$id", params: { id: answer.sessionId } });
   }
-  /** The menu lies over the page until then, and nobody can point at a part of what is out of sight. */
+  /** Starts the picker after the menu has closed, because the menu covers the page. */
   const startPick = useCallback(() => {
     setPicks(false);
     void start();
   }, [start]);
-  /** Asks without waiting: the next state shows what became of it. */
+  /** Sends an action without waiting for its response. The next state event shows the result. */
   const tell = (action: WorkspaceAction) => void act(action).catch(() => {});
   function reload() {
     getLocalBridge()?.reloadPreview(true);

@@ -3,18 +3,18 @@ import { samePath } from "../../../engine/paths.ts";
 import { Spinner } from "../../../ui/index.ts";
 import type { PrintedLine } from "../../use-local-workspace.ts";
 
-/** Short work needs no clock. */
+/** The elapsed time is shown after this many seconds. */
 const TELL_AFTER_S = 3;
 
 type Props = {
   label: string;
-  /** When this step began. */
+  /** Start time of the step. */
   since: number | undefined;
   logs: readonly PrintedLine[];
   folder: string;
 };
 
-/** A step that takes its time says how long it has taken and what it does. */
+/** A running step with its elapsed time and last output line. */
 export function Progress({ label, since, logs, folder }: Props) {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

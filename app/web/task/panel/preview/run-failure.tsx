@@ -1,11 +1,11 @@
 import type { RunFailure } from "../../../../bridge/records.ts";
 import { Button, CircleAlert, Notice, ScrollArea } from "../../../ui/index.ts";
 
-/** A program that is installed only by the person or with their word, never by the agent. */
+/** Returns whether the missing program is a system tool. The agent doesn't install those: the person does, or approves it. */
 export const userInstallsMissingTool = ({ category, systemTool, installUrl, toolName }: RunFailure) =>
   category === "missing-tool" && systemTool === true && Boolean(installUrl && toolName);
 
-/** Why the app does not run, and the next thing to do about it. */
+/** Why the app doesn't run, with a button for the next step. */
 export function RunFailureView({
   error,
   asking,
@@ -61,7 +61,7 @@ export function RunFailureView({
   );
 }
 
-/** The app runs and its page is on show; this says what is wrong with it. */
+/** Notice about errors on a page that is running and visible. */
 export function PageProblem({ error, asking, onFix }: { error: RunFailure; asking: boolean; onFix: () => void }) {
   return (
     <Notice

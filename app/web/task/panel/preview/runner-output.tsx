@@ -4,7 +4,7 @@ import { ChevronDown, ScrollArea } from "../../../ui/index.ts";
 import type { PrintedLine } from "../../use-local-workspace.ts";
 import { ToolButton } from "./toolbar.tsx";
 
-/** What the app prints. It stays at the last line for as long as the person does. */
+/** Output of the app. Scrolls automatically while the person is at its end. */
 export function RunnerOutput({ logs, folder, onHide }: { logs: readonly PrintedLine[]; folder: string; onHide: () => void }) {
   return (
     <section aria-label="Output" className="flex-none border-t border-line">

@@ -25,7 +25,7 @@ export function PickButton({ picker }: { picker: ElementPicker }) {
   );
 }
 
-/** Whether the panel stays at the Preview while the agent works. */
+/** `pinned`: the panel stays on the Preview while the agent works. */
 export type Pinning = { pinned: boolean; onChange: (pinned: boolean) => void };
 export const pinName = (pinned: boolean) => (pinned ? "Unpin Preview" : "Keep the panel on Preview");
 
@@ -39,7 +39,7 @@ export function PinButton({ pinned, onChange }: Pinning) {
   );
 }
 
-/** What went wrong, until the person has read it. */
+/** Error message with a button to dismiss it. */
 export function Failure({ text, onDismiss }: { text: string | null; onDismiss: () => void }) {
   if (!text) return null;
   return (

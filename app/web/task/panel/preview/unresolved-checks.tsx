@@ -1,7 +1,7 @@
 import type { PageCheck } from "../../../../bridge/records.ts";
 import { Disclosure, ScrollArea } from "../../../ui/index.ts";
 
-/** What a check of the running app could not settle: perhaps nothing, and the person's to look at. */
+/** Possible problems that the automatic check of the page couldn't confirm, for the person to look at. */
 export function UnresolvedChecks({ check: { doubts = [], unchecked = [] } }: { check: PageCheck }) {
   const points = [...doubts.map((doubt) => doubt.split("\n")[0]!), ...unchecked.map((what) => `Not checked: ${what}.`)];
   if (!points.length) return null;

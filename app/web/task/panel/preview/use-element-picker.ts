@@ -6,7 +6,7 @@ import { insertPrompt } from "../../insert-prompt.ts";
 
 export const getPickerBridge = (): VelmoDesktop["picker"] | null => getDesktopBridge()?.picker ?? null;
 
-/** A picked element as it stands in the person's message, where they can read and change it before it is sent. */
+/** Text that describes a picked element in the person's message. The person can edit it before sending. */
 export function formatPickPrompt({ selector, text, rect, url }: Pick<ElementPick, "selector" | "text" | "rect" | "url">): string {
   const quoted = (words: string) => words.replaceAll("`", "'");
   const lines = [
@@ -19,7 +19,7 @@ export function formatPickPrompt({ selector, text, rect, url }: Pick<ElementPick
   return `${lines.filter(Boolean).join("\n")}\n\n`;
 }
 
-/** "Select element": the person clicks a part of the page in the Preview, and it is named in their message. */
+/** "Select element": the person clicks an element in the Preview, and its description is added to their message. */
 export function useElementPicker() {
   const [picking, setPicking] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -38,7 +38,7 @@ export function useElementPicker() {
     });
     return () => {
       end?.();
-      // A page that nobody sees can't be picked from, and would keep the next pick from starting.
+      // Cancels the pick. An open pick in a hidden page can't be finished, and would block the next one.
       if (isPicking.current) void picker?.cancel();
     };
   }, [note]);
@@ -57,7 +57,7 @@ export function useElementPicker() {
   }, [note]);
   useEffect(() => {
     if (!picking) return;
-    // The page hears Escape only once somebody has clicked into it.
+    // The page gets the Escape key only if it has the focus.
     const endOnEscape = (event: KeyboardEvent) => {
       if (event.key === "Escape") cancel();
     };

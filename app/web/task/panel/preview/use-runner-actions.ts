@@ -4,8 +4,8 @@ import { isRecord } from "../../../../common/is-record.ts";
 import type { LocalWorkspace } from "../../use-local-workspace.ts";
 
 /**
- * Sends what the person asks of the running app, never the same twice at once, and keeps the sentence of a failure until it is
- * dismissed or no longer about what is shown.
+ * Sends actions for the running app. Ignores an action that is already in progress. The last error stays until it is dismissed or `about`
+ * changes.
  */
 export function useRunnerActions(act: LocalWorkspace["act"], about: string) {
   const [failure, setFailure] = useState<string | null>(null);
@@ -30,7 +30,7 @@ export function useRunnerActions(act: LocalWorkspace["act"], about: string) {
       } catch (error) {
         setFailure((error instanceof Error && error.message) || fallback);
       }
-      // A later action may be on its way by now.
+      // A later action may be in progress by now.
       if (sent.current === action.type) note(null);
       return answer;
     },

@@ -29,13 +29,13 @@ import { AutoApprovalList } from "./auto-approval.tsx";
 import { PersonPicture } from "./presence.tsx";
 
 export type Activity = {
-  /** Null until it is known. */
+  /** Null until loaded. */
   records: ActionRecord[] | null;
-  /** The server doesn't tell it: what is shown may be old. */
+  /** The subscription failed, so `records` may be outdated. */
   failed: boolean;
   retry: () => void;
 };
-/** Everything that agents read and did through the workspace's connections. */
+/** Actions of agents through the workspace's connections, including reads. */
 export function useActivity(overseer: WorkspaceStub): Activity {
   const [records, setRecords] = useState<ActionRecord[] | null>(null);
   const { failed, retry } = useSubscription(
@@ -76,7 +76,7 @@ function statusOf(record: ActionRecord): string {
 
 type Props = { overseer: WorkspaceStub; activity: Activity; onClose: () => void };
 
-/** What waits for the person's word in the whole workspace, and what was done before. */
+/** Actions that wait for approval in the whole workspace, the auto-approval rules, and the history. */
 export function ActivityPanel({ overseer, activity: { records, failed, retry }, onClose }: Props) {
   const waiting = waitingActions(records).sort((a, b) => Number(a.createdAt) - Number(b.createdAt) || a.id - b.id);
   const [view, setView] = useState(waiting.length ? "review" : "history");

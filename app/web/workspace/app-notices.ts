@@ -5,7 +5,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSubscription } from "../foundation/subscriptions.ts";
 import { addToast } from "../ui/index.ts";
 
-/** Says that somebody deleted the app on screen, or took it back, as another one takes its place. What a chat discards is said there. */
+/** Shows a toast if the app on screen was deleted. Apps that only exist in a chat are skipped: the chat reports their removal. */
 export function useTellGone(apps: readonly Workpiece[], selected: Workpiece | null) {
   const shown = useRef(selected);
   useEffect(() => {
@@ -27,7 +27,7 @@ class LogListener extends RpcTarget {
   }
 }
 
-/** Hears what the apps' objects on the server log. */
+/** Receives the log output of the apps' server objects. */
 export function useServerLogs(overseer: WorkspaceStub | null, tell: (chatId: number | null, entries: ConsoleLogEntry[]) => void) {
   useSubscription(
     overseer,

@@ -14,7 +14,7 @@ import { sendLater } from "./unsent-app-edits.ts";
 import { useApp } from "./use-app.ts";
 import { WorkspaceHead } from "./workspace-header.tsx";
 
-/** All that somebody sees who may only use the apps. */
+/** Workspace page for people who may only use its apps. */
 export function AppOnlyView({
   overseer,
   metadata,
@@ -25,7 +25,7 @@ export function AppOnlyView({
   overseer: WorkspaceStub;
   metadata: BrimloMetadata;
   apps: readonly Workpiece[];
-  /** They worked on the workspace until now. */
+  /** The person lost the right to edit the workspace while this page was open. */
   wasBuilder: boolean;
   onWritten: (isWrittenIn: boolean) => void;
 }) {

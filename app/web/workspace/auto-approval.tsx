@@ -1,4 +1,4 @@
-/** What agents may do outside without asking, and the way to change that. */
+/** Rules for actions that agents may do without approval. */
 import { useState } from "react";
 import { VendorLogo } from "../connections/vendor-logo.tsx";
 import { type ApprovalKind, approvalKinds, kindKey } from "../conversation/approval-kinds.ts";

@@ -11,7 +11,7 @@ import { Avatar, Popover, Tooltip } from "../ui/index.ts";
 import "./presence.css";
 
 const MAX_SHOWN = 3;
-/** Somebody who reloads their page is not seen to leave. */
+/** Delay in ms before a person is removed, so that a page reload isn't visible as leaving. */
 const LEAVE_DELAY = 170;
 
 class Listener extends RpcTarget {
@@ -38,7 +38,7 @@ class Listener extends RpcTarget {
   }
 }
 
-/** Everyone else who has the workspace open, each once however many windows they have. */
+/** Other people who have the workspace open. Each person is listed once, even with several windows. */
 function useOthers(overseer: WorkspaceStub): { entry: PresenceEntry; leaving: boolean }[] {
   const { currentUser } = useAuthenticatedApi();
   const [everyone, setEveryone] = useState<PresenceEntry[]>([]);
@@ -102,7 +102,7 @@ export function PersonPicture({ user, size }: { user: { id: string; name: string
   return <Avatar name={user.name} src={useAvatarUrl(authenticatedApi, user.id)} size={size} />;
 }
 
-/** Whoever makes room for somebody, or closes a gap, slides to their new place. Each is known by its `data-slides`. */
+/** Animates elements with `data-slides` to their new position when the row changes. */
 function useSlides() {
   const row = useRef<HTMLButtonElement>(null);
   const places = useRef(new Map<string, number>());
@@ -115,7 +115,7 @@ function useSlides() {
     for (const element of row.current.querySelectorAll<HTMLElement>("[data-slides]")) {
       const id = element.dataset.slides!;
       for (const animation of element.getAnimations()) if (animation.id === "slide") animation.cancel();
-      // Where it stands, whatever else moves it now.
+      // Layout position, without running animations.
       const place = left + element.offsetLeft;
       const way = (before.get(id) ?? place) - place;
       places.current.set(id, place);
@@ -127,7 +127,7 @@ function useSlides() {
   return row;
 }
 
-/** Who else has the workspace open at this moment. */
+/** Avatars of the other people who have the workspace open. */
 export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
   const others = useOthers(overseer);
   const row = useSlides();

@@ -9,22 +9,22 @@ import { addToast } from "../ui/index.ts";
 import type { Told } from "./app-frame/app-host.ts";
 import { type Call, send } from "./app-frame/app-link.ts";
 
-/** Apps of these formats save all that is written in them, and keep it once, however often they are told. */
+/** App types that save all input and whose calls are idempotent. */
 const SAVING_ALL = ["document", "spreadsheet", "presentation"];
-/** What is added to a list has a key of its own, by which the list knows it again on any server. */
+/** Returns whether the call adds a list entry with its own key. The key makes the call idempotent on every server. */
 const isEntry = ({ name, values: [entry] }: Call) => name === "add" && isRecord(entry) && typeof entry.key === "string";
-/** So many letters tell people which of their words these are. */
+/** Maximum number of characters of the lost text in the message. */
 const MAX_SHOWN = 80;
-/** Where a cell or a block of a slide has what was written in it. */
+/** Fields of a cell or a slide block that contain text. */
 const WRITTEN = ["value", "eyebrow", "title", "body", "label", "text"];
 
 const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const textOf = (html: string) =>
   new DOMParser().parseFromString(html.replace(/<br>|<\/(?:li|p|t[dhr])>/g, "\n$&"), "text/html").body.textContent.trim();
-/** What somebody wrote, as their page would have saved it: a line for each cell, text or paragraph. */
+/** Text of a call in readable form, one line per cell, text or paragraph. */
 function wordsIn({ values: [sent] }: Call): string {
   const { blocks, changes } = Object(sent);
-  // Paragraphs that stayed as they were are named by their places.
+  // Unchanged paragraphs are sent as indexes instead of HTML.
   const paragraphs = listIn(blocks).map((block) => (typeof block === "string" ? textOf(block) : ""));
   const records: object = Object.assign({}, ...listIn(changes).map((change) => Object(change).records));
   const texts = Object.values(records).flatMap((record) => {
@@ -34,7 +34,7 @@ function wordsIn({ values: [sent] }: Call): string {
   return [...paragraphs, ...texts].filter((text) => text.trim()).join("\n");
 }
 
-/** The same for any other app. */
+/** Like `wordsIn`, for other types of apps. */
 function fieldsIn({ values: [sent] }: Call): string {
   const { key: _key, ...fields } = isRecord(sent) ? sent : { sent };
   return Object.values(fields)
@@ -42,7 +42,7 @@ function fieldsIn({ values: [sent] }: Call): string {
     .join(", ");
 }
 
-/** Offers words that an app can't have any more, until the person has them or lets them go. */
+/** Shows text that couldn't be saved, with a button to copy it. The message stays until the text was copied or the person closes it. */
 function offer(title: string, words: string) {
   const onClick = async () => {
     if (await copyToClipboard(words)) addToast({ title: "Copied", variant: "success" });
@@ -55,7 +55,7 @@ function offer(title: string, words: string) {
   addToast({ ...toast, description, action: { label: "Copy them", onClick } }, { timeout: 0 });
 }
 
-/** Brings to an app what its page could not before the person left it, as soon as there is a connection. */
+/** Sends the last edits of an app page that was closed before the app had saved them. Retries after a reconnect. */
 export function sendLater(
   workspaceId: string,
   { id: brimloId, title, output }: Workpiece,
@@ -63,14 +63,14 @@ export function sendLater(
   const savesAll = SAVING_ALL.includes(output?.id ?? "");
   const onLeft: Told["onLeft"] = (calls, { chatId, page }) => {
     const given = calls.filter((call) => (savesAll ? call.name !== "look" : call.key || isEntry(call)));
-    // Whoever only read there has nothing to bring.
+    // Calls without changes don't need to be repeated.
     if (!given.length) return;
     const writer = signedInAccount();
     let lost = given;
     callWithRetry((api) =>
       withApp(api, { workspaceId, brimloId }, async (app) => {
         const connection = (await app.connectToBrimlo(chatId, page)) as unknown as RpcStub<BrimloConnection>;
-        // What the app refuses of it keeps nothing else back.
+        // Continues after a refused call, so that the others are saved.
         const refused: Call[] = [];
         let failure: unknown = null;
         for (const call of given) {
@@ -88,9 +88,9 @@ export function sendLater(
       }),
     ).catch((error) => {
       console.warn("What was entered last could not be saved:", error);
-      // Where all is saved, the last call has what those before it have.
+      // In apps that save all input, the last call contains the text of the earlier ones.
       const words = savesAll ? lost.slice(-1).map(wordsIn) : lost.map(fieldsIn);
-      // It is for nobody else's eyes.
+      // Shows the text only to its author: another account may have signed in since.
       offer(title, signedInAccount() === writer ? words.join("\n") : "");
     });
   };

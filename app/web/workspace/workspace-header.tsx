@@ -31,7 +31,7 @@ import { PresenceStack } from "./presence.tsx";
 import { TemplatesDialog } from "./templates/templates-dialog.tsx";
 
 type HeadProps = {
-  /** Not known yet, or there is none. */
+  /** Undefined while loading, and if the workspace can't be opened. */
   metadata?: BrimloMetadata;
   overseer?: WorkspaceStub;
   title?: ReactNode;
@@ -39,7 +39,7 @@ type HeadProps = {
   children?: ReactNode;
 };
 
-/** The line above everything: where one is, and who else. */
+/** Header of all workspace pages. */
 export function WorkspaceHead({ metadata, overseer, title, middle, children }: HeadProps) {
   const siteName = useSiteName();
   return (
@@ -70,17 +70,17 @@ type Props = {
   metadata: BrimloMetadata;
   overseer: WorkspaceStub;
   connectionLost: boolean;
-  /** How many of the agents' actions wait for a person's word. */
+  /** Number of agent actions that wait for approval. */
   waiting: number;
-  /** The app on screen. */
+  /** The shown app. */
   app: RpcStub<Brimlo> | null;
-  /** A website is in it that was published from a folder. */
+  /** The workspace contains a website that was published from a folder. */
   isFolderSite: boolean;
   onOpenActivity: () => void;
   onRename: (title: string) => void;
 };
 
-/** The head for people who may change the workspace. */
+/** Header for people who may edit the workspace. */
 export function WorkspaceHeader(props: Props) {
   const { metadata, overseer, connectionLost, waiting, app, isFolderSite, onOpenActivity, onRename } = props;
   const [deleting, setDeleting] = useState(false);

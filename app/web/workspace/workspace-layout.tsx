@@ -24,7 +24,7 @@ import { DocumentPreview } from "./preview/document-preview.ts";
 import { useApp } from "./use-app.ts";
 import { WorkspaceHeader } from "./workspace-header.tsx";
 
-/** The apps that something outside wakes; asked again whenever a hook was bound, switched or deleted. */
+/** Apps with an enabled hook. Loaded again whenever a hook was created, switched or deleted. */
 function useHookedApps(overseer: WorkspaceStub, actions: readonly ActionRecord[] | null): ReadonlySet<number> {
   const { value, reload } = useQuery(workspaceHooks, overseer, workspaceIdOf(overseer));
   const bound = (actions ?? []).flatMap(({ type, hookId, enabled }) => (type === "bindHook" ? `${hookId} ${enabled}` : []));
@@ -33,10 +33,10 @@ function useHookedApps(overseer: WorkspaceStub, actions: readonly ActionRecord[]
   return new Set((value ?? []).filter(({ enabled }) => enabled).map(({ brimloId }) => brimloId));
 }
 
-/** Beside the chat, the app's name, its views and its tools still stand in one line. */
+/** Minimum width in pixels at which the header of the app pane fits in one line beside the chat. */
 const WIDTH_WITH_PANE = 800;
 
-/** One window of this browser tries the app; the others know that it does. */
+/** Runs the smoke test of an app. The lock lets only one window of this browser run it. */
 async function checkApp(
   overseer: WorkspaceStub,
   { chatId, requestId, appId }: { chatId: number; requestId: string; appId: number },
@@ -47,7 +47,7 @@ async function checkApp(
     try {
       await overseer.reportAppVerification(chatId, requestId, await tryApp(app, chatId));
     } catch (error) {
-      // The server goes on without an answer after a while.
+      // The server continues without a result after a timeout.
       console.warn("The app could not be tried out:", error);
     } finally {
       app[Symbol.dispose]();
@@ -55,7 +55,7 @@ async function checkApp(
   });
 }
 
-/** Why the app's page doesn't start as the chat would change it, or null. One that can't be tried holds nothing up. */
+/** Returns why the app doesn't start with the chat's changes. Null if it starts or can't be tested. */
 async function findProblem(overseer: WorkspaceStub, { id, title }: Workpiece, chatId: number): Promise<string | null> {
   const app = overseer.getBrimlo(id) as unknown as RpcStub<Brimlo>;
   try {
@@ -78,7 +78,7 @@ type Props = {
   onRename: (title: string) => void;
 };
 
-/** The chats at the left, what they made at the right. */
+/** Workspace page for people who may edit: chats on the left, apps on the right. */
 export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRename }: Props) {
   const [chats, setChats] = useState<ChatReports>(NO_REPORTS);
   const [reloads, setReloads] = useState(0);
@@ -100,13 +100,13 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   });
   const onAppLog = useCallback((entry: ConsoleLogEntry) => logs.add("client", [entry]), [logs]);
 
-  // A finished turn may have changed the app; whether it did is found out behind the running one.
+  // Reloads the app after each turn, because the agent may have changed it. The current version keeps running during the load.
   const wasActive = useRef(false);
   useEffect(() => {
     if (wasActive.current && !chats.agentActive) reload();
     wasActive.current = chats.agentActive;
   }, [chats.agentActive, reload]);
-  // So may what is proposed, when people save, discard or accept a part of it.
+  // Also reloads the app after proposed changes were saved, discarded or accepted.
   const proposed = useRef(NO_CHAT_CODE);
   const showChatCode = useCallback(
     (next: ChatCode) => {
@@ -186,7 +186,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         )}
         <div
           className={`min-w-0 ${withPane ? "w-(--chat-width) flex-none" : "flex-1"}`}
-          // It goes on living: what is being typed there must not be lost.
+          // Hidden instead of unmounted, so that the draft isn't lost.
           hidden={Boolean(withPane && alone)}
         >
           <ConversationPanel
@@ -205,7 +205,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             onStreamingCode={(code) => preview.follow(code, previewTarget.current)}
             onPreviewStale={() => setDocumentRevision((revision) => revision + 1)}
             onAppsWorkedOn={() => {
-              // Errors of the code before are no news; those that are left come again.
+              // Clears errors of the old code. Errors that remain will be logged again.
               logs.clear();
               setTurns((count) => count + 1);
             }}

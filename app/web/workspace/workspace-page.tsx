@@ -12,7 +12,7 @@ import { VerifyAccessDialog } from "./session/verify-access-dialog.tsx";
 import { WorkspaceHead } from "./workspace-header.tsx";
 import { WorkspaceLayout } from "./workspace-layout.tsx";
 
-/** A cloud workspace: its chats, and beside them the apps that they made. */
+/** Page of a cloud workspace: its chats and the apps that they created. */
 export function WorkspacePage() {
   const { id } = useParams({ from: "/workspace/$id" });
   return <OpenWorkspace key={id} id={id} />;
@@ -55,7 +55,7 @@ function OpenWorkspace({ id }: { id: string }) {
   const open = { overseer, metadata, apps };
   return (
     <>
-      {/* Who may build from now on finishes first what they are writing in an app. */}
+      {/* If the person gets the right to edit while they have unsaved input in an app, the view changes after the input is saved. */}
       {metadata.role === "use" || isWrittenIn ? (
         <AppOnlyView {...open} wasBuilder={wasBuilder} onWritten={setWrittenIn} />
       ) : (

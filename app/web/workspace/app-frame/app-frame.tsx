@@ -9,18 +9,18 @@ import { guardFocus } from "./focus-guard.ts";
 
 type Props = Told & {
   brimlo: RpcStub<Brimlo>;
-  /** The chat whose version of the app is shown; null for the accepted one. */
+  /** The chat whose version of the app is shown. Null for the accepted version. */
   chatId?: number | null;
-  /** The chat on screen, whether it changes the app or not. */
+  /** The chat that is open, even if it doesn't change the app. */
   openChatId?: number | null;
-  /** A new number asks for the app's newest page. */
+  /** A new number loads the app's latest page. */
   reloadTrigger?: number;
-  /** A new number says that the app's data was changed on the server. */
+  /** A new number means that the app's data was changed on the server. */
   documentRevision?: number;
-  /** A new number says that an agent has finished its work on the app. */
+  /** A new number means that an agent has finished its work on the app. */
   turns?: number;
   isVisible?: boolean;
-  /** Says this to the agent of the chat on screen; missing where none can take it now. */
+  /** Sends a request to the agent of the open chat. Undefined if no agent can take it now. */
   onAskAgent?: (wish: string) => void;
 };
 
@@ -41,7 +41,7 @@ async function loadNew(host: AppHost) {
   if (!host.wouldLose || (await askToConfirm(question))) host.renew();
 }
 
-/** From its own menu, a browser prints no more of a frame than fits on one page. */
+/** The browser's own print menu prints only the first page of a frame. */
 const tellOfPrinting = () =>
   addToast({
     title: "Printing from the browser’s menu ends after one page",
@@ -49,7 +49,7 @@ const tellOfPrinting = () =>
     variant: "info",
   });
 
-/** An app of a workspace, running. Give it a key for each app. */
+/** Runs an app of a workspace. Use a `key` per app. */
 export function AppFrame(props: Props) {
   const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, turns = 0, isVisible = true } = props;
   const { onConsoleLog, onEscape, onVersion, onWritten, savesAll, onLeft } = props;

@@ -5,7 +5,7 @@ import { STALE_PAGE_ERROR } from "../../../common/stale-page-error.ts";
 import { AppHost } from "./app-host.ts";
 import { AppLink } from "./app-link.ts";
 
-/** Has a page of the app run, which reaches its server side. */
+/** Runs an app's page that is connected to its server side. */
 async function run(app: { getUiBundle: () => Promise<{ jsCode: string }>; connectToBrimlo: () => Promise<object> }) {
   const host = new AppHost(() => ({ pressed() {}, stop() {} }));
   onTestFinished(() => host.dispose());
@@ -25,11 +25,11 @@ async function run(app: { getUiBundle: () => Promise<{ jsCode: string }>; connec
   return { host, running, say, page: newMessagePortRpcSession<RpcTarget & { version(): number }>(port1) };
 }
 
-test("a page whose code is still the same goes on, with the app's newest server side", async () => {
+test("a page with unchanged code keeps running and connects to the latest server side", async () => {
   let version = 1;
   const connect = async (known = version) => ({ version: () => known, onRpcBroken() {}, [Symbol.dispose]() {} });
   const { host, running, say, page } = await run({
-    // As a server answers that doesn't know the keys of calls.
+    // Like a server that doesn't support idempotency keys.
     getUiBundle: async () => ({ jsCode: "brimlo.version()", version: "first" }),
     connectToBrimlo: () => connect(),
   });
@@ -40,7 +40,7 @@ test("a page whose code is still the same goes on, with the app's newest server 
   await vi.waitFor(async () => expect(await page.version()).toBe(2));
   expect(host.view()).toBe(running);
 
-  // An agent's work may show only in a new page, which waits for whoever is writing.
+  // The agent's work may show only after a reload, which waits while the page has unsaved input.
   say({ type: "written", isWrittenIn: true });
   host.showWork();
   await vi.waitFor(() => expect(host.view()).toEqual({ ...running, isOld: "work" }));
@@ -49,7 +49,7 @@ test("a page whose code is still the same goes on, with the app's newest server 
   await vi.waitFor(() => expect(host.view()).toEqual({ kind: "running", frame: 2, isOld: false }));
 });
 
-test("nothing is lost with a page whose app keeps what was written, unless the app refuses it", async () => {
+test("a page whose app saves all input loses nothing, unless the app rejects a call", async () => {
   let isRefused = false;
   const { host, say, page } = await run({
     getUiBundle: async () => ({ jsCode: "" }),
@@ -72,7 +72,7 @@ test("nothing is lost with a page whose app keeps what was written, unless the a
   expect(host.wouldLose).toBe(true);
 });
 
-test("an app whose page was left for another one says so, unless it only loads anew", async () => {
+test("an app that navigates away shows an error, a reload doesn't", async () => {
   const { host, running, say } = await run({
     getUiBundle: async () => ({ jsCode: "" }),
     connectToBrimlo: async () => ({ onRpcBroken() {}, [Symbol.dispose]() {} }),
@@ -96,7 +96,7 @@ test("an app whose page was left for another one says so, unless it only loads a
   expect(host.view()).toMatchObject({ kind: "failed", remedy: "repair" });
 });
 
-test("an app that asks its server more often than the line answers gets its new version", async () => {
+test("an app that calls its server in a fast loop still gets its new version", async () => {
   let jsCode = "old";
   const version = () => {
     if (jsCode === "new") throw new Error(STALE_PAGE_ERROR);
@@ -116,7 +116,7 @@ test("an app that asks its server more often than the line answers gets its new 
   await vi.waitFor(() => expect(host.view()).toMatchObject({ kind: "running", frame: 2 }));
 });
 
-test("what an app asks on a line that stands still is answered when the line is back", async () => {
+test("calls made during a lost connection are answered after the reconnect", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const link = new AppLink();

@@ -12,50 +12,49 @@ import { printPage } from "./print-page.ts";
 
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
-/** So soon after it was left, the app's frame says that it is there again, if it only loads anew. */
+/** Timeout in ms for a reload. If the app's frame doesn't report back after an unload, the app has navigated to another page. */
 const RETURN_TIMEOUT = 5_000;
 const LAST_CALLS = 2_000;
-/** An app stays without an origin, and a form in it runs only the page's own code. */
+/** Without `allow-same-origin`, the app has an opaque origin. `allow-forms` is safe, because the page's CSP blocks submitting forms. */
 export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
 const LEFT = "It led to another page, which can’t be shown in its place. A link opens one beside it.";
 const TAKES_KEYBOARD = "It kept taking the keyboard from what you were writing elsewhere.";
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 
-/** What an agent can do about an app that doesn't start. */
+/** What an agent can do if the app doesn't start. */
 export type Remedy = "combine" | "repair";
 export type AppView =
-  /** Nothing was fetched yet: the app has not been on screen. */
+  /** Not loaded, because the app hasn't been visible yet. */
   | { kind: "asleep" }
   | { kind: "loading" }
   | { kind: "failed"; message: string; remedy?: Remedy }
   /** The app has no page yet. */
   | { kind: "empty" }
   /**
-   * A new number means a new document. One whose code is old, or which began before an agent’s last work, stays while something
-   * is written in it.
+   * A new `frame` number means a new document. `isOld`: the document has old code, or was loaded before an agent's last work. It isn't
+   * replaced while it contains unsaved input.
    */
   | { kind: "running"; frame: number; isOld: false | "code" | "work" };
 
 export type Told = {
   onConsoleLog?: (entry: ConsoleLogEntry) => void;
   onEscape?: () => void;
-  /** Whether the chat's version of the app is on screen, or the accepted one; null for no page. */
+  /** Called with true for the chat's version, false for the accepted version, and null if the app has no page. */
   onVersion?: (isChats: boolean | null) => void;
-  /** Whether something stands in the page that somebody has written and would lose with it. */
+  /** Called with true while the page contains input that a reload would lose. */
   onWritten?: (isWrittenIn: boolean) => void;
-  /** The page gives the app all that is written in it, as it is written. */
+  /** The page sends all input to the app while it is typed. */
   savesAll?: boolean;
-  /** What the page gave the app before it went, and the app has not taken since. */
+  /** Called after a page was closed, with its calls that the app hasn't processed. */
   onLeft?: (calls: Call[], version: { chatId: number | null; page?: string }) => void;
 };
 
 /**
- * Runs the page of one app in a sandboxed frame. It survives what can be survived: a lost session, a new version of the server
- * side, a reload that brings the same code. Where somebody has written something in it, it also outlasts a new version of itself,
- * until they ask for that.
+ * Runs the page of one app in a sandboxed frame. The page survives a lost session, a new version of the server side, and a reload that
+ * returns the same code. While it contains unsaved input, it also survives new code, until the person asks for the new version.
  */
 export class AppHost {
-  /** Read when something happens, so that a page may pass new functions each time it is drawn. */
+  /** Read at each event, so that a component can pass new functions in each render. */
   told: Told = {};
   #listeners = createListeners();
   #view: AppView = { kind: "asleep" };
@@ -67,10 +66,10 @@ export class AppHost {
   #isLooking = false;
   #frames = 0;
   #bundle: UiBundle | null = null;
-  /** What was found last in the chat on screen, whether it runs or not. */
+  /** The last bundle loaded for the open chat, even if it isn't the running one. */
   #found: UiBundle | null = null;
   #isWrittenIn = false;
-  /** The page began before an agent's last work: it may show what isn't so any more. */
+  /** The page was loaded before an agent's last work, so it may show outdated data. */
   #isOutdated = false;
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
@@ -92,7 +91,7 @@ export class AppHost {
     this.#listeners.tell();
   }
 
-  /** The app, as a chat would change it or as it is accepted. A new object for the same app comes with each session. */
+  /** Sets the app: a chat's version or the accepted one. Each new session provides a new stub for the same app. */
   use(app: RpcStub<Brimlo>, chatId: number | null) {
     this.#app = app;
     this.#chatId = chatId;
@@ -100,18 +99,18 @@ export class AppHost {
     this.reload();
   }
 
-  /** Another chat is on screen, with its own version of the app. The one before isn't discarded by that. */
+  /** Another chat with its own version of the app was opened. This doesn't mean that the previous chat's version was discarded. */
   changeChat() {
     this.#found = null;
   }
 
-  /** Looks for another version behind the running one. */
+  /** Loads the latest version in the background while the current one keeps running. */
   reload() {
     this.#stale = true;
     if (this.#visible) void this.#fetch();
   }
 
-  /** Loads the page anew, also with the same code, unless somebody is writing in it. */
+  /** Reloads the page even if its code is unchanged, unless it contains unsaved input. */
   showWork() {
     this.#isOutdated = this.#view.kind === "running";
     this.reload();
@@ -122,23 +121,23 @@ export class AppHost {
     if (visible && this.#stale) void this.#fetch();
   }
 
-  /** Whether something that somebody entered would be lost with the page. The app may refuse what is brought to it later. */
+  /** Whether a reload would lose unsaved input. True after the app rejected a call, because it may also reject the remaining ones. */
   get wouldLose() {
     return this.#isWrittenIn && !(this.told.savesAll && this.#link?.hasTaken);
   }
-  /** Loads the newest version, whatever is written in the page. */
+  /** Loads the latest version, even if unsaved input is lost. */
   renew() {
     this.#close("A new version is loaded.");
     this.#show({ kind: "loading" });
     this.reload();
   }
 
-  /** Has the app hand over its page for that. */
+  /** Asks the app for a copy of its page, which is then printed. */
   print() {
     this.#frame?.contentWindow?.postMessage("print", "*");
   }
 
-  /** What the app's object holds has changed under it. */
+  /** Called after the data of the app's server object was replaced. */
   reconnect() {
     if (this.#link) void this.#lead();
   }
@@ -160,9 +159,9 @@ export class AppHost {
       if (load !== this.#load) return;
       const before = this.#bundle?.data?.id;
       const sameData = bundle?.data?.id === before || bundle?.data?.copyOf === before;
-      // The page goes on, unless it shows data that is gone; its server side may be another one.
+      // The page stays if its code and data are the same. It then only connects to the new server side.
       const isSame = bundle?.jsCode === this.#bundle?.jsCode && sameData;
-      // With changes that were accepted, the page would be the same.
+      // The chat's version was discarded. If it had been accepted, the code would be the same.
       const isDiscarded = this.#found?.isChats && !bundle?.isChats && bundle?.jsCode !== this.#found.jsCode;
       this.#found = bundle;
       const isOld = !isSame ? "code" : this.#isOutdated && "work";
@@ -179,7 +178,7 @@ export class AppHost {
       this.#close("This app has no page any more.");
       this.#show({ kind: "empty" });
     } catch (error) {
-      // Without a connection, the next session brings the app again.
+      // On a lost connection, the page stays: the next session loads the app again.
       if (load !== this.#load || (running && (this.#isWrittenIn || isConnectionError(error)))) return;
       console.error("Failed to load UI bundle:", error);
       this.#fail(errorMessageOr(error, "Failed to load UI bundle"));
@@ -205,7 +204,7 @@ export class AppHost {
     const message = `The app did not start within ${seconds} seconds: its script was blocked or never ran.`;
     this.#failAfter(APP_START_TIMEOUT, message);
   }
-  /** Unless the app's page begins before. */
+  /** Shows an error after `time` ms, unless the app's page starts before. */
   #failAfter(time: number, message: string, remedy?: Remedy) {
     clearTimeout(this.#startTimer);
     this.#startTimer = setTimeout(() => {
@@ -226,18 +225,18 @@ export class AppHost {
     this.#presses = null;
   };
 
-  /** For every message that reaches the window: only those of this frame, which has no origin, are taken. */
+  /** Handles messages to the window. Accepts only those of this frame, whose origin is "null". */
   receive = ({ source, origin, data, ports }: MessageEvent) => {
     const frame = this.#frame?.contentWindow;
     if (!frame || source !== frame || origin !== "null") return;
     if (answerFrameReady(data, frame, this.#page)) return this.#awaitStart();
     if (data === "presses") {
-      // What comes later is no word of ours.
+      // Only the first port is trusted: boot-guard.js sends it before the app's code runs.
       const [port] = ports;
       if (!port || this.#presses) return;
       this.#presses = port;
       port.onmessage = ({ data }) => {
-        // A frame that the host took away has left, too.
+        // A frame that was removed by the host reports "left", too.
         if (this.#presses !== port) return;
         if (data !== "left") return this.#keyboard?.pressed();
         this.#presses = null;
@@ -252,7 +251,7 @@ export class AppHost {
     if (!isRecord(data)) return;
     const { type, level, message } = data;
     if (type === "escape") this.told.onEscape?.();
-    // Only for whoever has just asked for it: the browser's window stops everything else.
+    // Requires a user activation, so that an app can't open print dialogs by itself.
     else if (type === "print" && typeof data.html === "string" && navigator.userActivation.isActive) printPage(data.html);
     else if (type === "written") this.#noteWritten(data.isWrittenIn === true);
     else if (type === "console" && Array.isArray(message)) {
@@ -270,7 +269,7 @@ export class AppHost {
     this.#close("App iframe reloaded.");
     this.#link = new AppLink(this.#bundle?.knowsKeys);
     this.#link.onFailure = (_name, error) => {
-      // An app may ask more often than the line answers: each look would end the one before.
+      // Ignores further errors while a new version is loading: a call in a fast loop would restart the load each time.
       const isKnown = this.#isLooking || (this.#view.kind === "running" && this.#view.isOld === "code");
       if (!isKnown && error instanceof Error && error.message === STALE_PAGE_ERROR) this.reload();
     };
@@ -286,7 +285,7 @@ export class AppHost {
       const [app, chatId, version] = [this.#app, this.#chatId, this.#bundle?.version];
       await link.lead(() => app.connectToBrimlo(chatId, version));
     } catch (error) {
-      // The app's page is told by the calls that fail; it may well go on without them.
+      // The page keeps running. Its calls fail and report the error to the app.
       console.error("Failed to establish RPC connection:", error);
       this.told.onConsoleLog?.({ level: "error", message: ["Failed to connect app to server", String(error)] });
     }
@@ -303,7 +302,7 @@ export class AppHost {
     const [link, session] = [this.#link, this.#session];
     const version = { chatId: this.#chatId, page: this.#bundle?.version };
     if (link) link.isLeft = true;
-    // As a page goes, it may still save what was written last.
+    // A closing page may still send calls to save the last input.
     setTimeout(() => {
       if (link?.open.size) this.told.onLeft?.([...link.open], version);
       link?.close(reason);

@@ -7,7 +7,7 @@ type AppObject = RpcStub<BrimloConnection>;
 export type Call = {
   name: string;
   values: unknown[];
-  /** With it, the call may be sent again: the server has the app do it once. */
+  /** Idempotency key: with it, the call can be repeated, and the server runs it only once. */
   key?: string;
 };
 
@@ -17,30 +17,29 @@ export const send = (app: AppObject, { name, values, key }: Call): Promise<unkno
   key ? app[IDEMPOTENT_CALL]!(key, name, ...values) : app[name]!(...values);
 
 /**
- * The way from a running app's page to its object on the server. The object is another one after a reconnect, or when a chat
- * changed the app; the page keeps running and hears nothing of it. A call that it makes meanwhile waits, however slow the line: an
- * app whose first question failed would show an empty list, and might save it.
+ * Connects a running app page to its object on the server. The object changes after a reconnect or when a chat changes the app, but the
+ * page doesn't notice. Calls in between wait without a timeout: an app whose first call failed would show an empty list, and might save it.
  */
 export class AppLink {
-  /** Told of each call that the app's object refused. */
+  /** Called for each call that the app's object rejected. */
   onFailure: ((name: string, error: unknown) => void) | null = null;
-  /** Told when the app's object has taken something from the page. */
+  /** Called when the app's object has processed a call with arguments. */
   onGiven: (() => void) | null = null;
 
-  /** What the page gave and the app has not taken yet, in its order. */
+  /** Calls with arguments that the app hasn't processed yet, in order. */
   readonly open = new Set<Call>();
-  /** The page is going: what the app refuses now, nobody else has. */
+  /** The page is closing. Calls that fail now stay in `open`, because nothing else has their data. */
   isLeft = false;
-  /** Whether the app took what the page gave it last. */
+  /** Whether the last call with arguments succeeded. */
   hasTaken = true;
-  /** What the page holds: every method name leads to the app's object of that moment. */
+  /** The object that the page gets. Each method call is forwarded to the current app object. */
   readonly door: RpcTarget;
   #connection = Promise.withResolvers<AppObject>();
   #current: AppObject | null = null;
   #attempt = 0;
   #knowsKeys: boolean;
 
-  /** `knowsKeys` says whether the server does what has a key only once. */
+  /** `knowsKeys`: the server supports idempotency keys. */
   constructor(knowsKeys = false) {
     this.#knowsKeys = knowsKeys;
     this.#connection.promise.catch(() => {});
@@ -67,12 +66,12 @@ export class AppLink {
       if (values.length) this.hasTaken = false;
       if (!this.isLeft) this.open.delete(call);
       this.onFailure?.(name, error);
-      // Apps show people what went wrong.
+      // The app may show this message to the person.
       throw isConnectionError(error) ? new Error(errorMessageOr(error, "")) : error;
     }
   }
 
-  /** Nobody can know what arrived on a line that broke: what has a key goes over the next one, too. */
+  /** Retries after a lost connection if the call has an idempotency key, because it is unknown whether the call arrived. */
   async #send(call: Call) {
     for (let left = call.key ? MAX_REPEATS : 0; ; left--) {
       const connection = this.#current ?? (await this.#connection.promise);
@@ -84,10 +83,10 @@ export class AppLink {
     }
   }
 
-  /** Leads to this app from now on. Fails when the server refuses; a lost session waits for the next call of this. */
+  /** Connects to a new app object. Rejects if the server refuses. On a lost session, calls wait for the next `lead`. */
   async lead(connect: () => unknown): Promise<void> {
     const attempt = ++this.#attempt;
-    // What was asked before goes on over the old object; what is asked from here on, over the new one.
+    // Running calls finish on the old object. New calls wait for the new one.
     const before = this.#current;
     this.#current = null;
     if (before) this.#wait();
@@ -98,7 +97,7 @@ export class AppLink {
       this.#connection.resolve(connection);
       connection.onRpcBroken(() => {
         if (this.#current !== connection) return;
-        // The session is down. Whoever opens the workspace again brings the new app object.
+        // The session was lost. The workspace page reconnects and provides the new app object.
         this.#current = null;
         this.#wait();
       });
@@ -115,7 +114,7 @@ export class AppLink {
     this.#connection = Promise.withResolvers();
     this.#connection.promise.catch(() => {});
   }
-  /** Calls that wait fail; later ones wait again. */
+  /** Rejects the waiting calls. Later calls wait again. */
   #giveUp(error: unknown) {
     this.#connection.reject(error);
     this.#wait();

@@ -1,5 +1,5 @@
 // brimlo-ui-boot
-// Runs before the app's own module, so that its failure to start is heard.
+// Runs before the app's own module, so that errors at its start are reported.
 const report = (value) => {
   if (globalThis.__velmoAppDrawn) return;
   window.parent.postMessage({ type: "boot-error", message: String(value).slice(0, 4000) }, "*");
@@ -14,7 +14,7 @@ document.addEventListener(
   true,
 );
 
-// Once anything stands on the page, a fault is the app's own affair.
+// After the page has content, errors are no longer start errors.
 const drawn = () => {
   const { body } = document;
   const hasContent = body.textContent?.trim() || body.querySelector("canvas,img,svg,input,textarea,select,button,video");
@@ -26,7 +26,7 @@ new MutationObserver((_changes, observer) => {
   if (drawn()) observer.disconnect();
 }).observe(document, { childList: true, subtree: true, characterData: true });
 
-// An app has no network. The policy knows nothing of peer connections, and a frame inside the page would have its own.
+// Blocks network access that the CSP doesn't cover: WebRTC, and frames inside the page, which would have their own WebRTC.
 for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection", "RTCDataChannel"]) delete globalThis[name];
 const FRAMES = "iframe,frame,object,embed,fencedframe";
 const keepOut = (root) =>
@@ -46,7 +46,7 @@ Element.prototype.attachShadow = function (options) {
   keepOut(root);
   return root;
 };
-// These make shadow roots that nobody hears of.
+// These methods create shadow roots or documents that the observers above don't see.
 for (const [type, names] of [
   [Element.prototype, ["setHTMLUnsafe", "setHTML"]],
   [ShadowRoot.prototype, ["setHTMLUnsafe", "setHTML"]],
@@ -56,15 +56,15 @@ for (const [type, names] of [
   for (const name of names) delete type[name];
 }
 
-// The keyboard stays where the person is writing: an app moves the focus once it has it, by a click or by Tab.
+// Blocks focus theft: an app can move the focus only after it has the focus, by a click or by Tab.
 const focusWindow = window.focus;
-// Told over a line that the app can't reach: it isn't there yet.
+// The app can't use this port: its code isn't loaded yet.
 const { port1, port2 } = new MessageChannel();
 const tellStudio = port1.postMessage.bind(port1);
 window.parent.postMessage("presses", "*", [port2]);
-// Where the browser keeps the whole studio for its Back button, the app comes back with it.
+// `persisted`: the page is in the back/forward cache and comes back with the whole studio.
 addEventListener("pagehide", ({ persisted }) => persisted || tellStudio("left"));
-/** The person has just pressed something here, and the keyboard is on its way. */
+/** The person has just clicked in this frame, and the focus event follows. */
 let isComing = false;
 addEventListener(
   "pointerdown",
@@ -73,7 +73,7 @@ addEventListener(
     tellStudio(null);
     if (document.hasFocus()) return;
     isComing = true;
-    // Also where the app keeps the press from moving the focus: from now on it is known who has it.
+    // Takes the focus even if the app cancels the pointer event, so that the focus state is known.
     focusWindow.call(window);
   },
   true,
@@ -101,7 +101,7 @@ window.focus = () => {
 for (const name of ["show", "showModal"]) {
   const open = HTMLDialogElement.prototype[name];
   HTMLDialogElement.prototype[name] = function () {
-    // A dialog puts the focus on what stands in it, unless that is out of reach while it opens.
+    // Opening a dialog focuses an element inside it, unless the dialog is inert.
     const wasInert = this.inert;
     this.inert ||= !mayMove();
     open.call(this);
@@ -109,9 +109,9 @@ for (const name of ["show", "showModal"]) {
   };
 }
 
-// A window opens when a person presses a link, and not when a script does.
+// A link opens a window only when the person clicks it, not when a script does.
 const linkOf = (target) => (target instanceof Element ? target.closest("a[href],area[href]") : null);
-/** A file that nobody gets is told to whoever mends the app. */
+/** Downloads don't work in app frames, so this logs an error for the agent that repairs the app. */
 const tellOfFile = (link) => {
   if (!link.hasAttribute("download") && !/^(blob|data):/i.test(link.href)) return;
   console.error("App pages can't save files. Show what people want to keep as text that they can copy.");

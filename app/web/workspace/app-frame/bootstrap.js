@@ -1,11 +1,11 @@
 // brimlo-ui
-// The app finds these three by their names.
+// The app uses these imports by name.
 // biome-ignore lint/correctness/noUnusedImports: the app stands in this module, below
 import { newMessagePortRpcSession, RpcStub, RpcTarget } from "capnweb";
 
 const __velmoChannel = new MessageChannel();
 window.parent.postMessage("handshake", "*", [__velmoChannel.port2]);
-// The app's own object on the server.
+// Stub of the app's own object on the server.
 // biome-ignore lint/correctness/noUnusedVariables: the app stands in this module, below
 const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
 
@@ -14,7 +14,7 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     try {
       window.parent.postMessage(message, "*");
     } catch {
-      // Whoever logs must not fail for it.
+      // Logging must not throw.
     }
   };
   const inWords = (value) => {
@@ -25,7 +25,7 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
       return String(value);
     }
   };
-  /** An app may log in a loop: a second has as many lines as somebody could use, so that the studio stays quick. */
+  /** Rate limit per second, because an app may log in a loop and slow down the studio. */
   const MAX_LINES = 200;
   const LONGEST_TEXT = 10_000;
   let lines = 0;
@@ -54,23 +54,23 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     try {
       Object.defineProperty(place, "open", { value: open, configurable: false, writable: false });
     } catch {
-      // One of them may be the other.
+      // `window` and `globalThis` are the same object, and `open` can be redefined only once.
     }
   }
 
-  // The browser leaves these out, and tells neither the person nor whoever mends the app.
+  // Browsers block these in sandboxed frames without an error, so log one for the agent that repairs the app.
   for (const [name, answer] of Object.entries({ alert: undefined, confirm: false, prompt: null })) {
     window[name] = () => {
       console.error(`${name}() does nothing in app UIs. Ask and tell within the page instead.`);
       return answer;
     };
   }
-  /** Of a frame, a browser prints no more than fits on one sheet. The studio prints a copy of the page as it stands. */
+  /** Browsers print only the first page of a frame. The studio prints a copy of the page instead. */
   window.print = () => {
     dispatchEvent(new Event("beforeprint"));
     const copy = document.documentElement.cloneNode(true);
     const [shown, copied] = [document, copy].map((root) => root.querySelectorAll("canvas,input,option,script,style,textarea"));
-    // What code has drawn, entered or styled isn't in the text of a page.
+    // Canvas content, form values and script-generated styles aren't part of the HTML, so copy them.
     for (const [at, element] of copied.entries()) {
       const { offsetWidth, offsetHeight, className, value, checked, selected, sheet } = shown[at];
       if (element.localName === "canvas") {
@@ -89,7 +89,7 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     dispatchEvent(new Event("afterprint"));
   };
 
-  /** Addresses that were told of: a page may hold the same picture a hundred times. */
+  /** URLs that were already logged: a page may use the same blocked image a hundred times. */
   const refused = new Set();
   document.addEventListener("securitypolicyviolation", ({ blockedURI }) => {
     if (!/^(https?|wss?):/.test(blockedURI) || refused.has(blockedURI)) return;
@@ -102,13 +102,13 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     (event) => {
       if (event.key === "Escape") tell({ type: "escape" });
       if (!event.ctrlKey && !event.metaKey) return;
-      // The browser would save its page, without anything that was entered.
+      // Blocks the browser's Save and Print, which would miss input and later pages.
       if (event.key === "s" || event.key === "p") event.preventDefault();
       if (event.key === "p") print();
     },
     true,
   );
-  // In the app's own frame another page would only be refused, and take along what somebody was writing.
+  // Opens links in a new window: navigating the app's own frame is blocked, and would lose unsaved input.
   const STAYS = /^\s*($|#|javascript:)/i;
   addEventListener(
     "click",

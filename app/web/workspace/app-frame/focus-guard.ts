@@ -1,15 +1,15 @@
-/** A press in the app is reported separately from the focus, and up to this much later. */
+/** The click in the app is reported by a separate message, up to this many ms after the focus event. */
 const PRESS_DELAY = 100;
-/** An app that takes the keyboard this often will go on doing so. */
+/** After the app has taken the focus this many times, it is reported. */
 const MAX = 4;
-/** Where people write. */
+/** Elements in which people type. */
 const FIELDS = "input,textarea,[contenteditable]";
 
 export type Keyboard = { pressed: () => void; stop: () => void };
 
 /**
- * The keyboard is the person's. They give it to an app by a press in it, reported with `pressed`, or by Tab. If the app takes it
- * from somebody who is writing elsewhere, they get it back; `onTaken` hears of an app that keeps taking it.
+ * Prevents an app from stealing the focus. The person gives it the focus by a click, reported with `pressed`, or by Tab. If the app takes
+ * the focus while the person types elsewhere, the focus is restored. `onTaken` is called if the app keeps taking it.
  */
 export function guardFocus(frame: HTMLIFrameElement, onTaken: () => void): Keyboard {
   const over = new AbortController();
@@ -48,7 +48,7 @@ export function guardFocus(frame: HTMLIFrameElement, onTaken: () => void): Keybo
   window.addEventListener(
     "keyup",
     () => {
-      // That Tab led elsewhere, or wrote something.
+      // The Tab key moved the focus elsewhere or typed a tab.
       isAsked = false;
     },
     on,

@@ -1,4 +1,4 @@
-/** The page of one app: a strict policy, what runs before the app, and the app itself in the same module as its way to the server. */
+/** Builds the HTML page of an app: a strict CSP, the boot guard, and the app in the same module as its connection to the server. */
 
 import capnweb from "capnweb?raw";
 import composing from "../../../common/ime-composition.js?raw";
@@ -11,7 +11,7 @@ import trial from "./trial.js?raw";
 const POLICY =
   "default-src 'none'; frame-src 'none'; script-src data: 'unsafe-inline'; style-src data: 'unsafe-inline'; font-src data:; img-src data: blob:; media-src data: blob:; object-src 'none'; base-uri 'none'; form-action 'none'; connect-src 'none';";
 
-/** Named: each error that the module throws would else tell all of its code as the place. */
+/** `sourceURL` names the script. Without it, stack traces would contain the whole code as a data URL. */
 function asModule(text: string, name = "velmo.js"): string {
   const code = encodeURIComponent(`${text}\n//# sourceURL=${name}`).replaceAll("'", "%27");
   return `<script type="module" src="data:text/javascript;charset=utf-8,${code}"></script>`;
@@ -23,7 +23,7 @@ function clientAddress(): string {
   return client;
 }
 
-/** A page for a trial also answers how the app takes it. */
+/** `forTrial` adds the script that tests the app automatically. */
 export function buildFramePage(jsCode: string, { forTrial = false } = {}): string {
   const start = bootstrap.replace('"capnweb"', () => JSON.stringify(clientAddress()));
   return `<!doctype html>

@@ -1,5 +1,5 @@
 // brimlo-ui-trial
-// Tries the app as a person would: fills in what stands around its main button, presses it and watches.
+// Smoke test of an app: fills in the fields around its main button, clicks the button and watches for changes.
 const MAX = 8;
 const errors = [];
 const note = (value) => {
@@ -8,7 +8,7 @@ const note = (value) => {
 addEventListener("error", ({ error, message }) => note(`Uncaught ${error?.message || message}`));
 addEventListener("unhandledrejection", ({ reason }) => note(reason?.message ?? reason));
 
-// Nobody sees this page: the focus stays with whoever is typing elsewhere, and the app hears what it waits for.
+// The page is hidden, so the real focus must stay where the person types. The app gets simulated focus events.
 for (const type of [HTMLElement, SVGElement]) {
   type.prototype.focus = function () {
     for (const name of ["focus", "focusin"])
@@ -41,7 +41,7 @@ const score = (element) => {
   );
 };
 
-/** Looks and values too: a result may stand in a field, a picture, or in how something is drawn. */
+/** Hash of text, attributes, field values and canvas sizes, because a result may appear in any of them. */
 const signature = () => {
   const parts = [document.body.textContent.replace(/\s+/g, " ")];
   for (const element of document.body.querySelectorAll("*")) {
@@ -51,7 +51,7 @@ const signature = () => {
       try {
         parts.push(element.toDataURL().length);
       } catch {
-        // One that nobody may read.
+        // A tainted canvas can't be read.
       }
     }
   }
@@ -98,7 +98,7 @@ function fill(scope) {
     let value = valueFor(field, hint);
     if (field.localName === "select") value = [...field.options].find((option) => option.value && !option.disabled)?.value;
     if (!value) continue;
-    // The prototype's own setter is what a library that watches the field sees.
+    // Uses the prototype's setter: UI libraries override `value` on the element to detect changes.
     Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), "value").set.call(field, value);
     tell(field);
     filled.push(hint.split(" ")[0] || field.type || "field");
@@ -128,7 +128,7 @@ async function tryOut(id) {
   const scope = form ?? best.closest("section,main,[role=form],div") ?? document.body;
   if (scope.querySelector("input[type=password]")) return skip("the form asks for a password, so it was not submitted");
   const filled = fill(scope);
-  // Told beforehand: a page that the press makes hang says nothing more.
+  // Sent before the click, because the click may make the page hang.
   const label = labelOf(best);
   pressed = { label, filled };
   window.parent.postMessage({ type: "velmo-verify-alive", id, pressed }, "*");
@@ -137,7 +137,7 @@ async function tryOut(id) {
   const before = signature();
   best.click();
   let changed = false;
-  // An app may ask its server first, which takes a moment.
+  // The app may call its server before it shows a result.
   for (let waited = 0; waited < 6_000 && !changed; waited += 150) {
     await pause(150);
     changed = signature() !== before;
@@ -154,7 +154,7 @@ async function tryOut(id) {
   };
 }
 
-/** What is about to be pressed, or was. */
+/** The button that is about to be clicked, or was. */
 let pressed = null;
 const answered = new Set();
 addEventListener("message", async ({ source, data }) => {

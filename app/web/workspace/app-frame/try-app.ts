@@ -1,4 +1,4 @@
-/** Tries an app out where nobody sees it, with a copy of its data. */
+/** Smoke test of an app in a hidden frame, with a copy of its data. */
 import { newMessagePortRpcSession, type RpcStub } from "capnweb";
 import type { Brimlo, VerificationReport } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
@@ -8,10 +8,10 @@ import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
 
 const LIMIT = 18_000;
-/** How the server refuses what can't be taken back. That is no fault of the app. */
+/** Part of the server's error for calls that can't be undone. Such errors aren't faults of the app. */
 const LEFT_OUT = "while the app is being tried out";
 const ASK_EVERY = 700;
-/** A page that hears so many questions in a row without a word hangs. */
+/** After this many unanswered messages in a row, the page counts as hanging. */
 const MAX_UNHEARD = 10;
 
 type Tried = {
@@ -22,13 +22,13 @@ type Tried = {
   filled?: string[];
   changed?: boolean;
   settled?: boolean;
-  /** A field without which the form doesn't go. */
+  /** A required field that prevents submitting the form. */
   missing?: string | null;
-  /** It answered, and then no longer. */
+  /** The page answered first, but then stopped. */
   hangs?: boolean;
 };
 
-/** What the agent is told, in whole sentences. Only what can't be right counts as a failure. */
+/** Report for the agent. Only certain errors make the check fail. */
 export function reportOf(tried: Tried | null, calls: readonly string[]): VerificationReport {
   const leftOut = calls.filter((call) => call.includes(LEFT_OUT));
   const failedCalls = calls.filter((call) => !leftOut.includes(call));
@@ -66,7 +66,7 @@ export function reportOf(tried: Tried | null, calls: readonly string[]): Verific
   };
 }
 
-/** Opens the app in an unseen frame, fills in and presses its main button, and says what came of it. */
+/** Opens the app in a hidden frame, fills in its form, clicks the main button, and reports the result. */
 export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promise<VerificationReport> {
   const bundle = await app.getUiBundle(chatId);
   if (!bundle) return { ran: true, ok: true, skipped: true, findings: [] };
@@ -83,13 +83,13 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     inert: true,
   });
   frame.setAttribute("sandbox", APP_SANDBOX);
-  // It is laid out and drawn like any other: beside the window, its animations would rest.
+  // The frame has a normal size and position, because browsers pause animations in frames off screen.
   frame.style.cssText =
     "position:fixed;left:0;top:0;width:1280px;height:800px;border:0;opacity:0;pointer-events:none;z-index:-1;visibility:visible";
   const id = crypto.randomUUID();
   const sessions: Disposable[] = [];
   const { promise, resolve } = Promise.withResolvers<Tried | null>();
-  /** Questions since the page last said a word; null before its first one. */
+  /** Unanswered messages since the page's last response. Null before the first response. */
   let unheard: number | null = null;
   let pressed: Pick<Tried, "found" | "label" | "filled"> = { found: false };
   const receive = ({ source, origin, data, ports }: MessageEvent) => {
@@ -104,10 +104,10 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     } else if (data.type === "velmo-verify-result" && data.id === id && isRecord(data.result)) resolve(data.result as Tried);
   };
   window.addEventListener("message", receive);
-  // Whoever is typing goes on typing, whatever the app puts the focus on.
+  // Restores the focus whenever the tested app takes it, so that the person can keep typing.
   let focused = document.activeElement;
   const keepFocus = setInterval(() => {
-    // Several apps may be tried out at once, and none is to have it back from another.
+    // Several apps may be tested in parallel, so a test frame never counts as the previous focus.
     if (!document.activeElement?.matches("iframe[inert]")) focused = document.activeElement;
     else if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
   }, 30);

@@ -3,7 +3,7 @@ import type { BindingRecord, BlueprintAnnotation, Brimlo, GatekeeperCreationSpec
 import { LogoTile } from "../../connections/logo-tile.tsx";
 import { Checkbox, TextArea, TextInput } from "../../ui/index.ts";
 
-/** A binding, and what templates say of it. */
+/** A connection of an app, and its description in templates. */
 export type BindingAnnotationData = {
   bindingName: string;
   resourceTitle: string;
@@ -12,7 +12,7 @@ export type BindingAnnotationData = {
   annotation: BlueprintAnnotation;
 };
 
-/** Null when the app has no binding of that name any more. */
+/** Returns null if the app no longer has a binding of this name. */
 export async function loadBindingAnnotation(
   brimlo: RpcStub<Brimlo>,
   { name, resourceTitle, vendorId }: Pick<BindingRecord, "name" | "resourceTitle" | "vendorId">,
@@ -40,11 +40,11 @@ type Props = {
   data: BindingAnnotationData;
   onChange: (annotation: BlueprintAnnotation) => void;
   autoFocusDescription?: boolean;
-  /** Without a frame of its own. */
+  /** Without a border. */
   flat?: boolean;
 };
 
-/** How people who start from a template read of one connection. */
+/** Editor for the title and description that a template shows for a connection. */
 export function BindingAnnotationEditor({ data, onChange, autoFocusDescription, flat = false }: Props) {
   const { bindingName, resourceTitle, creationSpec, annotation } = data;
   const { title, description, suggestValue } = annotation;

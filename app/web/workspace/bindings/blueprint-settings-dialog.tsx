@@ -7,13 +7,13 @@ import { type BindingAnnotationData, BindingAnnotationEditor, loadBindingAnnotat
 
 type Props = { target: BindingRecord; brimlo: RpcStub<Brimlo>; onClose: () => void; onSaved: () => void };
 
-/** What templates of the app say of one connection. Show it anew for each binding. */
+/** Template settings of one connection. Use a `key` per binding. */
 export function BlueprintSettingsDialog({ target, brimlo, onClose, onSaved }: Props) {
   const [data, setData] = useState<BindingAnnotationData | null>(null);
   const [typed, setTyped] = useState(false);
   const [problem, setProblem] = useState("");
   const [saving, setSaving] = useState(false);
-  // Loaded on opening only: another session must not replace what was typed.
+  // Loaded only once: a reconnect must not overwrite typed text.
   const opened = useRef({ brimlo, target });
   useEffect(() => {
     let current = true;

@@ -31,10 +31,10 @@ type Props = {
   overseer: WorkspaceStub;
   brimlo: RpcStub<Brimlo>;
   app: Workpiece;
-  /** The chat whose changes the connections are shown with. */
+  /** The chat whose changes to the connections are included. */
   chatId: number | null;
   isVisible: boolean;
-  /** Rises when the app may be another one. */
+  /** Increases when the app may have changed. */
   reloadTrigger: number;
   onConnectionsChange: () => void;
 };
@@ -44,11 +44,11 @@ const appBindings = defineQuery(
   { what: "gatekeepers", freshFor: 0 },
 );
 
-/** What an app reaches outside of its workspace. */
+/** Connections and hooks of an app. */
 export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, reloadTrigger, onConnectionsChange }: Props) {
   const branding = useVendorBranding(useAuthenticatedApi().authenticatedApi);
   const workspaceId = workspaceIdOf(overseer);
-  // Asked for each time the tab is opened, and not before.
+  // Loaded each time the tab is opened.
   const { value: bindings, failed, reload } = useQuery(appBindings, isVisible ? brimlo : null, workspaceId, app.id, chatId);
   const { value: everyHook, reload: reloadHooks } = useQuery(workspaceHooks, isVisible ? overseer : null, workspaceId);
   const hooks = (everyHook ?? []).filter(({ brimloId }) => brimloId === app.id);
@@ -61,7 +61,7 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
     if (failed) addToast({ title: "Failed to load connections", variant: "error" });
   }, [failed]);
 
-  /** The dialog for a new connection is open, perhaps for one that takes the place of another. */
+  /** The dialog for a new connection is open. `inPlaceOf` is the connection that it replaces. */
   const [creating, setCreating] = useState<{ inPlaceOf?: BindingRecord } | null>(null);
   const [open, setOpen] = useState<{ name: string; as: "editing" | "doomed" | "settings" } | null>(null);
   const close = () => setOpen(null);
@@ -98,7 +98,7 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
           title="Connections"
           description="External resources this app can use."
           action={
-            // Where there is none, the button stands in the middle.
+            // Without connections, this button is in the empty state instead.
             bindings?.length !== 0 && (
               <Button variant="primary" onClick={connect}>
                 Connect resource
@@ -234,7 +234,7 @@ function PaneSection({ title, description, action, children }: SectionProps) {
 type LineProps = {
   binding: BindingRecord;
   onOpen: (as: "editing" | "doomed" | "settings") => void;
-  /** Makes a connection for this name. */
+  /** Creates a connection for this name. */
   onConnect: () => void;
 };
 function BindingLine({ binding, onOpen, onConnect }: LineProps) {
@@ -296,7 +296,7 @@ function BindingNameForm({ name, onSave, onCancel }: FormProps) {
       }}
       onKeyDown={(event) => {
         if (event.key === "Escape") onCancel();
-        // With its button disabled, a form isn't sent, and nobody would hear why.
+        // Enter doesn't submit a form with a disabled button, so validate here to show the error.
         if (event.key === "Enter" && !typed.trim()) void onSave(typed);
       }}
     >

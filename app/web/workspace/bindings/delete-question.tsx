@@ -4,7 +4,7 @@ import { useRowFocus } from "./row-focus.ts";
 
 type Props = { title: string; children: ReactNode; onDelete: () => Promise<void>; onCancel: () => void };
 
-/** Stands in place of the row that is about to be deleted. */
+/** Confirmation that replaces the row to be deleted. */
 export function DeleteQuestion({ title, children, onDelete, onCancel }: Props) {
   const [deleting, setDeleting] = useState(false);
   const row = useRowFocus<HTMLLIElement>();

@@ -15,7 +15,7 @@ type Props = {
   branding: VendorBranding;
 };
 
-/** What wakes the app, and the way to end that. */
+/** List of the hooks that start the app, with buttons to delete them. */
 export function HookList({ overseer, hooks, bindings, branding }: Props) {
   const [doomed, setDoomed] = useState<string | null>(null);
   async function remove(id: string) {

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { focusIfLost } from "../../ui/index.ts";
 
-/** For what stands in a row of a list for a while: when it goes, the focus stays in that row, or goes to the next one. */
+/** For a temporary element in a list row: when it unmounts, the focus moves to a button in the same row, or in the next one. */
 export function useRowFocus<Shown extends HTMLElement>(): RefObject<Shown | null> {
   const shown = useRef<Shown>(null);
   useEffect(() => {

@@ -1,9 +1,9 @@
 import * as Y from "yjs";
 
-/** Marks what came from the server, which is never sent back to it. */
+/** Transaction origin of updates from the server. They aren't sent back. */
 export const SERVER = "server";
 
-/** The code with a chat's changes in it: a document of its own, on top of the accepted one. */
+/** A chat's version of the code: a separate document, based on the accepted one. `parts` are the updates of the chat. */
 export type Branch = { document: Y.Doc; parts: readonly Uint8Array[] };
 
 export function applyAll(document: Y.Doc, updates: Iterable<Uint8Array>) {
@@ -13,8 +13,8 @@ export function applyAll(document: Y.Doc, updates: Iterable<Uint8Array>) {
 }
 
 /**
- * The branch that holds exactly these parts. The living one goes on wherever it can, so that whoever writes in it keeps their
- * place and their way back; another one comes only when something is gone that it held. `own` are edits that no part has yet.
+ * Returns the branch that contains exactly `parts`. Reuses the `living` branch if possible, because it has the person's cursor and undo
+ * history. Creates a new one only if a part was removed. `own` are local edits that aren't in any part yet.
  */
 export function branchWith(
   living: Branch | null,
@@ -37,7 +37,7 @@ export function branchWith(
   }
   const document = new Y.Doc();
   applyAll(document, [Y.encodeStateAsUpdate(base), ...parts, ...own()]);
-  // The same changes can come in other records: accepted, loaded again, or saved as one.
+  // Different updates can have the same content: after accepting, reloading or merging them.
   if (living && Y.equalSnapshots(Y.snapshot(living.document), Y.snapshot(document))) {
     document.destroy();
     living.parts = parts;

@@ -6,24 +6,24 @@ import { createSharedEditor, type SharedEditor } from "./shared-editor.ts";
 
 type Props = {
   filename: string;
-  /** Null when the file is gone: its last text stays in sight. */
+  /** Null if the file was deleted. Its last text stays visible. */
   ytext: Y.Text | null;
-  /** It is gone because of the changes that are shown: there is nothing to see of it. */
+  /** The file is deleted by the shown changes, so nothing is displayed. */
   isDeleted?: boolean;
   readOnly: boolean;
-  /** The person has just made this file, to write in it. */
+  /** The person has just created this file, so the editor gets the focus. */
   isNew?: boolean;
-  /** Who removed a file that is gone, where that is known. */
+  /** Name of the person who deleted the file, if known. */
   remover?: string;
-  /** Puts a file back that is gone, as writing on in it does; absent where that can't be done. */
+  /** Restores the deleted file, also when the person types in it. Undefined if that isn't possible. */
   onPutBack?: (content: string) => void;
   evenLines?: boolean;
-  /** The same each time. */
+  /** Must have a stable identity. */
   extensions?: Extension;
   onEditor?: (editor: SharedEditor | null) => void;
 };
 
-/** The editor of one file at a time, shared with everybody who has it open. */
+/** Collaborative editor for one file. */
 export function CodeFileEditor(props: Props) {
   const {
     filename,

@@ -21,12 +21,12 @@ import type { FileChangeStatus, FileList } from "./files.ts";
 const TAKEN = "A file with this name already exists";
 const refuse = (title: string) => addToast({ title, variant: "error" });
 
-/** A file's name is a path, which nothing may correct. */
+/** File names are paths, so disable spell checking and autocorrection. */
 const AS_TYPED = { spellCheck: false, autoCapitalize: "none", autoCorrect: "off" } as const;
 
 type FileControls = {
   onFileSelect: (name: string) => void;
-  /** Answers whether it was done, as does `onFileRename`. */
+  /** Returns whether it succeeded, like `onFileRename`. */
   onFileCreate: (name: string) => boolean;
   onFileDelete: (name: string) => void;
   onFileRename: (old: string, next: string) => boolean;
@@ -42,7 +42,7 @@ type Props = FileList &
   };
 export type CodeFileListHandle = { openCreateModal: () => void };
 
-/** The files of an app, and what can be done with each. */
+/** The files of an app, with their actions. */
 export function CodeFileList({ names, statuses, activeFile, streamingActiveFile, editLocked, ref, ...controls }: Props) {
   const [creating, setCreating] = useState(false);
   const [renaming, setRenaming] = useState<string | null>(null);
@@ -51,7 +51,7 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
 
   const rows = useRef<HTMLUListElement>(null);
 
-  /** Null leaves the name as it is. */
+  /** Null keeps the name. */
   function rename(old: string, typed: string | null) {
     const next = typed?.trim() || old;
     if (next !== old) {
@@ -119,7 +119,7 @@ const DOTS: Partial<Record<FileChangeStatus, string>> = { added: "bg-good", dele
 
 type RowProps = {
   name: string;
-  /** Null where nothing is compared. */
+  /** Null if there is nothing to compare with. */
   status: FileChangeStatus | null;
   isOpen: boolean;
   isStreaming: boolean;
@@ -164,7 +164,7 @@ function CodeFileRow({ name, status, isOpen, isStreaming, isRenaming, editLocked
       {status !== "deleted" && (
         <Menu
           align="end"
-          // The field that takes the row's place has the focus.
+          // The rename field that replaces the row has the focus.
           onCloseAutoFocus={(event) => {
             if (chosen.current) event.preventDefault();
             chosen.current = false;
@@ -214,7 +214,7 @@ function RenameFile({ name, onRenamed }: Pick<RowProps, "name" | "onRenamed">) {
       className="font-mono"
       ref={(field) => {
         if (!field || over.current) return;
-        // After the menu, which gives the focus away as it closes.
+        // Waits until the menu has closed, because closing it moves the focus.
         const timer = setTimeout(() => {
           const dot = name.lastIndexOf(".");
           field.focus();

@@ -15,7 +15,7 @@ const DiffView = lazyComponent(() => import("./diff-view.tsx").then((module) => 
 
 type Props = {
   code: SharedCode;
-  /** The map that holds the app's files. */
+  /** Name of the Yjs map that contains the app's files. */
   filesRoot: string;
   /** The file of this app that the agent is writing. */
   streamingActiveFile: string | null;
@@ -23,7 +23,7 @@ type Props = {
   isVisible: boolean;
 };
 
-/** The code of one app: as it is accepted, or as the chosen chat would change it. Others see each edit as it is made. */
+/** Code of an app: the accepted version, or the version of the chosen chat. Edits are shared with collaborators immediately. */
 export function CodeWorkspace(props: Props) {
   const { code } = props;
   const { phase } = useSyncExternalStore(code.subscribe, code.get);
@@ -61,7 +61,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
   if (text !== opened) {
     setOpened(text);
     setRemover(code.enderOf(opened));
-    // Whoever writes in a file goes along when somebody else renames it or takes its name.
+    // Follows the open file if a collaborator renames it.
     const renamed = opened && code.renamedTo(opened, edited);
     if (renamed) pick(renamed);
   }

@@ -29,13 +29,13 @@ test.each<[string, TransactionSpec, string]>([
   expect(state.update(edit).state.sliceDoc()).toBe(expected);
 });
 
-test("a cursor never stands within a line's end", () => {
+test("the cursor is never between CR and LF", () => {
   expect(state.update({ selection: { anchor: 0, head: 4 } }).state.selection.main.head).toBe(3);
   const typed = state.update({ changes: { from: 3, insert: "!" }, selection: { anchor: 4 } }).state;
   expect([typed.sliceDoc(0, 6), typed.selection.main.head]).toEqual(["one!\r\n", 4]);
 });
 
-test("Enter writes one whole line end, which nobody else's words can part", () => {
+test("Enter inserts CR and LF as one change, which concurrent edits can't split", () => {
   const written: unknown[] = [];
   const at = state.update({ selection: { anchor: 3 } }).state;
   insertNewlineAndIndent({
@@ -47,7 +47,7 @@ test("Enter writes one whole line end, which nobody else's words can part", () =
   });
   expect(written).toEqual([[3, 3, "\r\n"], "one\r\n"]);
 
-  // An empty line isn't indented by the one before, nor by its own end.
+  // An empty line isn't indented by the previous line or by its own "\r".
   let next = EditorState.create({
     doc: "  a\r\n",
     selection: { anchor: 3 },

@@ -1,7 +1,7 @@
 /**
- * A shared text is edited by counting its characters, so the editor keeps every one of them, also the "\r" that ends each line
- * of a file from Windows. Here it stays out of the way: nobody's cursor stands behind it, it goes with its line, and new lines
- * get one.
+ * Support for files with "\r
+ * " line endings. Collaborative editing counts characters, so the editor must keep each "\r". These extensions hide it: the cursor skips
+ * it, it is deleted with its line, and new lines get one.
  */
 import { indentService, language } from "@codemirror/language";
 import {
@@ -20,7 +20,10 @@ import { ySyncAnnotation } from "y-codemirror.next";
 const CR = "\r";
 const endsInCr = (text: string) => text.endsWith(CR);
 
-/** What it takes for every touched line to end as a line of Windows does. */
+/**
+ * Returns the changes that make each touched line end with "\r
+ * ".
+ */
 function repairs(doc: Text, from: number, to: number): ChangeSpec[] {
   const changes: ChangeSpec[] = [];
   const last = doc.lineAt(to).number;
@@ -36,8 +39,9 @@ function repairs(doc: Text, from: number, to: number): ChangeSpec[] {
 }
 
 /**
- * Enter takes the white space behind the cursor along, and so the "\r" of a line whose "\n" stays. Written anew, the two would be
- * two people's, and what somebody else writes there could part them.
+ * Enter replaces the white space before the cursor, which includes the "\r" of a line whose "
+ * " stays. If "\r" was inserted again, "\r" and "
+ * " would belong to different edits, and a concurrent edit could get between them.
  */
 const keepPairs = EditorState.transactionFilter.of((transaction) => {
   if (!transaction.docChanged || transaction.annotation(ySyncAnnotation)) return transaction;
@@ -89,7 +93,10 @@ const keepCursors = EditorState.transactionFilter.of((transaction) => {
 });
 
 const lineEnd = Decoration.mark({});
-/** Both characters of a line's end are passed and deleted as one. */
+/**
+ * Makes "\r
+ * " atomic for cursor movement and deletion.
+ */
 const wholeEnds = ViewPlugin.fromClass(
   class {
     ends: DecorationSet;
@@ -112,21 +119,28 @@ const wholeEnds = ViewPlugin.fromClass(
   { provide: (plugin) => EditorView.atomicRanges.of((view) => view.plugin(plugin)?.ends ?? Decoration.none) },
 );
 
-/** Where no language says how far a line is indented, an empty line's "\r" is taken for a space. */
+/** Without a language mode, CodeMirror would count the "\r" of an empty line as indentation. */
 const indentOfEmptyLines = indentService.of(({ state }, at) => {
   const { text } = state.doc.lineAt(at);
   if (state.facet(language) || /[^\s]/.test(text)) return undefined;
   return countColumn(text.replace(CR, ""), state.tabSize);
 });
 
-/** For a text whose lines end with "\r\n". */
+/**
+ * Extensions for text with "\r
+ * " line endings.
+ */
 export const windowsLines: Extension = [
   indentOfEmptyLines,
-  // The filters run from the last to the first.
+  // CodeMirror runs transaction filters from last to first.
   keepCursors,
   keepEnds,
   keepPairs,
   wholeEnds,
 ];
-/** What is pasted gets the ends of the text that it comes into. */
+/**
+ * Normalizes pasted line endings to "
+ * ". In "\r
+ * " text, the filters above add the "\r".
+ */
 export const pastedLines = EditorView.clipboardInputFilter.of((text) => text.replace(/\r\n?/g, "\n"));

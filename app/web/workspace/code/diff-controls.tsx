@@ -4,7 +4,7 @@ import type { DiffModel } from "./diff-model.ts";
 
 type Props = { model: DiffModel | null; layout: ReturnType<typeof useDiffLayout> };
 
-/** How much a file changed, and how that is shown. */
+/** Number of changed lines, and buttons for the layout. */
 export function DiffControls({ model, layout: { chosen, isWide, split, choose } }: Props) {
   return (
     <>

@@ -2,14 +2,14 @@ import { useCallback, useState } from "react";
 import { defineSetting, oneOf, useSetting } from "../../foundation/setting.ts";
 
 const layoutSetting = defineSetting("brimlos:tessaron:diffLayout", oneOf("split", "stacked"));
-/** The narrowest view in which two texts stand side by side. */
+/** Minimum width in pixels for the side-by-side layout. */
 const SPLIT_MIN_WIDTH = 1100;
 
-/** How a diff is laid out: as the person chose, where there is room for that. */
+/** The chosen diff layout. Falls back to "stacked" if the view is too narrow. */
 export function useDiffLayout() {
   const [chosen, choose] = useSetting(layoutSetting);
   const [isWide, setIsWide] = useState(false);
-  /** Goes on the view's own box. */
+  /** Ref for the view's element. */
   const measure = useCallback((box: HTMLElement | null) => {
     if (!box) return;
     const read = () => setIsWide(box.getBoundingClientRect().width >= SPLIT_MIN_WIDTH);

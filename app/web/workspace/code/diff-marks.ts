@@ -1,4 +1,4 @@
-/** Draws a diff into the editors of its two sides: marked lines and words, the lines that are gone, and room that keeps both level. */
+/** Renders a diff in the editors of both sides: highlighted lines and words, deleted lines, and spacers that align both sides. */
 import { type Language, language } from "@codemirror/language";
 import { type EditorState, type Range, RangeSet, StateEffect, StateField, type Text } from "@codemirror/state";
 import {
@@ -36,7 +36,7 @@ const marksField = StateField.define<Marks>({
     gutterLineClass.from(field, ({ inMargin }) => inMargin),
   ],
 });
-/** What an editor needs to be drawn into. */
+/** Extensions that an editor needs for `drawDiff`. */
 export const diffMarks = [
   marksField,
   lineNumberWidgetMarker.of((_view, widget) => (widget instanceof Zone ? widget.margin : null)),
@@ -53,7 +53,7 @@ class LineClass extends GutterMarker {
   }
 }
 
-/** Looks of one side: the line, its number, its margin where it is changed or new, and words within it. */
+/** Decorations for each side: line, line number of a changed or new line, and changed words. */
 const LOOKS = {
   modified: {
     line: Decoration.line({ class: "brimlos-diff-line-add" }),
@@ -84,7 +84,7 @@ const sideOf = (run: DiffRun, side: Side) =>
         spaces: run.whitespaceOriginalRanges,
       };
 
-/** The changed words of each line of this side, in order and never overlapping. */
+/** Changed column ranges of each line on this side, sorted and merged. */
 function wordsOf(run: DiffRun, side: Side): Map<number, ColumnSpan[]> {
   const { paired, spaces } = sideOf(run, side);
   const found = new Map<number, ColumnSpan[]>();
@@ -121,7 +121,7 @@ function markLines(doc: Text, run: DiffRun, side: Side, inText: Range<Decoration
   }
 }
 
-/** Rows that stand between the lines of an editor and belong to none of them. */
+/** Rows between the lines of an editor that aren't part of its text. */
 abstract class Zone extends WidgetType {
   abstract rows: number;
   abstract margin: GutterMarker;
@@ -159,7 +159,7 @@ class Rows extends GutterMarker {
   }
 }
 
-/** Keeps this side level with longer lines of the other. */
+/** Spacer that aligns this side with additional lines on the other side. */
 class Blank extends Zone {
   rows: number;
   margin = new Rows("brimlos-diff-blank-margin");
@@ -178,7 +178,7 @@ class Blank extends Zone {
 }
 
 type Piece = { text: string; className: string };
-/** The lines in the colours of their language. */
+/** Syntax highlighting for deleted lines. */
 function colouredLines(lines: readonly string[], spoken: Language | null): Piece[][] {
   if (!spoken || lines.some((line) => line.length > MAX_INLINE_LINE_LENGTH))
     return lines.map((text) => [{ text, className: "" }]);
@@ -194,7 +194,7 @@ function colouredLines(lines: readonly string[], spoken: Language | null): Piece
   return found;
 }
 
-/** Writes each character once, those within a span as changed. */
+/** Renders a line and highlights the characters inside `spans`. */
 function writeLine(row: HTMLElement, pieces: readonly Piece[], spans: readonly ColumnSpan[]) {
   let at = 0;
   for (const { text, className } of pieces) {
@@ -211,7 +211,7 @@ function writeLine(row: HTMLElement, pieces: readonly Piece[], spans: readonly C
   }
 }
 
-/** The lines that a run takes away, above those that it brings. */
+/** The deleted lines of a run, shown above its new lines. */
 class DeletedBlock extends Zone {
   rows: number;
   margin: GutterMarker;
@@ -237,7 +237,7 @@ class DeletedBlock extends Zone {
       }),
     );
   }
-  /** One element for each row; null stands for the lines that are left out. */
+  /** Returns one element per row. `null` stands for the collapsed lines. */
   #shown(make: (at: number | null) => HTMLElement): HTMLElement[] {
     const rows: HTMLElement[] = [];
     for (let at = 0; at < this.#run.originalCount; at++) {
@@ -291,7 +291,7 @@ class DeletedBlock extends Zone {
 type Drawing = {
   model: DiffModel;
   side: Side;
-  /** In one editor the lines that are gone stand above the new ones; beside another, blank room keeps both level. */
+  /** True: two editors side by side, aligned by spacers. False: one editor, with deleted lines above the new ones. */
   split: boolean;
   expanded: ReadonlySet<string>;
   onExpand: (key: string) => void;
@@ -316,6 +316,6 @@ function marksFor(state: EditorState, { model, side, split, expanded, onExpand }
   return { inText: Decoration.set(inText, true), inMargin: RangeSet.of(inMargin, true) };
 }
 
-/** Takes the place of what was drawn there before. */
+/** Replaces the previous diff decorations. */
 export const drawDiff = (view: EditorView, drawing: Drawing) =>
   view.dispatch({ effects: setMarks.of(marksFor(view.state, drawing)) });

@@ -1,6 +1,6 @@
-/** What a diff draws, made of the ranges that differ: which lines are marked, which are shown as gone, and which belong together. */
+/** Model of a rendered diff, built from the changed ranges: highlighted lines, deleted lines, and pairs of old and new lines. */
 
-/** Line numbers count from 1. A side without lines ends at 0, and starts at the line that the other side's lines stand after. */
+/** Line numbers start at 1. If a side has no lines in the change, its end is 0 and its start is the line before. */
 export type LineChange = {
   originalStartLineNumber: number;
   originalEndLineNumber: number;
@@ -8,7 +8,7 @@ export type LineChange = {
   modifiedEndLineNumber: number;
   charChanges?: readonly CharChange[];
 };
-/** Columns count from 1, and an end column is the first after the range. Line 0 says that the side has nothing of the range. */
+/** Columns start at 1, end columns are exclusive. Line 0 means that the side has no text in the range. */
 export type CharChange = {
   originalStartLineNumber: number;
   originalStartColumn: number;
@@ -23,16 +23,16 @@ export type Side = "original" | "modified";
 export type ColumnSpan = { startCol: number; endCol: number };
 
 export type DiffRun = {
-  /** Names the run within its file for as long as the texts stay. */
+  /** Identifies the run within its file while the texts are unchanged. */
   key: string;
-  /** Its first modified line, or the one before which its original lines stood. */
+  /** First modified line. For a pure deletion, the line after the deleted lines. */
   modifiedStart: number;
   modifiedCount: number;
   originalStart: number;
   originalCount: number;
   deletedText: readonly string[];
   charChanges: readonly CharChange[];
-  /** Lines that were changed, rather than added or deleted. */
+  /** Lines that were modified, rather than added or deleted. */
   pairedModifiedLines: ReadonlySet<number>;
   pairedOriginalLines: ReadonlySet<number>;
   whitespaceModifiedRanges: ReadonlyMap<number, readonly ColumnSpan[]>;
@@ -45,7 +45,7 @@ export type DiffModel = {
   changes: readonly DiffRun[];
 };
 
-/** At least this share of a line's characters stays on each side, or it counts as another line. */
+/** Minimum share of unchanged characters for two lines to count as a modified line instead of a deletion and an addition. */
 const SIMILARITY_MIN = 0.3;
 const UNPAIRED = {
   charChanges: [],
@@ -67,7 +67,7 @@ function indentOf(text: string): number {
   return at;
 }
 
-/** The lines as the editors count them. */
+/** Splits text into lines like the editors do. */
 export const splitLines = (text: string): string[] => (text === "" ? [] : text.split(/\r?\n/));
 
 type Texts = {
@@ -75,7 +75,7 @@ type Texts = {
   modified: string;
   hasOriginal: boolean;
   hasModified: boolean;
-  /** Nothing until they are worked out. */
+  /** Null or undefined until computed. */
   lineChanges?: readonly LineChange[] | null;
 };
 
@@ -160,7 +160,7 @@ const rangeOf = (change: CharChange, side: Side) =>
         endCol: change.modifiedEndColumn,
       };
 
-/** How much of these lines stayed, white space aside: from 0 to 1. */
+/** Returns the share of unchanged characters in these lines, from 0 to 1, without white space. */
 function unchangedShare(changes: readonly CharChange[], side: Side, first: number, lines: readonly string[]): number {
   const total = lines.reduce((sum, line) => sum + countInk(line), 0);
   if (!total) return 1;
@@ -175,7 +175,7 @@ function unchangedShare(changes: readonly CharChange[], side: Side, first: numbe
   return Math.max(0, total - changed) / total;
 }
 
-/** Where lines were only moved in or out. */
+/** Ranges where only the indentation changed. */
 function indentRanges({ modifiedStart, originalStart, deletedText }: DiffRun, addedText: readonly string[]) {
   const whitespaceModifiedRanges = new Map<number, ColumnSpan[]>();
   const whitespaceOriginalRanges = new Map<number, ColumnSpan[]>();
@@ -187,7 +187,7 @@ function indentRanges({ modifiedStart, originalStart, deletedText }: DiffRun, ad
   return { whitespaceModifiedRanges, whitespaceOriginalRanges };
 }
 
-/** Visits each line that the change covers on this side. An endless column is the line's end. */
+/** Calls `visit` for each line of the change on this side. An infinite end column means the end of the line. */
 export function forEachChangedSpan(
   change: CharChange,
   side: Side,

@@ -14,7 +14,7 @@ import "./diff.css";
 
 type Props = {
   filename: string;
-  /** Null where that side has no such file. */
+  /** Null if the file doesn't exist on that side. */
   originalYText: Y.Text | null;
   modifiedYText: Y.Text | null;
   readOnly: boolean;
@@ -22,15 +22,15 @@ type Props = {
   split: boolean;
   remover?: string;
   onPutBack?: (content: string) => void;
-  /** Hears how much has changed. */
+  /** Called with the model after each comparison. */
   onModel: (model: DiffModel | null) => void;
 };
 type OriginalEditor = ReturnType<typeof createOriginalEditor>;
 
-/** Milliseconds of a frame that may go into comparing. */
+/** Comparison time in ms per frame. Above it, comparisons are delayed. */
 const FRAME_SHARE = 6;
 
-/** How a chat would change a file. What it would be is written in right here. */
+/** Diff of a file between the accepted version and a chat's version. The chat's version can be edited. */
 export function DiffView({ filename, originalYText, modifiedYText, readOnly, isNew, split, remover, onPutBack, onModel }: Props) {
   const [modified, setModified] = useState<SharedEditor | null>(null);
   const [original, setOriginal] = useState<OriginalEditor | null>(null);
@@ -45,7 +45,7 @@ export function DiffView({ filename, originalYText, modifiedYText, readOnly, isN
     [],
   );
 
-  // Every step from the texts to what is drawn, at once for another file and else once for each frame.
+  // Compares the texts and draws the diff: immediately for another file, otherwise at most once per frame.
   useLayoutEffect(() => {
     if (!modified) return;
     const comparison = new Comparison();
@@ -75,7 +75,7 @@ export function DiffView({ filename, originalYText, modifiedYText, readOnly, isN
     };
     const frame = oncePerFrame(draw);
     let timer: ReturnType<typeof setTimeout> | undefined;
-    /** In a long file the marks come a little later, so that the keys never do. */
+    /** Delays the comparison of long files, so that typing stays fast. */
     const ask = () => {
       if (took < FRAME_SHARE) return frame.ask();
       timer ??= setTimeout(() => {
@@ -115,7 +115,7 @@ export function DiffView({ filename, originalYText, modifiedYText, readOnly, isN
         <CodeFileEditor
           filename={filename}
           ytext={modifiedYText}
-          // What the chat deletes is shown as that.
+          // A file that the chat deletes is shown as a deletion.
           isDeleted={originalYText !== null}
           readOnly={readOnly}
           isNew={isNew}
@@ -146,7 +146,7 @@ function OriginalPane({ onEditor }: { onEditor: (editor: OriginalEditor | null) 
   return <div ref={place} className="brimlos-diff-original h-full" />;
 }
 
-/** Both show the same rows: whichever is scrolled takes the other along. */
+/** Synchronizes the vertical scroll position of both sides. */
 function scrollTogether(leading: HTMLElement, other: HTMLElement) {
   const follow = (from: HTMLElement, to: HTMLElement) => () => {
     if (Math.abs(from.scrollTop - to.scrollTop) >= 1) to.scrollTop = from.scrollTop;

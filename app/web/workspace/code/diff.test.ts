@@ -7,7 +7,7 @@ function diff(original: string | null, modified: string | null): DiffModel {
   const has = { hasOriginal: original !== null, hasModified: modified !== null };
   return buildDiffModel({ original: original ?? "", modified: modified ?? "", ...has, lineChanges });
 }
-/** A run as "-3+2": how many lines go and come, with "~" where they are one and the same in another form. */
+/** Describes a run as "-3+2": numbers of deleted and added lines, with a leading "~" if lines are paired as modified. */
 const summary = ({ status, deletions, additions, changes }: DiffModel) => [
   status,
   -deletions,
@@ -31,7 +31,7 @@ test.each<[string, string | null, string | null, ReturnType<typeof summary>]>([
   expect(summary(diff(original, modified))).toEqual(expected);
 });
 
-test("a line that moved in is marked where it did, and lines stay paired at three tenths", () => {
+test("changed indentation is highlighted, and lines with 30 % unchanged characters stay paired", () => {
   const [run] = diff("if (a)\n  go();\n", "if (a)\n    go();\n").changes;
   expect(run!.whitespaceModifiedRanges).toEqual(new Map([[2, [{ startCol: 3, endCol: 5 }]]]));
 
@@ -54,7 +54,7 @@ test("a line that moved in is marked where it did, and lines stay paired at thre
   expect([runs(7), runs(8)]).toEqual([["1-1-1-1-0"], ["1-1-1-1-0-d", "1-1-1-1-0-a"]]);
 });
 
-test("a change over several lines covers each to its end", () => {
+test("a change over several lines includes each line to its end", () => {
   const spans: number[][] = [];
   const at = { originalStartLineNumber: 0, originalStartColumn: 0, originalEndLineNumber: 0, originalEndColumn: 0 };
   const change = { ...at, modifiedStartLineNumber: 2, modifiedStartColumn: 4, modifiedEndLineNumber: 4, modifiedEndColumn: 1 };
@@ -76,7 +76,7 @@ test("many small changes of a long text are each found", () => {
   ).toBe(true);
 });
 
-test("whatever the texts, putting the changed lines into the original gives the other", () => {
+test("for random texts, applying the line changes to the original gives the modified text", () => {
   let seed = 7;
   const random = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647;

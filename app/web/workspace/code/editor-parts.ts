@@ -1,4 +1,4 @@
-/** What the editors of a workspace's code are made of. Only what is loaded with an editor may import it. */
+/** Shared extensions of the code editors. Import this module only from lazily loaded code. */
 import { codeFolding, foldGutter, foldKeymap, foldService } from "@codemirror/language";
 import { EditorSelection, EditorState, type Extension } from "@codemirror/state";
 import { EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
@@ -8,14 +8,14 @@ const theme = EditorView.theme({
   "&": { fontSize: "13px" },
   ".cm-scroller": { lineHeight: "20px", letterSpacing: "0" },
   ".cm-gutters": { backgroundColor: "var(--surface)" },
-  // Room for four digits.
+  // Width of four digits.
   ".cm-lineNumbers .cm-gutterElement": { minWidth: "calc(4ch + 16px)" },
   ".cm-content": { padding: "12px 0 16px" },
   ".cm-foldGutter .cm-gutterElement": { opacity: "0", cursor: "pointer", transition: "opacity var(--fast)" },
   ".cm-gutters:hover .cm-foldGutter .cm-gutterElement": { opacity: "1" },
 });
 
-/** A line folds over all that follow it further in. */
+/** Folds a line together with all following lines that are indented further. */
 const foldByIndent = foldService.of((state, from) => {
   const indentOf = (text: string) => (/\S/.test(text) ? text.search(/\S/) : null);
   const first = state.doc.lineAt(from);
@@ -31,11 +31,11 @@ const foldByIndent = foldService.of((state, from) => {
   }
   return end > first.to ? { from: first.to, to: end } : null;
 });
-/** For an editor whose lines wrap: its rows line up with nothing beside them. */
+/** Only for editors with wrapped lines. In diffs, folding would misalign both sides. */
 export const foldingByIndent: Extension = [codeFolding(), foldGutter(), foldByIndent, keymap.of(foldKeymap)];
 
 const numbers = lineNumbers({
-  // What follows the last line's end is no line of the file.
+  // No number for the empty line after the last line break.
   formatNumber: (number, { doc }) => (number === doc.lines && doc.line(number).length === 0 ? "" : String(number)),
   domEventHandlers: {
     mousedown(view, { from, to }, event) {
@@ -47,7 +47,7 @@ const numbers = lineNumbers({
   },
 });
 
-/** The "\r" of a line from Windows takes no room; other characters that nobody sees are shown by a sign. */
+/** Renders "\r" as nothing, and other invisible characters as a placeholder. */
 function signFor(code: number, description: string, placeholder: string): HTMLElement {
   const sign = document.createElement("span");
   if (code === 13) return sign;
@@ -59,12 +59,13 @@ function signFor(code: number, description: string, placeholder: string): HTMLEl
 }
 
 export const codeEditor: Extension = [
-  // A shared text counts every character, so no other line end may become one.
+  // Collaborative editing counts characters, so "\r
+  // " must not be converted.
   EditorState.lineSeparator.of("\n"),
   theme,
   editorLook,
   numbers,
-  // What is typed is saved already; the browser would save its page.
+  // Blocks the browser's Save dialog. Edits are saved automatically.
   keymap.of([{ key: "Mod-s", run: () => true }]),
   highlightSpecialChars({ render: (code, description, placeholder) => signFor(code, description ?? "", placeholder) }),
 ];

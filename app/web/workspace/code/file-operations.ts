@@ -12,7 +12,7 @@ const done = (title: string) => {
   return true;
 };
 
-/** What a person does with the files of an app. Each tells how it ended, and answers whether it was done. */
+/** File operations of the person. Each shows its result and returns whether it succeeded. */
 export function fileOperations(code: SharedCode, files: Files) {
   return {
     create(name: string, content = "") {
@@ -39,7 +39,7 @@ export function fileOperations(code: SharedCode, files: Files) {
   };
 }
 
-/** Saves the text under the file's own name, without its folders. */
+/** Downloads the text as a file, named without its folders. */
 export function downloadFile(name: string, text: string | undefined) {
   if (text === undefined) return void failed(`Could not download ${name}`);
   const url = URL.createObjectURL(new Blob([text], { type: "text/plain" }));

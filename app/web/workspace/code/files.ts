@@ -3,15 +3,15 @@ import { MAX_CODE_IN_WORDS, MAX_CODE_LENGTH } from "../../../common/code-documen
 import { oncePerFrame } from "../../foundation/next-frame.ts";
 import { addToast } from "../../ui/index.ts";
 
-/** The files of one app, by their paths. */
+/** The files of an app, by path. */
 export type Files = Y.Map<Y.Text>;
 export type FileChangeStatus = "added" | "deleted" | "modified" | "unchanged";
-/** `statuses` is null where nothing is compared. */
+/** `statuses` is null if there is nothing to compare with. */
 export type FileList = { names: readonly string[]; statuses: ReadonlyMap<string, FileChangeStatus> | null };
 
 export const filesIn = (document: Y.Doc, root: string): Files => document.getMap<Y.Text>(root);
 
-/** Whether so many more characters still fit into the code that this document holds; says so where they don't. */
+/** Returns whether `more` characters fit into the size limit of the workspace's code. Shows an error if not. */
 export function hasRoom(document: Y.Doc, more: number): boolean {
   if (more <= 0) return true;
   const texts = [...document.share.keys()].flatMap((root) => [...filesIn(document, root).values()]);
@@ -27,17 +27,17 @@ export function hasRoom(document: Y.Doc, more: number): boolean {
 }
 
 const has = (files: Files, name: string) => files.get(name) instanceof Y.Text;
-/** Whether only one of the two has the file, or its texts are different. */
+/** Returns whether the file exists on one side only, or has different texts. */
 export function fileDiffers(base: Files, branch: Files, name: string): boolean {
   if (has(base, name) !== has(branch, name)) return true;
   return has(base, name) && base.get(name)!.toString() !== branch.get(name)!.toString();
 }
 
-/** The files that these changes touch. */
+/** Returns the names of the changed files. */
 export const changedKeysOf = (events: readonly Y.YEvent<Y.AbstractType<unknown>>[]): string[] =>
   events.flatMap((event) => (event.path.length ? [String(event.path[0])] : [...event.changes.keys.keys()]));
 
-/** "utils.ts" becomes "utils-2.ts", or the next number that is free. */
+/** Returns the first unused name of the form "utils-2.ts". */
 export function freeName(files: Files, name: string): string {
   const dot = name.lastIndexOf(".");
   const end = dot > name.lastIndexOf("/") + 1 ? dot : name.length;
@@ -47,13 +47,13 @@ export function freeName(files: Files, name: string): string {
   }
 }
 
-/** The files to list, and how a branch changes each, kept true once for each frame. Only what was touched is compared again. */
+/** Live list of files with their change status. Updates at most once per frame, and compares only files that were touched. */
 export class FileChanges {
   #base: Files;
   #branch: Files | null;
   #differing: Set<string>;
   #touched = new Set<string>();
-  /** What stands under the names: another text under the same one is another file. */
+  /** The texts of the files. A new text object under the same name is another file. */
   #texts: readonly unknown[];
   #list: FileList;
   #listeners = new Set<() => void>();
@@ -73,7 +73,7 @@ export class FileChanges {
     if (this.#listeners.size === 1) {
       this.#base.observeDeep(this.#note);
       this.#branch?.observeDeep(this.#note);
-      // Nobody listened until now.
+      // Without listeners, no changes were recorded, so compare all files.
       for (const name of this.#names()) this.#touched.add(name);
       this.#update();
     }
@@ -86,7 +86,7 @@ export class FileChanges {
     };
   };
 
-  // By the units of their texts, so that everybody sees one order.
+  // Sorted by UTF-16 code units, so that the order doesn't depend on the locale.
   #names = () => {
     const entries = [...this.#base, ...(this.#branch ?? [])];
     return [...new Set(entries.flatMap(([name, text]) => (text instanceof Y.Text ? [name] : [])))].sort();
@@ -95,7 +95,7 @@ export class FileChanges {
     const listed = events.some(({ path }) => !path.length);
     if (!this.#branch && !listed) return;
     for (const name of changedKeysOf(events)) this.#touched.add(name);
-    // What can be chosen, named or deleted is never a frame behind.
+    // Changes of the list itself are applied immediately, because the person may select, rename or delete files.
     if (listed) this.#update();
     else this.#frame.ask();
   };

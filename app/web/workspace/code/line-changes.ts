@@ -3,14 +3,14 @@ import { type ChangedLines, COMPARE_LIMITS, changedLines } from "../../../common
 import { type CharChange, type LineChange, splitLines } from "./diff-model.ts";
 
 const LONGEST_COMPARED_BY_WORDS = 20_000;
-/** Between two longer changes, lines with less text than this belong to both. */
+/** Two changes are merged if the lines between them have fewer characters than this, and one of them is long. */
 const HARDLY_A_LINE = 4;
 const LONGER = 5;
 
-/** What changed within such lines, counted in characters. */
+/** Changed words within the changed lines, as character ranges. */
 type Words = readonly { fromA: number; toA: number; fromB: number; toB: number }[];
 
-/** Finds where two texts differ: first which lines, then which words of them. What it knows of words it keeps for the next time. */
+/** Compares two texts, first by lines and then by words within changed lines. Caches the word comparison for the next call. */
 export class Comparison {
   #words = new Map<string, Words>();
 
@@ -35,7 +35,7 @@ export class Comparison {
   }
 }
 
-/** Makes one change of two when one of them is long and hardly anything stands between them. */
+/** Merges neighboring changes if one of them is long and the text between them is short. */
 function joined(changes: readonly ChangedLines[], after: readonly string[]): ChangedLines[] {
   const found: ChangedLines[] = [];
   const isLong = ({ a, aEnd, b, bEnd }: ChangedLines) => Math.max(aEnd - a, bEnd - b) > LONGER;
@@ -63,7 +63,7 @@ function charChangeOf(word: Words[number], range: ChangedLines, a: readonly stri
   };
   const [from, to] = [placeIn(a, range.a, word.fromA), placeIn(a, range.a, word.toA)];
   const [start, end] = [placeIn(b, range.b, word.fromB), placeIn(b, range.b, word.toB)];
-  // Words that came into a line or went out of it still change that line; whole lines belong to no line of the other side.
+  // Words that were added to a line or deleted from it modify that line. Whole added or deleted lines have no line on the other side.
   const hasA = word.toA > word.fromA || start.line === end.line;
   const hasB = word.toB > word.fromB || from.line === to.line;
   return {

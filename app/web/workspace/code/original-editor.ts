@@ -3,7 +3,7 @@ import { EditorView } from "@codemirror/view";
 import { languageForFileName } from "../../files/languages.ts";
 import { codeEditor, READ_ONLY } from "./editor-parts.ts";
 
-/** Shows the text that a diff compares with. It can be read and copied. */
+/** Read-only editor for the original side of a diff. */
 export function createOriginalEditor(parent: HTMLElement, extensions: Extension) {
   const view = new EditorView({ parent });
   const language = new Compartment();
@@ -25,7 +25,7 @@ export function createOriginalEditor(parent: HTMLElement, extensions: Extension)
       );
       languageForFileName(filename)?.then(
         (loaded) => filename === file && view.dispatch({ effects: language.reconfigure(loaded) }),
-        // Without its colours it can still be read.
+        // Continue without syntax highlighting.
         (error) => console.error("The editor has no colours for this file:", error),
       );
     },

@@ -3,25 +3,24 @@ import { fromBase64, toBase64 } from "../../foundation/base64.ts";
 import { friendlyErrorMessage, isConnectionError } from "../../foundation/errors.ts";
 import { localStore } from "../../foundation/storage.ts";
 
-/** An edit on its way to the server: of the accepted code, or of that chat's. */
+/** An edit to send to the server. `chatId` is null for the accepted code. */
 export type PendingCodeUpdate = { update: Uint8Array; chatId: number | null };
 type Send = (update: Uint8Array, chatId: number | null) => PromiseLike<unknown>;
 
 const FIRST_PAUSE = 1_000;
 const LONGEST_PAUSE = 15_000;
-/** A server that says nothing for so long about an edit may have gone without a word. */
+/** Time in ms without a response after which the connection counts as disturbed. */
 const LATE_MS = 7_000;
-/** One call takes no more than this, however much waits. */
+/** Maximum size in bytes of the merged updates in one call. */
 const MAX_AT_ONCE = 16 * 1024 * 1024;
-/** What the server hasn't taken after so long is kept beyond the page, which may end without a word. */
+/** Edits that the server hasn't accepted after this many ms are persisted, because the page may close without an event. */
 const KEEP_MS = 2_000;
-/** For how long after the server took an edit of a chat its reports on that chat may still lack the edit. */
+/** Time in ms after an accepted edit during which the server's reports on that chat may not contain it yet. */
 const ECHO_MS = 10_000;
 
 /**
- * Brings a workspace's edits to the server, in the order they were made. What a lost connection holds back stays, also when the
- * workspace's page is left, and goes out with the next connection. What the server refuses is set aside, so that it stops
- * nothing else, and goes along with the next edit of the same code, which may stand on it.
+ * Sends a workspace's edits to the server in order. During a lost connection, edits stay queued, even after the workspace page was left.
+ * Edits that the server refuses don't block the queue: they are sent again with the next edit of the same code, which may depend on them.
  */
 export class Outbox {
   #queue: PendingCodeUpdate[] = [];
@@ -35,18 +34,18 @@ export class Outbox {
   #sent: () => unknown = () => {};
   #keep: (waiting: PendingCodeUpdate[]) => boolean;
   #keeping: ReturnType<typeof setTimeout> | undefined;
-  /** The last edit did not get through, or is long under way. */
+  /** The last edit failed to arrive, or its response is late. */
   connectionIssue = false;
-  /** What waits is too much to be kept beyond this page. */
+  /** The queued edits are too large to persist, so closing the page would lose them. */
   endsWithPage = false;
-  /** Why the server refused edits that nothing has replaced since. */
+  /** Error messages for refused edits, by chat id. */
   refusals: ReadonlyMap<number | null, string> = new Map();
 
-  /** `keep` stores what the server hasn't taken, for the time after this page; nothing, once it has. It answers false where it can't. */
+  /** `keep` persists the queued edits, or deletes the stored ones if the list is empty. Returns false if that failed. */
   constructor(keep: (waiting: PendingCodeUpdate[]) => boolean = () => true) {
     this.#keep = keep;
   }
-  /** Keeps what waits now, or in a moment. */
+  /** Persists the queued edits, after `delay` ms. */
   keep(delay = 0) {
     const work = () => {
       this.#keeping = undefined;
@@ -60,8 +59,8 @@ export class Outbox {
   }
 
   /**
-   * Sends over this from now on; null while there is no server. `changed` hears of every change of the fields above, `sent` each
-   * time that nothing is on its way any more.
+   * Sets the function that sends edits. Null while there is no server. `changed` is called after each change of the fields above, `sent`
+   * whenever the queue has become empty.
    */
   connect(send: Send | null, changed = () => {}, sent: () => unknown = () => {}) {
     this.#send = send;
@@ -79,11 +78,11 @@ export class Outbox {
   get isEmpty() {
     return !this.#queue.length && !this.#refused.size;
   }
-  /** The server has said these edits of chats: they are missing nowhere any more. */
+  /** Removes edits that the server has reported from the list of accepted but unreported edits. */
   heard(said: readonly Uint8Array[]) {
     if (this.#taken.length) this.#taken = this.#taken.filter(({ update }) => !said.some((other) => isSame(other, update)));
   }
-  /** The edits of this code that what the server says of it may lack. */
+  /** Returns the local edits that the server's reports on this code may not contain. */
   missing(chatId: number | null): Uint8Array[] {
     const now = Date.now();
     this.#taken = this.#taken.filter(({ at }) => now - at < ECHO_MS);
@@ -92,10 +91,10 @@ export class Outbox {
     return refused ? [refused, ...own] : own;
   }
 
-  /** Everything that the server hasn't taken, to go on with in another page. */
+  /** Returns all edits that the server hasn't accepted. */
   waiting = (): PendingCodeUpdate[] => [...[...this.#refused].map(([chatId, update]) => ({ update, chatId })), ...this.#queue];
 
-  /** Tries what was refused once more. */
+  /** Sends refused edits again. */
   retry(chatId: number | null) {
     const refused = this.#refused.get(chatId);
     if (!refused) return;
@@ -103,7 +102,7 @@ export class Outbox {
     void this.sendCodeUpdates(refused, chatId);
   }
 
-  /** Queues the edit, if there is one, and sends all that waits. */
+  /** Queues `update`, if given, and sends the queue. */
   async sendCodeUpdates(update?: Uint8Array, chatId: number | null = null): Promise<void> {
     if (update) {
       this.#queue.push({ update, chatId });
@@ -120,7 +119,7 @@ export class Outbox {
     if (!this.isSending) this.#sent();
   }
 
-  /** Sends what stands first, with all that follows for the same code; false when the connection is at fault. */
+  /** Sends the first edit merged with all following edits of the same code. Returns false on a connection error. */
   async #sendFirst(send: Send): Promise<boolean> {
     const { chatId } = this.#queue[0]!;
     const refused = this.#refused.get(chatId);
@@ -160,12 +159,12 @@ export class Outbox {
     this.keep(KEEP_MS);
     if (chatId !== null) this.#taken.push({ update: payload, chatId, at: Date.now() });
     this.#pause = FIRST_PAUSE;
-    // What was written meanwhile will take as long.
+    // Edits queued meanwhile will probably be late, too.
     this.#tell(isLate && this.#queue.length > 0, { chatId });
     return true;
   }
 
-  /** `answer` is what the server said of edits, with the reason when it refused them. */
+  /** `answer` is the server's response to edits. `reason` is set if they were refused. */
   #tell(connectionIssue: boolean, answer?: { chatId: number | null; reason?: string }) {
     const before = this.refusals;
     if (answer && before.get(answer.chatId) !== answer.reason) {
@@ -182,7 +181,7 @@ export class Outbox {
 const isSame = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.every((byte, at) => byte === b[at]);
 
 const outboxes = new Map<string, Outbox>();
-/** Each page keeps what waits under a name of its own, and holds a lock of that name for as long as it lives. */
+/** Each page stores its queue under its own id, and holds a lock of that name while it is open. */
 const PAGE = crypto.randomUUID();
 const keyOf = (workspaceId: string, page: string = PAGE) => `velmo:unsent-code:${workspaceId}:${page}`;
 type Kept = { update: string; chatId: number | null }[];
@@ -201,9 +200,9 @@ const keptAt = (key: string): PendingCodeUpdate[] =>
   ((localStore.read(key) ?? []) as Kept).map(({ update, chatId }) => ({ update: fromBase64(update), chatId }));
 const keysOfOthers = (workspaceId: string) => localStore.keys(keyOf(workspaceId, "")).filter((key) => key !== keyOf(workspaceId));
 
-/** Whose end this page waits for. */
+/** Pages whose lock this page is waiting for. */
 const awaited = new Set<string>();
-/** Sends what other pages keep of an open workspace, each one's as soon as that page is gone: until then it does so itself. */
+/** Sends edits that other pages have stored, as soon as those pages are closed. Open pages send their own edits. */
 export function takeOver(workspaceId: string) {
   for (const key of keysOfOthers(workspaceId)) {
     if (awaited.has(key)) continue;
@@ -229,7 +228,7 @@ if (typeof window !== "undefined") {
   });
 }
 
-/** The one outbox of a workspace, for as long as anything is in it. */
+/** Returns the outbox of a workspace. Empty outboxes are deleted. */
 export function outboxOf(workspaceId: string): Outbox {
   for (const [id, outbox] of outboxes) if (outbox.isEmpty) outboxes.delete(id);
   const known = outboxes.get(workspaceId);
@@ -238,7 +237,7 @@ export function outboxOf(workspaceId: string): Outbox {
   outboxes.set(workspaceId, outbox);
   return outbox;
 }
-/** Every edit of a workspace that was made on this computer and that the server hasn't taken. */
+/** All edits of a workspace on this computer that the server hasn't accepted. */
 export const unsentCode = (workspaceId: string) => [
   ...outboxOf(workspaceId).waiting(),
   ...keysOfOthers(workspaceId).flatMap(keptAt),

@@ -15,11 +15,11 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-/** Keeps one document for everybody, as the server does. */
+/** A simulated server with one document for all clients. */
 class Peer {
   document = new Y.Doc();
   drafts: { chatId: number; update: Uint8Array }[] = [];
-  /** Thrown at whoever sends something. */
+  /** Thrown by calls that send edits. */
   failure: Error | null = null;
   #version = 1;
   #listeners = new Set<CodeListener>();
@@ -64,7 +64,7 @@ async function open(peer: Peer, id = `workspace ${++workspaces}`) {
 }
 const textIn = (document: Y.Doc | null, name: string) => document && filesIn(document, "1").get(name)?.toString();
 
-test("edits go out in order, one call for each stretch of one chat; lost ones wait, refused ones hold nothing up", async () => {
+test("edits are sent in order and merged per chat, failed ones are retried, refused ones don't block the queue", async () => {
   const document = new Y.Doc();
   const made: Uint8Array[] = [];
   document.on("update", (update: Uint8Array) => void made.push(update));
@@ -97,7 +97,7 @@ test("edits go out in order, one call for each stretch of one chat; lost ones wa
   expect([calls.at(-1), outbox.refusals.size, outbox.isEmpty]).toEqual([{ text: "abcdefg", chatId: 4 }, 0, true]);
 });
 
-test("a server that hangs is told within seconds, and a slow one that answers doesn't flicker", async () => {
+test("a hanging server is reported within seconds, and a slow one doesn't make the status flicker", async () => {
   vi.useFakeTimers();
   try {
     const outbox = new Outbox();
@@ -127,7 +127,7 @@ test("a server that hangs is told within seconds, and a slow one that answers do
   }
 });
 
-test("an edit stays with the chat that it was made in, and outlives what others write meanwhile", async () => {
+test("an edit stays in the chat where it was made, and survives concurrent edits of collaborators", async () => {
   const peer = new Peer({ "a.js": "one\n" });
   const code = await open(peer);
   code.showChat({ ...NO_CHAT_CODE, chatId: 0 });
@@ -136,7 +136,7 @@ test("an edit stays with the chat that it was made in, and outlives what others 
   text.insert(0, "mine ");
   peer.edit((files) => files.get("a.js")!.insert(4, "theirs\n"));
   await vi.waitFor(() => expect(peer.drafts.length).toBe(1));
-  // The server has taken it, and nobody has heard it from there yet.
+  // The server has accepted the edit, but hasn't reported it yet.
   peer.edit((files) => files.get("a.js")!.insert(0, "more "));
   expect(code.get().draft).toBe(draft);
   expect(text.toString()).toContain("mine ");
@@ -149,7 +149,7 @@ test("an edit stays with the chat that it was made in, and outlives what others 
   expect(textIn(peer.document, "a.js")).toBe("more one\ntheirs\n");
 });
 
-test("a draft follows its entries: also one that is replaced, saved or discarded", async () => {
+test("a draft contains exactly its updates, also after one was replaced, saved or discarded", async () => {
   const peer = new Peer({ "a.js": "base" });
   const code = await open(peer);
   const entry = (word: string) => {
@@ -175,7 +175,7 @@ test("a draft follows its entries: also one that is replaced, saved or discarded
   expect([shown(), code.get().streaming]).toEqual(["base", null]);
 });
 
-test("what waits for the server is kept for the time after the page, and no longer than it waits", async () => {
+test("unsent edits are persisted until they are sent", async () => {
   vi.useFakeTimers();
   const kept: number[] = [];
   const outbox = new Outbox((waiting) => kept.push(waiting.length) > 0);
@@ -190,10 +190,10 @@ test("what waits for the server is kept for the time after the page, and no long
   vi.useRealTimers();
 });
 
-test("a new file that somebody else's of the same name pushes out gets a free name", async () => {
+test("a new file that is replaced by a collaborator's file of the same name gets a free name", async () => {
   const peer = new Peer({ "a.js": "" });
   const code = await open(peer);
-  // Of two, the document keeps the one of the higher number.
+  // Yjs keeps the value of the client with the higher id.
   [code.base.clientID, peer.document.clientID] = [1, 2];
   code.create(filesIn(code.base, "1"), "utils.ts", "mine");
   const mine = filesIn(code.base, "1").get("utils.ts")!;
@@ -204,7 +204,7 @@ test("a new file that somebody else's of the same name pushes out gets a free na
   expect(code.renamedTo(mine, filesIn(code.base, "1"))).toBe("utils-2.ts");
 });
 
-test("a file is the same one under every name, also one that two people rename at once", async () => {
+test("a file keeps its id when it is renamed, also by two people at the same time", async () => {
   const peer = new Peer({ "a.js": "", "b.js": "" });
   const people = await Promise.all([open(peer), open(peer)]);
   const operations = people.map((code) => fileOperations(code, filesIn(code.base, "1")));
@@ -220,7 +220,7 @@ test("a file is the same one under every name, also one that two people rename a
     await vi.waitFor(() => expect(filesIn(base, "1").toJSON()).toEqual({ "b.js": "", "one.js": "words" }));
 });
 
-test("what the connection held back is saved by the next page that opens the workspace", async () => {
+test("edits that a lost connection held back are sent by the next page that opens the workspace", async () => {
   const peer = new Peer({ "a.js": "" });
   const code = await open(peer, "left");
   peer.failure = new Error("WebSocket closed");
@@ -235,7 +235,7 @@ test("what the connection held back is saved by the next page that opens the wor
   expect([textIn(failed.base, "a.js"), failed.get().connectionIssue]).toEqual(["kept", false]);
 });
 
-test("only texts are listed as files", () => {
+test("only Yjs texts are listed as files", () => {
   const document = new Y.Doc();
   const files = filesIn(document, "1");
   files.set("a.js", new Y.Text("a"));

@@ -14,21 +14,21 @@ import { type Outbox, outboxOf, takeOver } from "./outbox.ts";
 export type CodeState = {
   phase: "loading" | "ready" | "failed";
   connectionIssue: boolean;
-  /** What isn't saved is too much to be kept beyond this page. */
+  /** The unsaved edits are too large to persist, so closing the page would lose them. */
   endsWithPage: boolean;
-  /** Why the server refused edits of the code that is shown. */
+  /** Why the server refused edits of the shown code. */
   refusal: string | null;
   /** The chat whose changes are shown. */
   chatId: number | null;
-  /** With what the chat proposes and what people write there. */
+  /** The accepted code with the chat's proposed changes and the edits of people in this chat. */
   draft: Y.Doc | null;
-  /** With what the chat proposes and what its agent is writing. */
+  /** The accepted code with the chat's proposed changes and the text that its agent is writing. */
   streaming: Y.Doc | null;
-  /** The maps that hold files; null until they are known. */
+  /** Names of the maps that contain files. Null until loaded. */
   roots: readonly string[] | null;
 };
 
-/** What changed the code, and who did it, where that is known. */
+/** An update of the code and its author, if known. */
 type CodeStep = Pick<CodeUpdate, "update" | "by">;
 
 class CodeListener extends RpcTarget {
@@ -43,35 +43,35 @@ class CodeListener extends RpcTarget {
   ready() {
     this.#on?.ready();
   }
-  /** From now on a late call does nothing. */
+  /** Ignores all later calls. */
   disable = () => {
     this.#on = null;
   };
 }
 
 /**
- * The code of all apps of a workspace, as this page has it: the accepted code, and on top of it the work of the chat on screen.
- * It follows the server, and what is written in its documents goes there by itself.
+ * The code of all apps in a workspace: the accepted version, and the version of the open chat. Receives changes from the server, and sends
+ * edits of its documents to the server automatically.
  */
 export class SharedCode {
   readonly base = new Y.Doc();
   #workspaceId: string;
   #outbox: Outbox;
   #overseer: WorkspaceStub | null = null;
-  /** Of the last update that came; 0 is none. */
+  /** Version of the last update received. 0 if there was none. */
   #version = 0;
   #stop = () => {};
   #chat = NO_CHAT_CODE;
   #draft: Branch | null = null;
   #streaming: Branch | null = null;
-  /** Files that were made here, whose texts somebody else's file of the same name can push out. */
+  /** Files created on this page. A collaborator's file of the same name can replace them. */
   #created = new WeakMap<Y.Text, { isSaved: boolean }>();
   #renamed = new WeakMap<Y.Text, string>();
-  /** The ids of files that ended, perhaps to go on under another name. */
+  /** Ids of files that were deleted or renamed, by their last text. */
   #ended = new WeakMap<Y.Text, string>();
-  /** Who ended them, where that is known. */
+  /** Who deleted or renamed them, if known. */
   #enders = new WeakMap<Y.Text, string>();
-  /** What others did, for as long as it waits. */
+  /** Updates that are applied later, by document. */
   #late = new Map<Y.Doc, CodeStep[]>();
   #calm = oncePerFrame(() => {
     for (const document of [...this.#late.keys()]) this.#take(document, []);
@@ -88,7 +88,7 @@ export class SharedCode {
     roots: null,
   };
 
-  /** `edited` hears of each edit of the accepted code that was made here, and of what others changed there since. */
+  /** `edited` is called after each change of the accepted code, except during the first load. */
   constructor(workspaceId: string, edited: () => void) {
     this.#workspaceId = workspaceId;
     this.#outbox = outboxOf(workspaceId);
@@ -120,14 +120,14 @@ export class SharedCode {
     this.#listeners.tell();
   }
 
-  /** Follows the code on this object, another one after each reconnect. What is here stays. */
+  /** Subscribes to the code. Called again with a new stub after each reconnect. The documents stay. */
   follow(overseer: WorkspaceStub) {
     this.#stop();
     this.#overseer = overseer;
     const target = new CodeListener({
       update: ({ update, version, by }) => {
         this.#take(this.base, [{ update, by }]);
-        // What people write in a chat stands on the accepted code: it goes on where it is.
+        // The chat's documents are based on the accepted code, so they need this update, too.
         for (const branch of [this.#draft, this.#streaming]) if (branch) this.#take(branch.document, [{ update, by }]);
         this.#version = version;
       },
@@ -146,7 +146,7 @@ export class SharedCode {
     this.#outbox.connect(
       (update, chatId) => overseer.updateCode(update, ...(chatId === null ? [] : [chatId])) as unknown as Promise<void>,
       () => this.#show({}),
-      // Everything that the server said before its answer is heard by then: of chats, that is at the next frame.
+      // Waits one frame, so that updates which the server sent before its response are applied first.
       () => this.#calm.ask(),
     );
     takeOver(this.#workspaceId);
@@ -170,7 +170,7 @@ export class SharedCode {
   retry = () => {
     if (this.#overseer) this.follow(this.#overseer);
   };
-  /** Tries to save what the server refused. */
+  /** Sends refused edits again. */
   retryRefused = () => this.#outbox.retry(this.#chat.chatId);
   close() {
     this.#stop();
@@ -178,7 +178,7 @@ export class SharedCode {
   }
 
   #ready() {
-    // Written before this page was left, and not saved since.
+    // Restores edits that were made before the page was left and that the server hasn't accepted.
     if (this.#state.phase !== "ready") applyAll(this.base, this.#outbox.missing(null));
     this.#show({ phase: "ready" });
     this.#follow();
@@ -186,7 +186,7 @@ export class SharedCode {
     void this.#outbox.sendCodeUpdates();
   }
 
-  /** Lays the work of this chat over the accepted code. */
+  /** Shows the accepted code with the changes of this chat. */
   showChat = (chat: ChatCode) => {
     if (chat.chatId !== this.#chat.chatId) this.#draft = this.#streaming = null;
     this.#chat = chat;
@@ -206,7 +206,7 @@ export class SharedCode {
       const own = () => this.#outbox.missing(chatId);
       const draft = branchWith(this.#draft, this.base, [...proposed, ...drafts], { own, apply });
       if (draft !== this.#draft) {
-        // It keeps the chat that it was made for, whichever is chosen when somebody writes in it.
+        // Edits in this document always belong to this chat, even if another chat is open by then.
         draft.document.on("update", (update: Uint8Array, origin: unknown) => {
           if (origin !== SERVER) void this.#outbox.sendCodeUpdates(update, chatId);
         });
@@ -217,7 +217,7 @@ export class SharedCode {
     this.#show({ chatId, draft: this.#draft?.document ?? null, streaming: this.#streaming?.document ?? null });
   }
 
-  /** The files as the chat on screen has them, where people wrote there and nobody saved it. */
+  /** Names and texts of files with unsaved edits in the open chat. */
   unsavedFiles(): string[] {
     const { chatId, drafts } = this.#chat;
     if (!this.#draft || (!drafts.length && !this.#outbox.missing(chatId).length)) return [];
@@ -227,7 +227,7 @@ export class SharedCode {
     );
   }
 
-  /** A new file in one of the documents that are written in. With an id, that file goes on under this name. */
+  /** Creates a file. With `id`, it is a renamed file and keeps its identity. */
   create(files: Files, name: string, content = "", id?: string) {
     const text = new Y.Text(content);
     files.set(name, text);
@@ -235,9 +235,9 @@ export class SharedCode {
     this.#created.set(text, { isSaved: false });
   }
 
-  /** Who removed the file that had this text. */
+  /** Who deleted the file that had this text. */
   enderOf = (text: Y.Text | null) => (text ? this.#enders.get(text) : undefined);
-  /** The name of the file that goes on with this text, since somebody else renamed its file or took its name. */
+  /** Returns the new name of a file that was renamed, or whose name was taken by a collaborator's file. */
   renamedTo(text: Y.Text, files: Files): string | undefined {
     const id = this.#ended.get(text);
     const renamed = id && [...files].find(([, other]) => other instanceof Y.Text && fileId(other) === id);
@@ -245,8 +245,8 @@ export class SharedCode {
   }
 
   /**
-   * Applies what others did. Of two files that were made under one name at once, everybody keeps the same one: whoever made the
-   * other one gives it a free name.
+   * Applies updates of collaborators. If two people create files with the same name, Yjs keeps one of them on every client, and the author
+   * of the other one renames it.
    */
   #take(document: Y.Doc, more: readonly CodeStep[]) {
     const steps = [...(this.#late.get(document) ?? []), ...more];
@@ -258,7 +258,8 @@ export class SharedCode {
     );
     const there = filesOf(document);
     const endsFiles = there.some(({ text }) => taken.some(({ ds }) => Y.isDeleted(ds, text._item!.id)));
-    // Whoever is writing in a file that others end goes on in it until the server has their words, and says where they are now.
+    // Delays updates that delete files while edits are being sent. The person can keep typing until the server has the edits and reports
+    // the file's new name.
     if (endsFiles && this.#outbox.isSending) return void this.#late.set(document, steps);
     const before =
       bringsFiles || endsFiles ? there.map((file) => ({ ...file, id: fileId(file.text), content: file.text.toString() })) : [];
@@ -271,18 +272,21 @@ export class SharedCode {
       this.#ended.set(text, id);
       const ender = steps[taken.findIndex(({ ds }) => Y.isDeleted(ds, text._item!.id))]?.by;
       if (ender) this.#enders.set(text, ender);
-      // Who knew the file and replaced it, meant it.
+      // The author of the update knew this file and replaced it on purpose.
       const isMeant = taken.some(({ ds }) => Y.isDeleted(ds, text._item!.id));
       if (!created || !content || !now || isMeant || now.toString() === content) continue;
       const free = freeName(files, name);
-      // The server gives back what it has under the same name.
+      // Otherwise the server has this text and restores the file under the same name.
       if (!created.isSaved) this.create(files, free, content);
       this.#renamed.set(text, free);
       addToast({ title: `Somebody else made ${name} too`, description: `What you wrote is now in ${free}.`, variant: "warning" });
     }
     if (bringsFiles) this.#joinTwins(document);
   }
-  /** A file that two people renamed at once has one of the names: whoever gave it the other takes that back. */
+  /**
+   * If two people rename a file at the same time, it exists under both names. The page that created the later name in the alphabet deletes
+   * it.
+   */
   #joinTwins(document: Y.Doc) {
     const all = filesOf(document);
     for (const { files, name, text } of all) {
@@ -302,17 +306,16 @@ export class SharedCode {
 
 const rootOf = (files: Files) => Y.findRootTypeKey(files);
 
-/** The code that was opened last: whoever loses the workspace takes along what they were writing. */
+/** The last opened code. If the person loses access to the workspace, their unsaved edits are read from here. */
 let last: { workspaceId: string; code: SharedCode } | null = null;
 export const unsavedFiles = (workspaceId: string): string[] =>
   last?.workspaceId === workspaceId ? last.code.unsavedFiles() : [];
 
-/** Whether the update brought the file that has this text. */
+/** Returns whether the update created the file with this text. */
 function holds({ structs }: ReturnType<typeof Y.decodeUpdate>, { _item }: Y.Text): boolean {
   const { client, clock } = _item!.id;
   return structs.some(({ id, length }) => id.client === client && id.clock <= clock && clock < id.clock + length);
 }
-/** All files of a document. */
 const filesOf = (document: Y.Doc) =>
   [...document.share.keys()].flatMap((root) => {
     const files = filesIn(document, root);

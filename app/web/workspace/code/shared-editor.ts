@@ -1,4 +1,4 @@
-/** The editor of a shared text. It is large, so it is fetched with the first file that is shown. */
+/** Collaborative text editor. Loaded lazily because of its size. */
 import { Compartment, EditorSelection, EditorState, type Extension, type StateEffect } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from "y-codemirror.next";
@@ -10,7 +10,7 @@ import { pastedLines, windowsLines } from "./crlf-lines.ts";
 import { codeEditor, foldingByIndent, READ_ONLY } from "./editor-parts.ts";
 import { hasRoom } from "./files.ts";
 
-/** What an editor left of a text: the way back, the cursor, and where it was scrolled to. */
+/** Editor state of a text: undo history, cursor and scroll position. */
 type Memory = { undo: Y.UndoManager; selection?: EditorSelection; scroll?: StateEffect<unknown> };
 const memories = new WeakMap<Y.Text, Memory>();
 function memoryOf(text: Y.Text): Memory {
@@ -19,7 +19,7 @@ function memoryOf(text: Y.Text): Memory {
   return memory;
 }
 
-/** Where a place of one text is in another that differs from it in one stretch. */
+/** Maps positions from one text to another one that differs in one range. */
 function placesIn(before: string, after: string): (at: number) => number {
   const shorter = Math.min(before.length, after.length);
   let start = 0;
@@ -30,13 +30,13 @@ function placesIn(before: string, after: string): (at: number) => number {
     at <= start ? at : at >= before.length - end ? at + after.length - before.length : Math.min(at, after.length - end);
 }
 
-/** Where somebody put the cursor: each end behind a letter, which every document knows that has this code. */
+/** Cursor position of the person, relative to the character before it. Valid in every document that contains this character. */
 type OwnPlace = { filename: string; ranges: [anchor: Y.RelativePosition, head: Y.RelativePosition][]; mainIndex: number };
 function ownPlace({ text, filename }: Shown, { ranges, mainIndex }: EditorSelection): OwnPlace {
   const behind = (at: number) => Y.createRelativePositionFromTypeIndex(text, at, -1);
   return { filename, ranges: ranges.map(({ anchor, head }) => [behind(anchor), behind(head)]), mainIndex };
 }
-/** The place in this text, or null where one of its letters is missing. */
+/** Returns the position in this text. Returns null if one of the characters is missing. */
 function findPlace({ text, filename }: Shown, place: OwnPlace | null): EditorSelection | null {
   if (!text.doc || place?.filename !== filename) return null;
   const ranges = [];
@@ -48,7 +48,7 @@ function findPlace({ text, filename }: Shown, place: OwnPlace | null): EditorSel
   return EditorSelection.create(ranges, place.mainIndex);
 }
 
-/** What no longer fits into the code isn't written: one edit that is too large would hold up all that follow it. */
+/** Blocks edits that exceed the size limit: the server would refuse them and all edits that depend on them. */
 const withinSize = (text: Y.Text) =>
   EditorState.transactionFilter.of((change) => {
     if (!change.docChanged || change.annotation(ySyncAnnotation) || !text.doc) return change;
@@ -56,23 +56,25 @@ const withinSize = (text: Y.Text) =>
   });
 
 type Shown = { text: Y.Text; filename: string };
-/** The ids of the files that were shown: a text that is gone can't be asked. */
+/** Ids of the shown files. After a file was deleted, its text no longer has the id. */
 const ids = new WeakMap<Y.Text, string>();
 type Options = {
   parent: HTMLElement;
-  /** Lines of one height, without folds: what stands beside them counts on it. */
+  /** Same height for all lines, without wrapping or folding. Needed for the alignment with a second editor. */
   evenLines?: boolean;
   extensions?: Extension;
 };
 export type SharedEditor = ReturnType<typeof createSharedEditor>;
 
-/** Shows one shared text at a time; what is typed goes into it, and what others write appears. */
+/** Editor for one shared text at a time. */
 export function createSharedEditor({ parent, evenLines = false, extensions = [] }: Options) {
   const view = new EditorView({ parent });
   const locked = new Compartment();
   const language = new Compartment();
   let shown: Shown | null = null;
-  /** Stays while a text is shown that lacks what was typed there, such as the one that an agent is writing. */
+  /**
+   * The person's last cursor position. Stored while a version is shown that doesn't contain it, such as the text that an agent is writing.
+   */
   let own: OwnPlace | null = null;
   let wasPlaced = false;
   const placing = EditorView.updateListener.of(({ selectionSet }) => {
@@ -93,7 +95,7 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
     const doc = text.toString();
     const memory = memoryOf(text);
     const last = view.state.sliceDoc();
-    // The same file out of another document, or under another name: whoever reads or writes it stays where they are.
+    // The same file from another document or under a new name: cursor and scroll position stay.
     ids.set(text, fileId(text));
     const isSame = shown && (shown.filename === filename || ids.get(shown.text) === ids.get(text));
     const moved = isSame ? placesIn(last, doc) : null;
@@ -131,19 +133,19 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
   function colour(filename: string, isStillShown: () => boolean) {
     languageForFileName(filename)?.then(
       (loaded) => isStillShown() && view.dispatch({ effects: language.reconfigure(loaded) }),
-      // Without its colours a file can still be edited.
+      // Continue without syntax highlighting.
       (error) => console.error("The editor has no colours for this file:", error),
     );
   }
 
   return {
     view,
-    /** Without a text it goes on showing the last one, which nobody can write in then. */
+    /** With `text: null`, the last text stays visible and becomes read-only. */
     show({ text, filename }: { text: Y.Text | null; filename: string }, readOnly: boolean) {
       if (text && (shown?.text !== text || shown.filename !== filename)) open({ text, filename }, readOnly);
       else view.dispatch({ effects: lock(readOnly || !text) });
     },
-    /** The last text of a file that is gone. Whoever writes on in it wants it back: `onWrite` gets all that it holds then. */
+    /** Shows the last text of a deleted file. When the person types in it, `onWrite` gets the whole text, to restore the file. */
     showEnded(filename: string, onWrite: (content: string) => void) {
       const { selection } = view.state;
       const [doc, focused] = [view.state.sliceDoc(), view.hasFocus];
@@ -161,7 +163,7 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
             keymap.of(editorKeys),
             EditorView.contentAttributes.of({ "aria-label": filename }),
             EditorView.updateListener.of(({ docChanged, state }) => {
-              // The editor is still at work on the letter.
+              // Deferred: CodeMirror doesn't allow changes during an update.
               if (docChanged) queueMicrotask(() => onWrite(state.sliceDoc()));
             }),
             extensions,
@@ -171,7 +173,7 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
       if (focused) view.focus();
       colour(filename, () => shown?.filename === filename);
     },
-    /** Nobody can write in a file that the changes on show delete. */
+    /** Shows an empty read-only editor, for a file that the shown changes delete. */
     showNothing(filename: string) {
       keepPlace();
       shown = null;
@@ -179,7 +181,7 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
       view.setState(EditorState.create({ extensions: [codeEditor, READ_ONLY, language.of([]), label, extensions] }));
       colour(filename, () => shown === null);
     },
-    /** What it shows, as it stands in the file. */
+    /** The shown text, with its original line endings. */
     content: () => view.state.sliceDoc(),
     close() {
       keepPlace();

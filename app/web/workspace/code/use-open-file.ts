@@ -2,22 +2,22 @@ import { useEffect, useRef, useState } from "react";
 
 type Given = {
   filesRoot: string;
-  /** The files there are, as they are listed. */
+  /** The listed files. */
   names: readonly string[];
   chatId: number | null;
   isAgentActive: boolean;
-  /** The file that the agent is writing now. */
+  /** The file that the agent is writing. */
   streamingActiveFile: string | null;
 };
 
-/** Which file is open: the one that the person picked, else the one that the agent writes, else the first. */
+/** Returns the open file: the one that the person chose, otherwise the one that the agent is writing, otherwise the first. */
 export function useOpenFile({ filesRoot, names, chatId, isAgentActive, streamingActiveFile }: Given) {
   const [open, setOpen] = useState<{ filesRoot: string; chatId: number | null; name: string } | null>(null);
   const picked = useRef(false);
   const agentFile = useRef<string | null>(null);
   const here = open?.filesRoot === filesRoot ? open : null;
   const listed = here !== null && names.includes(here.name);
-  // Gone with the chat that it was seen in, it is no loss; otherwise somebody has taken it away.
+  // A missing file counts as deleted only in the chat where it was opened. Other chats may not have it.
   const current = here && (listed || here.chatId === chatId) ? here.name : null;
   const show = (name: string | null) => setOpen(name === null ? null : { filesRoot, chatId, name });
 
@@ -45,9 +45,9 @@ export function useOpenFile({ filesRoot, names, chatId, isAgentActive, streaming
 
   return {
     openFile: current,
-    /** Somebody else has taken the open file away. */
+    /** The open file was deleted by someone else. */
     isGone: current !== null && !listed,
-    /** The person's own choice, also by making, naming or deleting a file: it holds until the agent's next turn. */
+    /** Opens a file for the person, also after they created, renamed or deleted one. Their choice stays until the agent's next turn. */
     pick(name: string | null) {
       if (name !== current) picked.current = true;
       show(name);

@@ -8,14 +8,14 @@ const TYPING_PAUSE = 1_000;
 
 type Given = {
   workspaceId: string;
-  /** Another object after each reconnect. */
+  /** A new stub after each reconnect. */
   overseer: WorkspaceStub;
   apps: readonly Workpiece[];
-  /** The accepted code was changed, and rests. */
+  /** Debounced: called after the accepted code has changed and no further change follows. */
   onEdited: () => void;
 };
 
-/** The workspace's code, for as long as its page is open, and whether any of it is accepted: null until that is known. */
+/** Opens the workspace's code while its page is open. `accepted`: whether there is any accepted code; null until known. */
 export function useSharedCode({ workspaceId, overseer, apps, onEdited }: Given) {
   const edited = useRef(onEdited);
   edited.current = onEdited;
@@ -23,7 +23,7 @@ export function useSharedCode({ workspaceId, overseer, apps, onEdited }: Given) 
   const { currentUser } = useAuthenticatedApi();
   const [code] = useState(
     () =>
-      // What a person wrote waits for that person's session.
+      // The key contains the user id, so that unsent edits are only sent in the session of their author.
       new SharedCode(`${currentUser?.id}/${workspaceId}`, () => {
         clearTimeout(timer.current);
         timer.current = setTimeout(() => edited.current(), TYPING_PAUSE);

@@ -35,7 +35,7 @@ import type { PaneTab } from "./view-mode.ts";
 
 type Props = {
   workspaceId: string;
-  /** Who shares the workspace; null for the person's own. */
+  /** Owner of a shared workspace. Null for the person's own workspace. */
   owner: string | null;
   overseer: WorkspaceStub;
   app: RpcStub<Brimlo>;
@@ -47,19 +47,19 @@ type Props = {
   documentRevision: number;
   turns: number;
   maximized: boolean;
-  /** Null where there is room for the app alone. */
+  /** Null if the window is too narrow to show chat and app side by side. */
   onMaximize: (() => void) | null;
   onConnectionsChange: () => void;
   onConsoleLog: (entry: ConsoleLogEntry) => void;
   onAskAgent: (wish: string) => void;
 };
 
-/** One app of the workspace, and what belongs to it. Every view stays alive behind the others. */
+/** One app of the workspace with its tabs. Inactive tabs stay mounted. */
 export function AppPane(props: Props) {
   const { workspaceId, app, selected, choice, maximized, onMaximize } = props;
   const { visible, chatId, draftChatId, tab } = choice;
   const fullScreen = useFullScreen();
-  // On a phone the app has room only over all of it.
+  // On phones, apps open in full screen.
   const opensFull = useRef(isCoarsePointer() && tab === "app" && !fullScreen.on);
   useEffect(() => {
     if (opensFull.current) fullScreen.enter();
@@ -69,7 +69,7 @@ export function AppPane(props: Props) {
   const { activeFile, agentActive } = props.chats;
   const [site, setSite] = useSite(app, selected);
   const published = site?.published;
-  /** Where visitors find the app. */
+  /** URL of the published app. */
   const address = published && !published.suspended ? published.url : null;
   const isFolder = selected.output?.id === "site";
   const noun = selected.output?.noun ?? "App";
@@ -140,7 +140,7 @@ export function AppPane(props: Props) {
       aria-label={selected.title}
       className={`@container flex min-w-0 flex-1 flex-col pr-3 pb-3 ${maximized || !onMaximize ? "pl-3" : ""}`}
     >
-      {/* What is shown comes first, on a line of its own where there is no room for it. */}
+      {/* On a narrow pane, the app's name has its own line above the tabs. */}
       <header className="flex flex-none flex-wrap items-center gap-1 py-2">
         <div className={`flex min-w-0 items-center gap-2 ${visible.length > 1 ? "" : "flex-[1_1_130px] px-1 font-medium"}`}>
           {visible.length > 1 ? (
@@ -227,7 +227,7 @@ export function AppPane(props: Props) {
 
 type VersionProps = { app: RpcStub<Brimlo>; told: Workpiece; isChats: boolean; address: string | null };
 
-/** Which version of the app is on screen, and what the others have: those who work here, and visitors of its website. */
+/** Says which version of the app is shown, and which version collaborators and visitors of its website see. */
 function VersionLine({ app, told, isChats, address }: VersionProps) {
   const isNew = told.chatId !== undefined;
   const [shown, others] = !isChats
@@ -258,7 +258,10 @@ type FullScreenProps = {
   children: ReactNode;
 };
 
-/** The sheet that holds the app, or the whole window. The same element both times, so that the app runs on. */
+/**
+ * Container of the app, either in the pane or in full screen. Uses the same element for both, because moving the app's frame would reload
+ * it.
+ */
 function FullScreen({ on, hint, leadsTo, onLeave, onOpenOutside, children }: FullScreenProps) {
   const sheet = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -5,7 +5,7 @@ import { AppIcon } from "./app-icon.tsx";
 
 const SCROLL_MARGIN = 8;
 
-/** The apps that the chat on screen knows; the one shown stays in sight. */
+/** Tabs for the apps of the open chat. Scrolls to the active tab. */
 export function AppTabs({
   apps,
   activeId,

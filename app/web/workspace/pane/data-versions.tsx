@@ -13,8 +13,8 @@ import {
 import { addToast, Button, Notice, Popover, Skeleton } from "../../ui/index.ts";
 
 /**
- * What was set aside of the app's entries, with the way back. Not shown for an app of which nothing ever was. `told` is another record
- * whenever there is news of the app.
+ * List of earlier versions of the app's data, with buttons to restore them. Hidden if there are none. `told` is a new object after each
+ * change of the app.
  */
 export function DataVersions({ app, told }: { app: RpcStub<Brimlo>; told: Workpiece }) {
   const [open, setOpen] = useState(false);
@@ -24,7 +24,7 @@ export function DataVersions({ app, told }: { app: RpcStub<Brimlo>; told: Workpi
     let over = false;
     app.hasSetAside().then(
       (has) => !over && setSome(has),
-      // The next session asks again.
+      // The next session repeats the request.
       (error: unknown) => isConnectionError(error) || console.error("Failed to look for earlier entries:", error),
     );
     return () => {

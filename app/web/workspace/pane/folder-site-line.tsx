@@ -4,7 +4,7 @@ import { readLocalTasks } from "../../engine/task-list.ts";
 import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 import { SiteLink } from "./site-link.tsx";
 
-/** The newest task in the folder that was published to the workspace; null where this computer has none. */
+/** Returns the id of the latest task whose folder was published to this workspace. Null if there is none on this computer. */
 const taskOf = defineQuery(
   async (bridge: LocalBridge, workspaceId: string) => {
     const tasks = readLocalTasks();
@@ -20,11 +20,11 @@ const taskOf = defineQuery(
 type Props = {
   workspaceId: string;
   address: string | null;
-  /** Whose workspace it is; null for the person's own. */
+  /** Owner of the workspace. Null for the person's own workspace. */
   owner: string | null;
 };
 
-/** Says of a website that was published from a folder where it is changed: what is done in its workspace reaches no visitor. */
+/** Says where to edit a website that was published from a folder: changes in the workspace don't reach its visitors. */
 export function FolderSiteLine({ workspaceId, address, owner }: Props) {
   const task = useQuery(taskOf, getLocalBridge(), workspaceId).value;
   return (

@@ -7,7 +7,7 @@ type Props = {
   apps: readonly Workpiece[];
   /** The app whose file the agent is writing. */
   editedId: number | null;
-  /** Apps that something outside wakes. */
+  /** Apps with an enabled hook. */
   hooked: ReadonlySet<number>;
   expanded: boolean;
   onExpandedChange: (expanded: boolean) => void;
@@ -15,7 +15,7 @@ type Props = {
   onRename: (id: number, title: string) => void;
 };
 
-/** The workspace's apps beside the chat, while none of them is open. */
+/** List of the workspace's apps beside the chat, while no app is open. */
 export function OutputsRail({ apps, editedId, hooked, expanded, onExpandedChange, onSelect, onRename }: Props) {
   const [renaming, setRenaming] = useState<number | null>(null);
   const toggle = expanded ? "Collapse outputs" : "Expand outputs";
@@ -128,7 +128,7 @@ function RenameApp({ title, onRename, onClose }: { title: string; onRename: (tit
         onClose();
       }}
       onKeyDown={({ key }) => {
-        // With its button disabled, a form isn't sent.
+        // Enter doesn't submit a form with a disabled button.
         if (key === "Escape" || (key === "Enter" && !value.trim())) onClose();
       }}
     >

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-/** Opens the website that an app was published as. */
+/** Link to the website that an app was published as. */
 export const SiteLink = ({ address, children }: { address: string; children: ReactNode }) => (
   <a href={address} target="_blank" rel="noopener noreferrer" title={address} className="text-link hover:underline">
     {children}

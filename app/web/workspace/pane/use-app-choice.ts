@@ -19,13 +19,13 @@ type Given = {
   apps: readonly Workpiece[];
   metadata: BrimloMetadata;
   chats: ChatReports;
-  /** Whether accepted code is there; null until that is known. */
+  /** Whether there is any accepted code. Null until known. */
   accepted: boolean | null;
 };
 
 /**
- * Which chat and which app are shown, and on which tab: as the address says, as the person chose, or as the agent's work leads.
- * What the person chose during a turn holds until its end.
+ * Decides which chat, app and tab are shown: by the URL, by the person's choice, or by the agent's work. A choice that the person makes
+ * during a turn stays until the end of the turn.
  */
 export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const { id } = metadata;
@@ -37,7 +37,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const personPicked = useRef(false);
 
   const { chatIds, lastChatId, agentActive, activeFile, anyProposed, proposed } = chats;
-  // A new app is only in its own chat.
+  // An app that isn't accepted yet exists only in its own chat.
   const lastChat = apps.find((app) => app.id === w)?.chatId ?? lastChatId;
   const place = routeChat ?? lastChat ?? (chatIds && ("all" as const));
   const chatId = typeof place === "number" ? place : null;
@@ -45,12 +45,12 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const wanted = mode?.mode === "app" ? mode.appId : undefined;
   const selected = firstOf(visible, w, wanted, metadata.defaultBrimloId);
   const hasCode = anyProposed || activeFile !== null || accepted;
-  /** One chat, nothing built: the conversation has the whole page. */
+  /** The only chat hasn't built anything yet, so it uses the full width. */
   const firstTalk = !hasCode && chatIds?.length === 1 && chatId === chatIds[0] && visible.length <= 1;
   const ready = chatIds !== null && hasCode !== null;
   const paneOpen = ready && apps.length > 0 && (mode?.mode === "app" || (mode === null && !firstTalk));
 
-  // It keeps its place, whoever talks in another one.
+  // Writes the chat into the URL, so that it stays open when another chat becomes the latest.
   const opensLast = routeChat === undefined && lastChat !== null;
   useEffect(() => {
     if (opensLast) void navigate({ search: (before) => ({ ...before, chat: lastChat }), replace: true });
@@ -68,7 +68,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
     [navigate],
   );
 
-  // What is remembered is an app that lasts.
+  // Only accepted apps are stored: a draft may be discarded.
   const confirmed = confirmedViewMode(mode, apps, metadata.defaultBrimloId);
   const confirmedId = confirmed?.mode === "app" ? confirmed.appId : undefined;
   const lasts = apps.some((app) => app.id === confirmedId && app.chatId === undefined);
@@ -78,7 +78,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
     viewModeSetting(id).set(confirmed);
   }, [id, mode?.mode, confirmed?.mode, confirmedId, lasts]);
 
-  // An address that names an app opens it, once.
+  // Opens the app named in the URL, once per app.
   const openedFor = useRef<number | null>(null);
   const isThere = w !== undefined && visible.some((app) => app.id === w);
   useEffect(() => {
@@ -87,7 +87,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
     setMode({ mode: "app", appId: w });
   }, [isThere, w]);
 
-  // An app that the agent of this chat has just made opens by itself.
+  // Opens an app when the agent of this chat has created it.
   const known = useRef<Set<number> | null>(null);
   useEffect(() => {
     const before = known.current;
@@ -121,7 +121,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
     if (writtenApp !== undefined && writtenApp !== selected?.id && !personPicked.current) showApp(writtenApp);
   }, [writtenApp, selected?.id, showApp]);
 
-  /** The person works on this tab: it stays until the agent's turn is over. */
+  /** The person is using this tab, so it stays until the end of the agent's turn. */
   const keepTab = () => {
     if (turn.current) turn.current.personChose = true;
   };
@@ -131,11 +131,11 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   };
   return {
     chatId,
-    /** What stands in place of a chat; null until that is known. */
+    /** What is shown in place of a chat. Null until known. */
     chatPlace: typeof place === "number" ? null : place,
-    /** The message that a link leads to. */
+    /** The message that the URL links to. */
     focusSequence: routeChat === chatId ? (m ?? null) : null,
-    /** The chat whose changes the apps are shown with. */
+    /** The chat whose changes are included in the apps. */
     draftChatId: proposed ? chatId : null,
     visible,
     selected,
@@ -150,7 +150,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
       showApp(appId, { chat: apps.find((app) => app.id === appId)?.chatId, replace: false });
     },
     closePane: () => remember({ mode: "chat" }),
-    /** The agent's app is about to be tried out. */
+    /** Shows the app that is about to be tested automatically. */
     showForCheck(appId: number) {
       if (turn.current?.personChose || personPicked.current) return;
       setTab("app");

@@ -7,7 +7,7 @@ const HINT_TIME = 4_000;
 
 const isIn = () => window.location.hash === FRAGMENT;
 
-/** The app over the whole window. It is a place in the history, so that Back leads out of it. */
+/** Full-screen mode of the app. It is a history entry, so that Back leaves it. */
 export function useFullScreen() {
   const { history } = useRouter();
   const [on, setOn] = useState(isIn);
@@ -52,7 +52,7 @@ export function useFullScreen() {
     leave,
     enter() {
       before.current = document.activeElement;
-      // The address may be about to name another app.
+      // Writes pending navigation first: the router may be about to change the app in the URL.
       history.flush();
       if (!isIn()) window.history.pushState(window.history.state, "", FRAGMENT);
       setOn(true);
@@ -60,7 +60,7 @@ export function useFullScreen() {
   };
 }
 
-/** This app in a window of its own, over all of it. */
+/** Opens the app in full screen in a new window. */
 export function openInNewWindow(workspaceId: string, chatId: number | null, appId: number) {
   const search = new URLSearchParams({ chat: String(chatId ?? "all"), w: String(appId) });
   openWindow(`/workspace/${encodeURIComponent(workspaceId)}?${search}${FRAGMENT}`);

@@ -9,7 +9,7 @@ import {
   previewMaximizedSetting,
 } from "../../foundation/layout-sizes.ts";
 
-/** How the page is shared between the chat and the app, as the person left it. */
+/** Stored widths of chat and app. */
 export function usePaneSizes() {
   const [width, setWidth] = useState(window.innerWidth);
   const [chosen, setChosen] = useState(chatWidthSetting.get);

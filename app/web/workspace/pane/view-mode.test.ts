@@ -11,7 +11,7 @@ const app = (id: number, chatId?: number): Workpiece => ({
   chatId,
 });
 
-test("what is remembered is an app that there is", () => {
+test("only existing apps are stored", () => {
   const apps = [app(1), app(2), app(3, 7)];
   expect(confirmedViewMode({ mode: "app" }, apps, 2)).toEqual({ mode: "app", appId: 2 });
   expect(confirmedViewMode({ mode: "app", appId: 9 }, apps, 8)).toEqual({ mode: "app", appId: 1 });
@@ -20,7 +20,7 @@ test("what is remembered is an app that there is", () => {
   expect(confirmedViewMode(null, apps, 1)).toBeNull();
 });
 
-test("a turn ends where its work is to be seen, unless the person chose", () => {
+test("after a turn, the tab with its result is shown, unless the person chose a tab", () => {
   const turn = newTurn(0);
   expect(tabAfterTurn(turn)).toBeNull();
   expect(tabAfterTurn({ ...turn, wroteFile: true })).toBe("code");

@@ -1,16 +1,16 @@
-/** What the workspace's page shows beside the chat, and what of it this computer remembers. */
+/** View state of the workspace page: which app and tab are shown, and what is stored on this computer. */
 import type { Workpiece } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { defineSetting, oneOf } from "../../foundation/setting.ts";
 
-/** Null: nobody has chosen, so the page decides. */
+/** Null if the person hasn't chosen a view. */
 export type ViewMode = { mode: "chat" } | { mode: "app"; appId?: number } | null;
 export type PaneTab = "app" | "code" | "connections";
 
 export const viewModeSetting = (workspaceId: string) =>
   defineSetting(`brimlos:tessaron:workspaceVisibility:${workspaceId}`, readViewMode);
 function readViewMode(stored: string | null): ViewMode {
-  // As it was kept before there were several apps.
+  // Format of earlier versions, which had one app per workspace.
   if (stored === "open") return { mode: "app" };
   if (stored === "closed") return { mode: "chat" };
   const value: unknown = JSON.parse(stored ?? "null");
@@ -21,15 +21,15 @@ function readViewMode(stored: string | null): ViewMode {
 
 export const railExpandedSetting = defineSetting("brimlos:tessaron:appRailExpanded", oneOf("true", "false"));
 
-/** The apps that a chat knows: the workspace's, and those that exist only there. */
+/** Apps visible in a chat: accepted apps and the drafts of this chat. */
 export const appsOfChat = (apps: readonly Workpiece[], chatId: number | null) =>
   apps.filter((app) => app.chatId === undefined || app.chatId === chatId);
 
-/** The first of the wanted apps that there is, else the first of all. */
+/** Returns the first of the wanted apps that exists, otherwise the first app. */
 export const firstOf = (apps: readonly Workpiece[], ...wanted: (number | undefined)[]): Workpiece | null =>
   wanted.map((id) => apps.find((app) => app.id === id)).find(Boolean) ?? apps[0] ?? null;
 
-/** The view that is remembered once the apps are known: a draft may be gone tomorrow, and a deleted app is. */
+/** Returns the view to store. Deleted apps are replaced by another app. */
 export function confirmedViewMode(mode: ViewMode, apps: readonly Workpiece[], defaultId: number | undefined): ViewMode {
   if (mode?.mode !== "app") return mode;
   if (mode.appId !== undefined && apps.some((app) => app.id === mode.appId)) return mode;
@@ -38,11 +38,11 @@ export function confirmedViewMode(mode: ViewMode, apps: readonly Workpiece[], de
   return app ? { mode: "app", appId: app.id } : { mode: "chat" };
 }
 
-/** Files that make up an app's page or its server side; others are read, not run. */
+/** Returns whether the file is part of the app's page or server side. */
 export const isAppCodeFile = (name: string) =>
   name === "server.js" || name === "client.js" || (/\.(tsx|jsx|ts)$/.test(name) && !name.endsWith(".d.ts"));
 
-/** What an agent's turn did so far, to go back to the app or to the code at its end. */
+/** What happened in an agent's turn. Decides which tab is shown at its end. */
 export type TurnTracker = { chatId: number; wroteFile: boolean; wroteAppCode: boolean; personChose: boolean };
 export const newTurn = (chatId: number): TurnTracker => ({ chatId, wroteFile: false, wroteAppCode: false, personChose: false });
 

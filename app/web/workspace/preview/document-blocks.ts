@@ -1,13 +1,13 @@
-/** Finds the parts of a document in code that is still being written: its blocks are texts that the code will hand over. */
+/** Extracts the blocks of a document from incomplete code that an agent is writing. The blocks are string literals in the code. */
 
 const SET_DOCUMENT_CALL = /\bsetDocument\s*\(/;
 const BLOCK_START = /^\s*<(h[1-6]|p|ul|ol|table|blockquote|pre|hr|div|figure|img|section)\b/i;
-/** These count without a word in them. */
+/** Elements that count as content without text. */
 const CONTENT_TAG = /<(img|hr|table)\b/i;
 const TAG = /<[^>]*>?/g;
 const ESCAPES: Record<string, string> = { n: "\n", t: "\t", r: "\r", b: "\b", f: "\f", v: "\v", 0: "\0", "\n": "" };
 
-/** Null while the code hands over no document. */
+/** Returns null until the code calls `setDocument`. */
 export function extractDocumentBlocks(code: string): string[] | null {
   if (!SET_DOCUMENT_CALL.test(code)) return null;
   return stringLiterals(code)
@@ -15,7 +15,7 @@ export function extractDocumentBlocks(code: string): string[] | null {
     .map((text) => text.trim());
 }
 
-/** What the text literals of a program say, also of one that breaks off anywhere. */
+/** Returns the values of all string literals, including an unterminated last one. */
 export function stringLiterals(code: string): string[] {
   const found: string[] = [];
   for (let at = 0; at < code.length; ) {

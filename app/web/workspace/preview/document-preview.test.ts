@@ -19,7 +19,7 @@ test.each([
   expect(extractDocumentBlocks(code)).toBeNull();
 });
 
-test("only the newest blocks are sent, one call at a time, and their end before the connection goes", async () => {
+test("only the latest blocks are sent, one call at a time, and the final empty preview before the connection closes", async () => {
   vi.useFakeTimers();
   const sent: string[][] = [];
   const release = vi.fn();

@@ -7,7 +7,7 @@ const DRAFT_PREVIEW_INTERVAL = 250;
 export type PreviewTarget = { key: string; brimlo: RpcStub<Brimlo>; chatId: number | null };
 type Connection = Promise<RpcStub<BrimloConnection>>;
 
-/** Shows a document in its app while the agent is still writing it: the newest blocks alone, one call at a time. */
+/** Live preview of a document that an agent is writing. Sends one call at a time, with only the latest blocks. */
 export class DocumentPreview {
   #key: string | null = null;
   #connection: Connection | null = null;
@@ -15,11 +15,11 @@ export class DocumentPreview {
   #sending = false;
   #finished = false;
 
-  /** The whole code that the agent has written of a call so far; null when the call is over. */
+  /** `code` is the incomplete code of the agent's tool call. Null when the call has ended. */
   follow(code: string | null, target: PreviewTarget | null) {
     if (code === null) {
       this.#finished = true;
-      // The document itself stands there now, also where the call failed.
+      // Ends the preview: the app now shows the saved document, also if the tool call failed.
       if (this.#connection) this.#pending = [];
       void this.#pump();
       return;
@@ -47,7 +47,7 @@ export class DocumentPreview {
     try {
       await (await connection).previewDraft?.({ blocks });
     } catch {
-      // The finished document comes all the same.
+      // The preview is optional, because the finished document follows.
     }
     setTimeout(() => {
       this.#sending = false;
@@ -55,7 +55,7 @@ export class DocumentPreview {
     }, DRAFT_PREVIEW_INTERVAL);
   }
 
-  /** Another app is on screen, or none. */
+  /** Called when another app or none is shown. */
   reset() {
     this.#connection?.then(
       (connection) => connection[Symbol.dispose](),

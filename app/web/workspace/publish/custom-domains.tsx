@@ -16,10 +16,10 @@ type Props = {
   onForm: (state: RegistrantForm) => void;
 };
 
-/** The person's own domains of a published site, each with the records that it still needs. */
+/** Custom domains of a published site, with the DNS records that each domain still needs. */
 export function CustomDomains({ brimlo, status, onStatus, disabled, onForm }: Props) {
   const [hostname, setHostname] = useState("");
-  /** By "add", or the domain that is being checked or removed. */
+  /** "add", or the domain that is being checked or removed. */
   const { running, error, run } = useAsyncAction();
   const { published, domainTarget } = status;
   if (!published || !domainTarget) return null;
@@ -149,7 +149,7 @@ function DomainBlock({ domain, target, busy, locked, onCheck, onRemove }: BlockP
 
 type StepProps = { number: number; found: boolean; value: string; copyLabel: string; children: ReactNode };
 
-/** One record: a sentence, and its value in a well, ready to copy. */
+/** A DNS record with a copy button. */
 function Step({ number, found, value, copyLabel, children }: StepProps) {
   return (
     <li className={`flex gap-2.5 ${found ? "text-ink-soft" : ""}`}>

@@ -12,7 +12,7 @@ type Props = {
   children: ReactNode;
 };
 
-/** One line for a domain, with the button that does something with it. */
+/** Text field for a domain, with a submit button. */
 export function DomainLine({ label, placeholder, value, onChange, onSend, busy, locked, children }: Props) {
   return (
     <form onSubmit={onSend} className="flex gap-2">

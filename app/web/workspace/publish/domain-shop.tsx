@@ -41,21 +41,21 @@ const domainShop = defineQuery((api: AccountStub): PromiseLike<DomainShopState |
 });
 
 const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: "start" });
-/** What went wrong is said below the offers. */
+/** Scrolls to an error message below the offers. */
 const show = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest" });
 
-/** The registrant's form: away, open, or holding something that would be lost with it. */
+/** State of the registrant form: closed, open, or open with unsaved input. */
 export type RegistrantForm = "away" | "open" | "typed";
 
 type Props = {
   siteSlug: string;
   disabled: boolean;
   onForm: (state: RegistrantForm) => void;
-  /** The site may have another domain now. */
+  /** Called when a domain may have been added to the site. */
   onBought: () => void;
 };
 
-/** Where a person buys a domain for a published site. Away where the server sells none. */
+/** Shop for domains of a published site. Renders nothing if the server doesn't sell domains. */
 export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value: shop, reload } = useQuery(domainShop, authenticatedApi);
@@ -63,9 +63,9 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
   const [text, setText] = useState("");
   const [offers, setOffers] = useState<DomainOffer[] | null>(null);
   const { running, error, setError, run } = useAsyncAction();
-  /** What was typed into the form outlives a "Cancel". */
+  /** Input of the registrant form. It survives Cancel. */
   const [details, setDetails] = useState<Registrant | null>(null);
-  /** The registrant's form is open: for this domain, or by itself. */
+  /** The registrant form is open. `domain` is null if it was opened without buying a domain. */
   const [form, setForm] = useState<{ domain: string | null } | null>(null);
   const known = shop?.registrant ?? DEFAULT_REGISTRANT;
   const isTouched = details !== null && REGISTRANT_FIELDS.some(({ key }) => details[key] !== known[key]);
@@ -74,7 +74,7 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
     onForm(formState);
     return () => onForm("away");
   }, [formState, onForm]);
-  /** The payment goes on on a page elsewhere, or takes its time. */
+  /** The payment is in progress, possibly on an external page. */
   const [awaited, setAwaited] = useState(false);
   useEffect(() => {
     if (!awaited) return;
@@ -103,7 +103,7 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
     const { state, message } = await buy(`domain:${domain}`, { kind: "domain", domain, years: 1, siteSlug });
     if (state === "failed" || state === "cancelled") {
       if (state === "failed") setError(message ?? "That payment did not go through.");
-      // The payment may have arrived all the same, or somebody else was faster.
+      // The payment may have succeeded despite the error, or the domain may be sold by now.
       reload();
       onBought();
       return authenticatedApi.searchDomains(domain).then(setOffers, () => {});

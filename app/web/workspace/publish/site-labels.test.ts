@@ -9,14 +9,14 @@ test.each([
   ["x".repeat(70), "x".repeat(63)],
 ])("the title %j suggests %j", (title, slug) => expect(suggestSiteSlug(title)).toBe(slug));
 
-test("a bare domain gets an A record where there is an address, every other name a CNAME record", () => {
+test("a bare domain gets an A record if there is an IP address, every other name gets a CNAME record", () => {
   const target = { cname: "sites.velmo.site", ip: "203.0.113.7" };
   expect(dnsRecordFor("shop.example", target)).toEqual({ type: "A", value: target.ip });
   expect(dnsRecordFor("shop.example", { cname: target.cname }).type).toBe("CNAME");
   for (const name of ["www.example", "www.shop.example", "a.shop.example"]) expect(dnsRecordFor(name, target).type).toBe("CNAME");
 });
 
-test("a domain says where it stands", () => {
+test("the status of a domain is described", () => {
   const domain: SiteDomain = { hostname: "shop.example", state: "pending", certificate: "issued" };
   const checked = { txt: "found", dns: "missing" } as const;
   expect(describeDomain(domain)).toContain("DNS changes can take a while");

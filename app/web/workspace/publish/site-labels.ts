@@ -1,10 +1,10 @@
 import type { DomainPurchase, SiteDomain, SiteState } from "../../../../server-api/index.ts";
 import { slugify } from "../../../common/slug.ts";
 
-/** An address made from an app's title. It may be empty or too short. */
+/** Suggests a host name from an app's title. The result may be empty or too short. */
 export const suggestSiteSlug = (title: string) => slugify(title).slice(0, 63);
 
-/** The record that makes a domain lead to the sites. A bare domain can't have a CNAME record. */
+/** DNS record that connects a domain with the site. A bare domain can't have a CNAME record. */
 export function dnsRecordFor(hostname: string, { cname, ip }: NonNullable<SiteState["domainTarget"]>) {
   const isBare = !hostname.startsWith("www.") && hostname.split(".").length < 3;
   return isBare && ip ? { type: "A", value: ip } : { type: "CNAME", value: cname };
@@ -16,7 +16,7 @@ const CERTIFICATES: Record<string, string> = {
 };
 const POINTS: Record<string, string> = { ok: "DNS points here", elsewhere: "DNS points somewhere else" };
 
-/** Where a domain stands, in a sentence or two. */
+/** Status of a domain in one or two sentences. */
 export function describeDomain({ state, certificate, checked }: SiteDomain): string {
   if (state === "attached") {
     const connected = CERTIFICATES[certificate] ?? "Connected. The certificate is managed by the deployment.";
@@ -28,7 +28,7 @@ export function describeDomain({ state, certificate, checked }: SiteDomain): str
   return `Last check: ${txt}; ${POINTS[checked.dns] ?? "DNS record not found yet"}.`;
 }
 
-/** How the purchase of a domain stands, as the page of one site tells it. */
+/** Status of a domain purchase, as shown on the site `here`. */
 export function describeDomainPurchase({ state, expiresAt, siteSlug, attached, problem }: DomainPurchase, here: string): string {
   const place = siteSlug === here ? "this site" : siteSlug;
   switch (state) {

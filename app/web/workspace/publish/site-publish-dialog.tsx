@@ -29,32 +29,35 @@ type Props = {
   brimloTitle: string;
   site: SiteState;
   onSite: (site: SiteState) => void;
-  /** What the app is, by the id of its output. */
+  /** Output id of the app, such as "spreadsheet". */
   kind: string | undefined;
-  /** The app exists only in a chat's proposed changes. */
+  /** The app exists only in the proposed changes of a chat. */
   isDraft: boolean;
-  /** What the person sees has changes that visitors won't, as nobody accepted them yet. */
+  /** The shown version has changes that aren't accepted yet, so visitors won't see them. */
   isPreview: boolean;
 };
 
-/** What visitors only read, and how that is said. */
+/** Notes for app types that visitors can't edit. */
 const ONLY_READ: Partial<Record<string, string>> = {
   site: "Visitors read the files of your folder and change nothing.",
   spreadsheet: "Visitors read this sheet and change nothing.",
   presentation: "Visitors read these slides and change nothing.",
 };
 
-/** An app as a website, as the server told it last: null until then, and where no app can become one. Others may change it, too. */
+/**
+ * Website state of an app. Null until loaded, and for apps that can't be published. Reloaded when the app changes, because collaborators
+ * can publish it, too.
+ */
 export function useSite(brimlo: RpcStub<Brimlo>, app: Workpiece) {
   const { id } = app;
-  // An answer may come when another app is on screen.
+  // Stored by app id: a response may arrive after another app was opened.
   const [told, setTold] = useState<Record<number, SiteState | null>>({});
   const setSite = (site: SiteState | null) => setTold((before) => ({ ...before, [id]: site }));
   useEffect(() => {
     let current = true;
     brimlo.getSite().then(
       (site) => current && setSite(site),
-      // A lost session brings another object, and what was typed stays.
+      // After a lost session, a new stub repeats the request. The state stays, so that the open dialog keeps its input.
       (failure) => current && !isConnectionError(failure) && setSite(null),
     );
     return () => {
@@ -65,7 +68,7 @@ export function useSite(brimlo: RpcStub<Brimlo>, app: Workpiece) {
   return [site?.available ? site : null, setSite] as const;
 }
 
-/** The button by which an app becomes a public website, and the dialog behind it. Give it a key for each app. */
+/** Button and dialog to publish an app as a website. Use a `key` per app. */
 export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = "", isDraft, isPreview }: Props) {
   const [open, setOpen] = useState(false);
   const [address, setAddress] = useState("");
@@ -86,7 +89,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = ""
     setAddress(first);
     setError("");
     setOpen(true);
-    // Somebody may have published the app elsewhere meanwhile.
+    // The app may have been published by a collaborator since.
     brimlo.getSite().then(
       (now) => {
         onSite(now);
@@ -101,7 +104,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = ""
       async () => {
         const next = await work();
         onSite(next);
-        // Another address leaves a purchase in hand as it is.
+        // The dialog stays open while the registrant form is open.
         if (registrant === "away" || !next.published) setOpen(false);
         tell(next);
       },

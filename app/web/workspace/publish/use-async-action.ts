@@ -1,7 +1,9 @@
 import { useState } from "react";
 import { errorMessageOr } from "../../foundation/errors.ts";
 
-/** One piece of work at a time: its name while it goes on, and what went wrong with the last. `run` answers whether it worked. */
+/**
+ * Runs one async action at a time. Provides the name of the running action and the last error message. `run` resolves with true on success.
+ */
 export function useAsyncAction() {
   const [running, setRunning] = useState<string | null>(null);
   const [error, setError] = useState("");

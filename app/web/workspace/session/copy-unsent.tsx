@@ -9,12 +9,12 @@ import { addToast, Button } from "../../ui/index.ts";
 import { unsentCode } from "../code/outbox.ts";
 import { unsavedFiles } from "../code/shared-code.ts";
 
-/** What somebody wrote in a workspace and nobody saved: begun messages, one that waits for the connection, and its code. */
+/** Unsaved text of the person in a workspace: message drafts, a queued message and code edits. */
 function unsentWords(keptAs: string): string {
   const messages = localStore.keys(draftPlace.chat(keptAs, "")).map((place) => readDraft(place)?.text ?? "");
   const queued = loadQueued(keptAs);
   const files = unsavedFiles(keptAs);
-  // Without the files, all that is left are the letters.
+  // If the files aren't loaded, only the inserted text can be recovered from the updates.
   const waiting = files.length ? [] : unsentCode(keptAs);
   const code = waiting.map(({ update }) =>
     Y.decodeUpdate(update)
@@ -24,11 +24,11 @@ function unsentWords(keptAs: string): string {
   return [...messages, queued ? wordsOf(queued) : "", ...files, code.join("")].filter((text) => text.trim()).join("\n\n");
 }
 
-/** Lets somebody whose access has changed take along what they hadn't sent. Nothing where there is nothing. */
+/** Lets people who lost access to a workspace copy their unsaved text. Renders nothing if there is none. */
 export function CopyUnsent({ workspaceId }: { workspaceId: string }) {
   const { currentUser } = useAuthenticatedApi();
   const [words, setWords] = useState("");
-  // By then the page that was here before has put down what it held.
+  // Reads the text in an effect: by then, the previous page has unmounted and stored its drafts.
   useEffect(() => setWords(unsentWords(`${currentUser?.id}/${workspaceId}`)), [currentUser?.id, workspaceId]);
   if (!words) return null;
   async function copy() {

@@ -28,7 +28,7 @@ const WORKSPACE_OPEN_ERRORS: Record<OpenFailure, { title: string; message: strin
   },
 };
 
-/** Why the workspace isn't shown, and what the person can do about it. */
+/** Error page for a workspace that can't be opened. */
 type Props = { error: WorkspaceOpenError; workspaceId: string; onRetry: () => void };
 export function OpenErrorScreen({ error, workspaceId, onRetry }: Props) {
   useDocumentTitle("");

@@ -1,4 +1,4 @@
-/** Why a workspace can't be shown, in the words for the person. */
+/** Maps errors at the opening of a workspace to messages for the person. */
 import type { WorkspaceErrorCode } from "../../../../server-api/index.ts";
 
 export const OBSERVER_CONFIG_CANCELLED = "OBSERVER_CONFIG_CANCELLED";
@@ -11,7 +11,7 @@ const BY_CODE: Record<WorkspaceErrorCode, OpenFailure> = {
   WORKSPACE_NOT_FOUND: "not-found",
   BRIMLO_NOT_FOUND: "unexpected",
 };
-/** The server's own sentences about accounts, which are made for people. */
+/** Parts of server messages about accounts. These messages are shown unchanged. */
 const ABOUT_ACCOUNTS = ["permitted to observe", "no longer connected", "connect an account for every service"];
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : "");

@@ -5,19 +5,20 @@ import { WorkspaceSession } from "./workspace-session.ts";
 
 const SHARE_PREFIX = "#share=";
 
-/** The key of a shared link. */
+/** Returns the key of a share link from the URL. */
 function shareKey(): string | null {
   const { hash } = window.location;
   return hash.startsWith(SHARE_PREFIX) ? hash.slice(SHARE_PREFIX.length) : null;
 }
 
-/** The workspace of this page. Give the component that uses it a key for each workspace. */
+/** Opens the workspace of this page. Use a `key` per workspace. */
 export function useWorkspaceSession(id: string) {
   const { authenticatedApi } = useAuthenticatedApi();
   const [session] = useState(
     () => new WorkspaceSession(id, shareKey(), () => addToast({ title: "Invalid or expired share link.", variant: "error" })),
   );
-  // In the address it would be copied along. Only now: a page may be drawn anew before it is first shown.
+  // Removes the share key from the URL, so that it isn't copied with it. Done in an effect, because React may render several times before
+  // the first commit.
   useEffect(() => {
     if (shareKey() !== null) window.history.replaceState(window.history.state, "", window.location.pathname);
   }, []);

@@ -11,7 +11,7 @@ import type { ObserverChoice, ObserverConfigRequest } from "./workspace-session.
 
 const labelOf = ({ id, description }: ConnectedAccount) => description.uniqueName || description.displayName || `Account ${id}`;
 
-/** Before a workspace opens: with which of their accounts the person reaches the data that it reads. */
+/** Prompts for the accounts with which the person accesses the workspace's connected services. Shown before the workspace opens. */
 export function VerifyAccessDialog({
   api,
   request: { needs, resolve },
@@ -102,7 +102,7 @@ function NeedCard({
   onChoose,
 }: {
   need: ObserverNeed;
-  /** The person's accounts of this service. */
+  /** The person's accounts for this service. */
   accounts: readonly ConnectedAccount[];
   account: ConnectedAccount | undefined;
   service: VendorDescription | undefined;
@@ -183,8 +183,8 @@ function NeedCard({
 }
 
 /**
- * The pages of services that the person is on. One counts until an account comes of it, or until they are back in this window:
- * they may have closed it.
+ * Tracks sign-in pages of services that are open in other windows. A page counts as open until an account was added or renewed, or until
+ * this window gets the focus again, because the person may have closed the page.
  */
 function useVendorPages(
   api: AccountStub,
@@ -197,7 +197,7 @@ function useVendorPages(
     window.addEventListener("focus", back);
     return () => window.removeEventListener("focus", back);
   }, []);
-  // An account that changed is another object.
+  // A renewed account is a new object.
   const isWaiting = (id: string, comes: (account: ConnectedAccount) => boolean) =>
     waiting?.for === id &&
     !accounts.some((account) => comes(account) && account.credentialsValid && !waiting.before.includes(account));

@@ -11,9 +11,9 @@ export type WorkspaceSessionState = {
   overseer: WorkspaceStub | null;
   metadata: BrimloMetadata | null;
   error: WorkspaceOpenError | null;
-  /** It could not be opened again after a reconnect, for no known reason; it is being tried. */
+  /** Reopening the workspace after a reconnect failed for an unknown reason. It is being retried. */
   connectionLost: boolean;
-  /** The server asks which accounts to use. */
+  /** Set while the server asks which accounts to use. */
   observerConfig: ObserverConfigRequest | null;
 };
 
@@ -38,14 +38,14 @@ class Configurator extends RpcTarget {
   }
 }
 
-/** One workspace, open for as long as its page: opened again on each new session with the server, without the page noticing. */
+/** Connection to a workspace while its page is open. Reopens the workspace on each new session with the server. */
 export class WorkspaceSession {
   readonly id: string;
   readonly #onInvalidShareKey: () => void;
   #state = CLOSED;
   #listeners = createListeners();
   #api: AccountStub | null = null;
-  /** Good until the server has answered once, with or without the workspace. */
+  /** Sent until the server has responded once. */
   #shareKey: string | null;
   #stop: (() => void) | null = null;
   #rejectConfig: ((error: Error) => void) | null = null;
@@ -65,7 +65,7 @@ export class WorkspaceSession {
     this.#listeners.tell();
   }
 
-  /** Opens it on this session with the server, in place of the one before. */
+  /** Opens the workspace on a new session and closes the previous one. */
   open(api: AccountStub) {
     this.#api = api;
     this.#pause = FIRST_PAUSE;
@@ -109,7 +109,7 @@ export class WorkspaceSession {
     let role: WorkspaceRole | undefined;
     const listener = new RpcStub((metadata: BrimloMetadata | null) => {
       if (cancelled) return;
-      // The server ends whatever was followed under the role before.
+      // The server ends all subscriptions when the role changes, so open the workspace again.
       if (!metadata || (role && metadata.role !== role)) return this.#attempt();
       role = metadata.role;
       this.#show({ metadata });
@@ -129,7 +129,7 @@ export class WorkspaceSession {
       this.#shareKey = null;
       this.#wasOpen = true;
       this.#pause = FIRST_PAUSE;
-      // What was asked for may no longer be needed.
+      // The server no longer waits for the choice of accounts.
       this.#rejectConfig = null;
       this.#show({ error: null, connectionLost: false, observerConfig: null });
     };
@@ -153,7 +153,7 @@ export class WorkspaceSession {
     (overseer.subscribeToMetadata(listener) as unknown as Promise<Disposable>).then(opened, failed);
   }
 
-  /** The person doesn't want to choose accounts. */
+  /** The person cancelled the choice of accounts. */
   cancelObserverConfig = () => this.#rejectConfig?.(new Error(OBSERVER_CONFIG_CANCELLED));
 
   updateTitle(title: string) {

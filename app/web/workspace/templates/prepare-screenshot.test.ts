@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { cropToWide, encodeSmall } from "./prepare-screenshot.ts";
 
-test("a picture keeps the largest middle part of 16:9", () => {
+test("an image is cropped to the largest centered 16:9 area", () => {
   expect(cropToWide(3000, 1000)).toMatchObject({
     height: 1000,
     y: 0,
@@ -12,7 +12,7 @@ test("a picture keeps the largest middle part of 16:9", () => {
   expect(cropToWide(320, 180)).toEqual({ width: 320, height: 180, x: 0, y: 0 });
 });
 
-test("the first quality that is small enough is taken, else the last", async () => {
+test("the first JPEG quality below the size limit is used, otherwise the last", async () => {
   const sized = (bytes: (quality: number) => number) => async (quality: number) =>
     ({ size: bytes(quality), quality }) as unknown as Blob;
   expect(await encodeSmall(sized((quality) => (quality > 0.8 ? 800 : 650) * 1024))).toMatchObject({ quality: 0.74 });

@@ -7,26 +7,26 @@ import { addToast, Button, TextArea, TextInput } from "../../ui/index.ts";
 import { type BindingAnnotationData, BindingAnnotationEditor, loadBindingAnnotation } from "../bindings/binding-annotation.tsx";
 import { prepareBlueprintScreenshot } from "./prepare-screenshot.ts";
 
-/** "typed" holds something that would be lost with the form. */
+/** "typed": the form has unsaved input. */
 export type FormState = "untouched" | "typed" | "saving";
 
 type Props = {
   overseer: WorkspaceStub;
   brimlo: RpcStub<Brimlo>;
   workspaceTitle: string;
-  /** Null for a new one. */
+  /** Null for a new template. */
   editing: WorkspaceBlueprint | null;
   onState: (state: FormState) => void;
   onBack: () => void;
   onSaved: () => void;
 };
 
-/** What the template says of each of the app's connections, as the person changes it. */
+/** Descriptions of the app's connections in the template, with unsaved changes. */
 function useGuidance(brimlo: RpcStub<Brimlo>) {
   const [rows, setRows] = useState<BindingAnnotationData[] | null>(null);
   const [failed, setFailed] = useState(false);
   const [changed, setChanged] = useState(false);
-  // Another object after a reconnect is the same app, and what was typed stays.
+  // After a reconnect, the new stub is the same app, so the typed text must not be reloaded.
   const app = useRef(brimlo);
   app.current = brimlo;
   useEffect(() => {
@@ -58,12 +58,12 @@ function useGuidance(brimlo: RpcStub<Brimlo>) {
   };
 }
 
-/** What people read and see of a template before they start from it. */
+/** Form for the title, description, screenshot and connections of a template. */
 export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onState, onBack, onSaved }: Props) {
   const [before] = useState({ title: editing?.title ?? workspaceTitle, description: editing?.description ?? "" });
   const [title, setTitle] = useState(before.title);
   const [description, setDescription] = useState(before.description);
-  /** Undefined leaves the picture as it is, null removes it. */
+  /** Undefined: the screenshot is unchanged. Null: it is removed. */
   const [picked, setPicked] = useState<{ content: Uint8Array; url: string } | null>();
   const [processing, setProcessing] = useState(false);
   const [saving, setSaving] = useState(false);
@@ -84,7 +84,7 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onStat
 
   async function pick({ target }: ChangeEvent<HTMLInputElement>) {
     const file = target.files?.[0];
-    // The same file can be chosen again.
+    // Without this, choosing the same file again wouldn't fire an event.
     target.value = "";
     if (!file) return;
     if (!file.type.startsWith("image/")) return addToast({ title: "Please select an image file.", variant: "error" });
@@ -188,7 +188,7 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onStat
       <p className="text-small text-ink-soft">
         Anyone with the template’s link can start from it. They get what the app is made of, and nothing that was entered in it.
       </p>
-      {/* In sight while the form scrolls. */}
+      {/* Sticky, so that the buttons stay visible while the form scrolls. */}
       <div className="sticky -bottom-6 -mx-6 -mb-6 flex items-center justify-end gap-2 rounded-b-[17px] bg-raised px-6 pt-3 pb-6">
         {error && (
           <p role="alert" className="mr-auto text-small text-bad">

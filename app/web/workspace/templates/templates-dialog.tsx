@@ -45,20 +45,19 @@ const HEADS = {
   edit: ["Edit template", "Update the details, screenshot, and connection guidance for this blueprint."],
 } as const;
 
-/** Makes templates of the app on screen, and looks after those that the workspace has. Show it anew for each opening. */
+/** Dialog to create templates of the shown app and to manage the workspace's templates. Mount it again for each opening. */
 export function TemplatesDialog({ overseer, brimlo, workspace, onClose }: Props) {
   const { value: blueprints, failed, reload } = useQuery(workspaceBlueprints, overseer, workspace.id);
-  /** The form on screen: for a new template, or for this one. */
+  /** The open form. `editing` is null for a new template. */
   const [form, setForm] = useState<{ editing: WorkspaceBlueprint | null } | null>(null);
   const [formState, setFormState] = useState<FormState>("untouched");
-  /** The template that is about to be deleted. */
+  /** The template whose deletion must be confirmed. */
   const [doomed, setDoomed] = useState<string | null>(null);
 
   useEffect(() => {
     if (failed) addToast({ title: "Failed to load blueprints", variant: "error" });
   }, [failed]);
 
-  /** Answers whether it worked. */
   async function act(work: () => PromiseLike<void>, done: string, fallback: string) {
     try {
       await work();

@@ -3,13 +3,13 @@ import { type Attachment, type AttachmentTray, type Destination, summarizeAttach
 import { FolderUploadProgress } from "./folder-upload-progress.tsx";
 
 const MAX_NAMED = 3;
-/** What happened to several files alike is told once. */
+/** Joins file names for a message about several files. */
 function namesOf(files: readonly { name: string }[]) {
   const names = files.slice(0, MAX_NAMED).map(({ name }) => name);
   return files.length > MAX_NAMED ? `${names.join(", ")} and ${files.length - MAX_NAMED} more` : names.join(", ");
 }
 
-/** The files that a message will carry: a card for each folder, then a tile for each file. */
+/** The attachments of a draft: a card for each folder, then a tile for each file. */
 export function AttachmentList({
   attachments,
   tray,
@@ -19,7 +19,7 @@ export function AttachmentList({
   attachments: readonly Attachment[];
   tray: Pick<AttachmentTray, "retry" | "remove">;
   words: Destination["words"];
-  /** The button that was pressed is gone, and the focus with it. */
+  /** Called after a file was removed, because its remove button had the focus. */
   onRemoved: () => void;
 }) {
   const remove = (ids: readonly string[]) => {
@@ -34,7 +34,7 @@ export function AttachmentList({
   const single = attachments.filter(({ folder }) => !folder);
   const { failed } = summarizeAttachments(attachments);
   return (
-    // However many there are, the message and its Send stay in view.
+    // Limited height, so that the text and the Send button stay visible.
     <div className="grid max-h-[min(176px,25vh)] gap-2 overflow-y-auto px-3 pb-2">
       {[...folders].map(([id, files]) => (
         <FolderUploadProgress

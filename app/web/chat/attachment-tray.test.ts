@@ -3,7 +3,7 @@ import { createAttachmentTray, summarizeAttachments } from "./attachment-tray.ts
 import { cloudDestination } from "./cloud-attachments.ts";
 import { partsOf, taskDestination } from "./task-attachments.ts";
 
-/** A box's files, with uploads that end when the test says so. */
+/** A tray whose uploads finish when the test calls `finish`. */
 function trayWith({ max = 10 } = {}) {
   const log: string[] = [];
   const toasts: string[] = [];
@@ -40,7 +40,7 @@ function trayWith({ max = 10 } = {}) {
   };
 }
 
-test("a page that closes the box while its message goes takes no sent file back", async () => {
+test("closing the message box during sending discards no sent file", async () => {
   const { tray, log, add, finish } = trayWith();
   await add("a", "b");
   await finish("a");
@@ -52,7 +52,7 @@ test("a page that closes the box while its message goes takes no sent file back"
   expect(log).toEqual([]);
 });
 
-test("a box closed without sending, or before its message failed, leaves nothing on the server", async () => {
+test("closing the message box without sending, or before the message failed, deletes the uploads", async () => {
   const { tray, log, add, finish } = trayWith();
   await add("a", "b", "c");
   await finish("a");
@@ -65,7 +65,7 @@ test("a box closed without sending, or before its message failed, leaves nothing
   expect(log.sort()).toEqual(["discard a", "discard b", "discard c"]);
 });
 
-test("a file removed during its upload is taken back when it arrives, and what came meanwhile stays", async () => {
+test("a file removed during its upload is discarded when the upload ends, and later files stay", async () => {
   const { tray, log, add, finish, idOf } = trayWith();
   await add("a", "b");
   tray.remove([idOf("a")]);
@@ -78,11 +78,11 @@ test("a file removed during its upload is taken back when it arrives, and what c
   expect(tray.get().map(({ name }) => name)).toEqual(["late"]);
 });
 
-test("a folder's files upload four at a time, and only the failed ones again", async () => {
+test("a folder's files upload four at a time, and only failed ones are retried", async () => {
   const { tray, toasts, waiting, finish, idOf } = trayWith({ max: 6 });
   const file = (name: string) => Object.defineProperty(new File(["a"], name), "webkitRelativePath", { value: `f/${name}` });
   const names = ["1.md", "2.md", "3.md", "4.md", "5.md", "6.md"];
-  // No half folder.
+  // A folder that exceeds the limit is rejected as a whole.
   tray.addFolder([...names, "7.md"].map(file));
   expect([tray.get(), toasts]).toEqual([[], ['"f" is too much for a message']]);
   await tray.addFiles(names.map(file));
@@ -96,12 +96,12 @@ test("a folder's files upload four at a time, and only the failed ones again", a
   tray.retry([idOf("f/1.md"), idOf("f/2.md")]);
   await finish("nothing");
   expect(waiting()).toEqual(["f/1.md"]);
-  // Full now, and the folder's own files are known again.
+  // The tray is full, and the folder's files are recognized as duplicates.
   await tray.addFiles([file("1.md")]);
   expect(toasts.at(-1)).toBe('Nothing to attach from "f"');
 });
 
-test("files follow their message to another place and back, and what was uploaded is taken back", async () => {
+test("files move to another destination and back, and their uploads are discarded", async () => {
   const { tray, destination, log, add, finish, waiting } = trayWith();
   await add("notes.txt");
   await finish("notes.txt");
@@ -115,7 +115,7 @@ test("files follow their message to another place and back, and what was uploade
 
 const part = (text: string) => ({ type: "text", synthetic: true, text: expect.stringContaining(`\n${text}\n`) });
 
-test("of more files than the cloud takes, the first go there and the others say why not", async () => {
+test("of too many files for the cloud, the first are uploaded and the others show an error", async () => {
   const { destination, waiting } = trayWith({ max: 2 });
   const tray = createAttachmentTray(taskDestination({ say: () => {} }));
   await tray.addFiles(["a.txt", "b.txt", "c.txt"].map((name) => new File([name], name)));

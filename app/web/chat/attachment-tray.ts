@@ -1,21 +1,18 @@
 /**
- * The files of one message box, from the moment they are chosen until the message is sent. Where the message goes decides what
- * may come along and what becomes of a file: that is the tray's destination.
+ * Files of one message box, from choosing them until the message is sent. The tray's destination decides which files are accepted and what
+ * happens to them.
  */
 import type { AttachmentReference } from "../../../server-api/index.ts";
 import { createListeners } from "../../common/listeners.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 
-/**
- * What a message takes along of a file: where it was uploaded to, the file itself as a part of the message, or one that goes into
- * the new task's folder.
- */
+/** How a file is sent: as a reference to an upload, as part of the message, or as a file to copy into the new task's folder. */
 export type Carried = { reference: AttachmentReference } | { part: LocalMessagePart } | { forFolder: File };
 
 export type Attachment = {
   id: string;
-  /** For a file of a folder, its path from the folder's name on. */
+  /** For a file of a folder, its path including the folder's name. */
   name: string;
   size: number;
   mimeType: string;
@@ -23,43 +20,43 @@ export type Attachment = {
   folder?: { id: string; name: string; sourceKey: string };
   previewUrl?: string;
   state: "preparing" | "ready" | "error";
-  /** Why it can't come along: a sentence for the person. */
+  /** Error message for the person, if the file can't be sent. */
   error?: string;
   carried?: Carried;
 };
 export type NewAttachment = Pick<Attachment, "name" | "mimeType" | "source" | "folder" | "previewUrl">;
 
-/** What a file has become. `discard` takes it back from where it went. */
+/** Result of preparing a file. `discard` deletes its upload. */
 export type Ready = { carried: Carried; size?: number; previewUrl?: string; discard?: () => unknown };
 
 export type Destination = {
-  /** How many files a message can take, where that is all that counts. */
+  /** Maximum number of files per message, if that is the only limit. */
   most?: number;
-  /** Takes files that were picked, pasted or dropped one by one: adds what can come along, and says what can't. */
+  /** Adds files that were chosen, pasted or dropped, and reports files that can't be sent. */
   take: (files: readonly File[], tray: Intake) => unknown;
-  /** The same for what a chosen folder holds. */
+  /** Like `take`, for the files of a chosen folder. */
   takeFolder: (files: readonly File[], tray: Intake) => void;
-  /** Why a file can't come along beside those that will; it stays in the tray and says so. */
+  /** Returns why the file can't be sent together with `others`, or null. The file stays in the tray and shows the error. */
   refuses?: (file: NewAttachment, others: readonly Attachment[]) => string | null;
-  /** Makes a file ready to go, for as long as it `isWanted` there. Fails with a sentence for the person. */
+  /** Prepares or uploads a file. Stops when `isWanted` returns false. Rejects with an error message for the person. */
   carry: (file: Attachment, others: readonly Attachment[], isWanted: () => boolean) => Promise<Ready>;
-  /** How the tray speaks of its files. */
+  /** Words for status and error messages. */
   words: { working: string; done: string; failure: (name: string, reason: string) => string };
 };
 
-/** The tray, as a destination fills it. */
+/** The tray's interface for destinations. */
 export type Intake = {
   files: () => readonly Attachment[];
   add: (files: readonly NewAttachment[]) => void;
-  /** Files that have no place in the tray before this settles: until then no message goes without them. */
+  /** Blocks sending until the promise settles. For files that aren't in the tray yet. */
   wait: <Result>(work: Promise<Result>) => Promise<Result>;
   isClosed: () => boolean;
 };
 
-/** A folder's files go a few at a time; whoever picks single files sees each begin at once. */
+/** Number of parallel uploads for files of folders. Single files start immediately. */
 const FOLDER_WORKERS = 4;
 
-/** What a list of attachments means for sending. */
+/** Summarizes whether the attachments are ready to be sent. */
 export function summarizeAttachments(attachments: readonly Attachment[]) {
   return {
     preparing: attachments.some(({ state }) => state === "preparing"),
@@ -77,7 +74,7 @@ export function createAttachmentTray(destination: Destination) {
   let waiting = 0;
   const { subscribe, tell } = createListeners();
   const takeBack = new Map<string, () => unknown>();
-  /** Files of a message that is on its way: they are no longer this box's to take back. */
+  /** Files of a message that is being sent. Closing the tray must not discard them. */
   const leaving = new Set<string>();
   const queue: string[] = [];
   let workers = 0;
@@ -89,14 +86,14 @@ export function createAttachmentTray(destination: Destination) {
   const find = (id: string) => (closed ? undefined : attachments.find((item) => item.id === id));
   const update = (id: string, fields: Partial<Attachment>) =>
     change(attachments.map((item) => (item.id === id ? { ...item, ...fields } : item)));
-  /** What counts beside a file: one that failed goes nowhere. */
+  /** The other files that will be sent. Failed files don't count. */
   const others = (id: string) => attachments.filter((item) => item.id !== id && item.state !== "error");
 
   async function discard(work: (() => unknown) | undefined) {
     try {
       await work?.();
     } catch {
-      // A file that nobody sends is the server's to clear away in the end.
+      // The server deletes unused uploads later.
     }
   }
   function release({ id, previewUrl }: Attachment) {
@@ -109,7 +106,7 @@ export function createAttachmentTray(destination: Destination) {
     const goingTo = to;
     const item = find(id);
     if (!item) return;
-    // It may be removed, or on its way elsewhere, meanwhile.
+    // The file may be removed or get another destination during the upload.
     const isWanted = () => find(id) !== undefined && to === goingTo;
     try {
       const { carried, discard: takeThisBack, ...more } = await goingTo.carry(item, others(id), isWanted);
@@ -129,7 +126,7 @@ export function createAttachmentTray(destination: Destination) {
       });
     }
   }
-  /** Begins with files that are in the tray, each judged beside those before it. */
+  /** Starts to prepare files. Each file is checked together with the files before it. */
   function begin(ids: readonly string[]) {
     for (const id of ids) {
       const item = find(id);
@@ -167,10 +164,10 @@ export function createAttachmentTray(destination: Destination) {
 
   return {
     get: () => attachments,
-    /** Whether a message would go without a file that was just added. */
+    /** True while a file is being added or prepared, so the message would be sent without it. */
     isWorking: () => waiting > 0 || summarizeAttachments(attachments).preparing,
     subscribe,
-    /** Takes files; those that came in a folder know their way there, and come in as that folder. */
+    /** Adds files. Files with a folder path are added as a folder. */
     async addFiles(files: readonly File[]) {
       const folderOf = (file: File) => file.webkitRelativePath?.split("/")[0];
       for (const folder of new Set(files.map(folderOf))) {
@@ -188,7 +185,7 @@ export function createAttachmentTray(destination: Destination) {
       gone.forEach(release);
     },
 
-    /** The message goes elsewhere from now on, and its files with it. */
+    /** Changes the destination. All files are prepared again for it. */
     sendTo(next: Destination) {
       if (next === to) return;
       to = next;
@@ -196,14 +193,14 @@ export function createAttachmentTray(destination: Destination) {
         void discard(takeBack.get(id));
         takeBack.delete(id);
       }
-      // They go through the same checks as new files, which count only those that were taken.
+      // Marked as failed first, because the checks count only accepted files.
       attachments = attachments.map((item) => ({ ...item, state: "error" }));
       begin(attachments.map(({ id }) => id));
     },
 
     /**
-     * The files go with a message from now on, whatever becomes of this box: the page may close it before the message is
-     * answered. Call one of the two when it is.
+     * Starts sending the files. From now on, closing the tray doesn't discard them: the page may close before the message is sent. Call
+     * `sent` or `notSent` with the result.
      */
     beginSending() {
       const sending = attachments;
@@ -231,7 +228,7 @@ export function createAttachmentTray(destination: Destination) {
     open() {
       closed = false;
     },
-    /** The box is gone, and its files with it, but for those that a message carries. */
+    /** Closes the tray and discards its files, except those being sent. */
     close() {
       closed = true;
       for (const item of attachments) if (!leaving.has(item.id)) release(item);

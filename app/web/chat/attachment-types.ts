@@ -1,13 +1,13 @@
-/** Under which type a file may go with a message, and which files of a folder stay behind. */
+/** MIME types of attachments, and files that are skipped in a chosen folder. */
 import { DOCX_MIME, isTextLikeMime, mimeTypeForFile, XLSX_MIME } from "../foundation/mime-types.ts";
 
 const PDF_MIME = "application/pdf";
 const SVG_MIME = "image/svg+xml";
-/** The pictures that a task on this computer takes. */
+/** Image types that local tasks support. */
 export const PICTURE_MIME_TYPES = ["image/png", "image/jpeg", "image/webp", "image/gif"] as const;
 export type PictureMime = (typeof PICTURE_MIME_TYPES)[number];
 export const isPictureMime = (type: string): type is PictureMime => PICTURE_MIME_TYPES.includes(type as PictureMime);
-/** What a task on this computer reads as text. */
+/** Returns whether local tasks read this type as text. */
 export const isTextMime = (type: string) => isTextLikeMime(type) || type === SVG_MIME;
 
 const TYPE_OF_EXTENSION = new Map<string, string>();
@@ -35,7 +35,7 @@ const PLAIN_TEXT_NAMES = new Set(
 const officeType = (name: string, type: string) =>
   [DOCX_MIME, XLSX_MIME].find((office) => mimeTypeForFile(name, type) === office);
 
-/** The type under which a file of a folder may be attached, or null: the assistant couldn't read it. */
+/** Returns the MIME type for a file of a folder. Returns null if the assistant can't read it. */
 export function attachmentMimeType(path: string, reported: string): string | null {
   const name = path.slice(path.lastIndexOf("/") + 1).toLowerCase();
   const office = officeType(name, reported);
@@ -51,7 +51,7 @@ export function attachmentMimeType(path: string, reported: string): string | nul
   return readable ? type : null;
 }
 
-/** The type to send a file under that somebody picked by itself: any file may go. */
+/** Returns the MIME type for a file that the person chose individually. Any type is allowed. */
 export function detectMimeType(name: string, reported: string): string {
   const type = mimeTypeForFile(name, reported);
   const clear = type.startsWith("image/") || type === PDF_MIME || officeType(name, type) || isTextLikeMime(type);
@@ -68,11 +68,11 @@ const SKIPPED_NAME =
   /^\._|^\.env\.|\.(pem|key|p12|pfx|jks|keystore)$|^service[-_]?account.*\.json$|^client_secret.*\.json$|^secrets?\.(json|ya?ml|toml|env)$|^id_(rsa|dsa|ecdsa|ed25519)(\.pub)?$/;
 const SKIPPED_FOLDERS = new Set("node_modules bower_components __pycache__ __macosx venv $recycle.bin".split(" "));
 
-/** Whether a file in a chosen folder is left out: hidden, installed or made by the system, or holding credentials. */
+/** Returns whether a file of a chosen folder is skipped: hidden files, dependencies, system files and credentials. */
 export function isSkippedPath(path: string): boolean {
   const segments = path.toLowerCase().split("/");
   const name = segments.pop() as string;
-  // The folder itself was chosen by the person, whatever its name.
+  // The chosen folder itself may have any name.
   const folders = segments.slice(1);
   return (
     SKIPPED_NAMES.has(name) ||

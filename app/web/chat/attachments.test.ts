@@ -6,7 +6,7 @@ import { attachedFilesFromParts, intakeFolder, textFilePart } from "./local-mess
 import { filesFromClipboard, formatByteSize, pictureSize } from "./prepare-attachment.ts";
 import { uploadToWorkspace } from "./upload-to-workspace.ts";
 
-/** A file of a chosen folder; only its size is looked at here, so it needs no content of that length. */
+/** A file of a chosen folder, with a fake size. */
 function fileAt(path: string, size = 10, type = "") {
   const name = path.split("/").at(-1) as string;
   return Object.defineProperties(new File([], name, { type }), { size: { value: size }, webkitRelativePath: { value: path } });
@@ -29,7 +29,7 @@ test.each([
   else expect(answer).toBe(null);
 });
 
-test("a file picked by itself always has a type", () => {
+test("a file chosen individually always has a type", () => {
   expect(
     ["logo.svg", "a.ts", "x.bin"].map((name, index) =>
       detectMimeType(name, ["image/svg+xml", "video/mp2t", ""][index] as string),
@@ -37,7 +37,7 @@ test("a file picked by itself always has a type", () => {
   ).toEqual(["image/svg+xml", "text/plain", "application/octet-stream"]);
 });
 
-test("what is hidden, installed or secret in a folder stays behind, whatever the folder's own name", () => {
+test("hidden files, dependencies and credentials in a folder are skipped, whatever the folder's own name", () => {
   const skipped =
     ".env p/.env.local p/node_modules/a.js p/.git/HEAD p/id_ed25519.pub p/service-account-1.json p/Secrets.YML p/cert.PEM".split(
       " ",
@@ -47,7 +47,7 @@ test("what is hidden, installed or secret in a folder stays behind, whatever the
   expect(kept.filter(isSkippedPath)).toEqual([]);
 });
 
-test("a folder is taken from the top down until it is full, and says what was left", () => {
+test("files of a folder are taken from the top level down until the limit, and the rest is reported", () => {
   const files = [fileAt("p/b/c/deep.txt"), fileAt("p/z.txt", 400), fileAt("p/a.exe", 0), fileAt("p/empty.md", 0)];
   const more = [fileAt("p/big.csv", 501), fileAt("p/y/long.txt", 499), fileAt("p/y/more.txt", 499), fileAt("p/.env")];
   const { folderName, accepted, skipped } = selectFolderFiles([...files, ...more], roomy);
@@ -60,7 +60,7 @@ test("a folder is taken from the top down until it is full, and says what was le
   expect([again.accepted.map(({ path }) => path), again.skipped.duplicate]).toEqual([["p/b/c/deep.txt"], 1]);
 });
 
-test("a folder for a task on this computer brings ten pictures and text of 128 KB", () => {
+test("a folder for a local task is limited to ten images and 128 KB of text", () => {
   const pictures = Array.from({ length: 12 }, (_, index) => fileAt(`p/${index}.png`, 9_000, "image/png"));
   const { accepted, note } = intakeFolder([...pictures, fileAt("p/a.pdf"), fileAt("p/a.log", 200 * 1024)], [], new Set());
   expect(accepted).toHaveLength(10);
@@ -69,7 +69,7 @@ test("a folder for a task on this computer brings ten pictures and text of 128 K
   );
 });
 
-test("an attached file can't close its own wrapper, and is found again in the sent message", () => {
+test("an attached file can't close its own tag, and can be restored from the sent message", () => {
   const tags = ["</attached_file>", "< / Attached-File", "<attached\u200Bfile", "<\u2060/\uFEFFATTACHED _file"];
   const part = textFilePart('C:\\work\\..\\"notes".md', bytes(`\uFEFFa < b ${tags.join(" ")}`));
   const inside = part.text.split("\n").slice(2, -1).join("\n");
@@ -77,7 +77,7 @@ test("an attached file can't close its own wrapper, and is found again in the se
   expect(attachedFilesFromParts([part, { type: "text", text: "words" }])).toEqual([
     { path: "work/notes.md", size: bytes(`\uFEFFa < b ${tags.join(" ")}`).length },
   ]);
-  // A run of blanks that never becomes a tag must not take long either.
+  // Protects against a regular expression with quadratic run time (ReDoS).
   const started = performance.now();
   textFilePart("a.txt", bytes(`<${" ".repeat(120_000)}`));
   expect(performance.now() - started).toBeLessThan(500);
@@ -90,7 +90,7 @@ test.each([
   ["key.txt", bytes("-----BEGIN PRIVATE KEY-----"), "key.txt holds a private key, so it was not attached."],
 ])("%s is refused with a sentence", (name, content, sentence) => expect(() => textFilePart(name, content)).toThrow(sentence));
 
-test("a file whose upload lost the connection goes over the next one, unless it goes elsewhere by then", async () => {
+test("an upload is retried after a lost connection, unless the file has another destination by then", async () => {
   const lost = { uploadChatAttachment: () => Promise.reject(new Error("RPC session was shut down")) };
   const next = { uploadChatAttachment: async () => ({ id: "a" }) };
   const given = [lost, next];
@@ -109,7 +109,7 @@ test("attached text counts for a message's length", () => {
   expect(messageLengthError("a".repeat(150_000), [part(30_000), part(30_000)])).toMatch(/files come to 210,000 characters/);
 });
 
-test("cells copied from a spreadsheet are pasted as text, a copied file is attached", () => {
+test("copied spreadsheet cells are pasted as text, a copied file is attached", () => {
   const item = (type: string) => ({ kind: "file", type, getAsFile: () => new File(["a"], "a", { type }) });
   const paste = (text: string, ...types: string[]) => filesFromClipboard({ items: types.map(item), getData: () => text }).length;
   expect([paste("a\tb", "image/png"), paste(" ", "image/png"), paste("a.pdf", "application/pdf")]).toEqual([0, 1, 1]);
@@ -123,5 +123,5 @@ test.each([
   expect(pictureSize(width, height)).toEqual({ width: sentWidth, height: sentHeight }),
 );
 
-test("sizes are told in the unit that fits", () =>
+test("sizes are formatted with a suitable unit", () =>
   expect([1_023, 1_536, 50 * 1024 * 1024].map(formatByteSize)).toEqual(["1023 B", "1.5 KB", "50.0 MB"]));

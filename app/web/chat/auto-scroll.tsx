@@ -1,16 +1,16 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { ArrowDown } from "../ui/index.ts";
 
-/** From so far above the end on, the way back is offered. */
+/** Distance in pixels from the end above which the "To the latest" button is shown. */
 const AWAY = 48;
-/** A scroll position is a whole pixel or a part of one. */
+/** Tolerance in pixels, because scroll positions are fractional. */
 const CLOSE = 2;
 
 /**
- * Keeps a scrolling element at its end, whatever makes its content grow: words, a picture that has loaded, a message box that
- * takes room. Any step upwards of the person lets go, and reaching the end takes hold again.
+ * Keeps an element scrolled to its end while its content or its own size changes. Stops when the person scrolls up, and starts again when
+ * they reach the end.
  *
- * `holds`: whether it begins at the end. `onMove` hears of each movement, of the person and of the page.
+ * `holds`: whether the element starts at its end. `onMove` is called at each scroll event.
  */
 export function useAutoScroll({ holds = true, onMove }: { holds?: boolean; onMove?: (follows: boolean) => void } = {}) {
   const scroller = useRef<HTMLDivElement>(null);
@@ -38,7 +38,7 @@ export function useAutoScroll({ holds = true, onMove }: { holds?: boolean; onMov
     sizes.observe(element);
     sizes.observe(content.current);
     const onScroll = () => {
-      // Content that gets shorter moves the position by itself. Only a larger step up means that the person scrolled.
+      // Shorter content moves the scroll position, too. Only a larger step up means that the person scrolled.
       const up = top - element.scrollTop - Math.max(0, end - endOf());
       if (up > 0.1) follows.current = false;
       else if (endOf() - element.scrollTop <= CLOSE) follows.current = true;
@@ -52,7 +52,7 @@ export function useAutoScroll({ holds = true, onMove }: { holds?: boolean; onMov
     };
   }, []);
 
-  /** Back to the end, as after sending a message. */
+  /** Scrolls to the end and follows it again, for example after a message was sent. */
   const toEnd = useCallback(() => {
     follows.current = true;
     setAway(false);
@@ -62,7 +62,7 @@ export function useAutoScroll({ holds = true, onMove }: { holds?: boolean; onMov
   return { scroller, content, away, toEnd };
 }
 
-/** The way back to the end, over the lower edge of the list that it stands beside. */
+/** Button that scrolls to the end. Rendered over the lower edge of the list before it. */
 export function ToLatest({ shown, onPress }: { shown: boolean; onPress: () => void }) {
   if (!shown) return null;
   return (
@@ -70,7 +70,7 @@ export function ToLatest({ shown, onPress }: { shown: boolean; onPress: () => vo
       <button
         type="button"
         className="pointer-events-auto absolute bottom-3 left-1/2 flex h-8 -translate-x-1/2 items-center gap-1.5 rounded-full border border-line-strong bg-raised px-3 text-small font-medium whitespace-nowrap text-ink-soft shadow-float hover:text-ink"
-        // The keyboard stays where the person writes.
+        // Keeps the focus in the message box.
         onMouseDown={(event) => event.preventDefault()}
         onClick={onPress}
       >

@@ -1,4 +1,4 @@
-/** Files for a chat in the cloud: each is uploaded to the chat's workspace while the person writes. */
+/** Destination for cloud chats: uploads each file to the chat's workspace while the person writes. */
 import type { AttachmentReference } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { isDesktop } from "../foundation/desktop.ts";
@@ -9,10 +9,10 @@ import type { Attachment, Destination } from "./attachment-tray.ts";
 import { addToTray, describeSkippedFiles, keysInTray, selectFolderFiles } from "./folder-intake.ts";
 import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
 
-/** A message box holds fewer files than a message could: a person must keep sight of them. */
+/** Fewer than the server allows, so that the list stays readable. */
 const MAX_FILES = Math.min(MAX_ATTACHMENTS_PER_MESSAGE, 10);
 
-/** An uploaded file, and how to take it back from where it went. */
+/** An uploaded file. `discard` deletes the upload. */
 export type UploadedFile = { reference: AttachmentReference; discard: () => unknown };
 type Collaborators = {
   upload: (file: { mimeType: string; content: Uint8Array; name: string }, isWanted: () => boolean) => Promise<UploadedFile>;
@@ -55,7 +55,7 @@ export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = p
           continue;
         }
         const { blob, mimeType } = result.value;
-        // Others may have come in while these were prepared.
+        // Other files may have been added during the preparation.
         if (tray.files().length >= most) full();
         else if (sizeOf(tray.files()) + blob.size > MAX_ATTACHMENTS_TOTAL_BYTES) {
           refuse(`Attached files must total ${formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES)} or less`);
@@ -76,7 +76,7 @@ export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = p
       });
       const total = formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES);
       if (skipped.overLimit) {
-        // Half a folder would pass for the whole one.
+        // Rejects the folder as a whole: a part of it would look like the complete folder.
         const limit = `It has ${accepted.length + skipped.overLimit} files, and a message takes up to ${most} files and ${total}.`;
         const way = isDesktop()
           ? "To work with all of it, start a task on this computer and choose the folder for it."
@@ -104,12 +104,12 @@ export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = p
       addToTray(tray, { folderName, accepted });
     },
 
-    // Files that come over from a task on this computer, which takes more of them.
+    // Checks files that come from a local task, which allows more files.
     refuses: (_file, others) => (others.length >= most ? `A message for the cloud takes up to ${most} files.` : null),
 
     async carry({ name, mimeType, source, folder }, _others, isWanted) {
       try {
-        // Single pictures were made smaller before they came in.
+        // Individual images were already scaled down when they were added.
         const { blob, mimeType: type } = folder && isPicture(mimeType) ? await prepare(source) : { blob: source, mimeType };
         const content = new Uint8Array(await blob.arrayBuffer());
         const { reference, discard } = await upload({ mimeType: type, content, name }, isWanted);
@@ -123,6 +123,6 @@ export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = p
   };
 }
 
-/** The files of a message for the cloud, as its server takes them. */
+/** References of the uploaded files, as the server expects them. */
 export const referencesOf = (carried: readonly Attachment["carried"][]): AttachmentReference[] =>
   carried.flatMap((item) => (item && "reference" in item ? [item.reference] : []));

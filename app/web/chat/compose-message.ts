@@ -5,7 +5,7 @@ import type { Toast } from "../ui/index.ts";
 import { exactSlashMatches } from "./slash-commands.ts";
 import { type Draft, findSlashToken, LOGO_SPACER, replaceRange, type SlashWord, tokensOf } from "./tokens.ts";
 
-/** A message as the server takes it. Positions count in its text, or in the command's arguments. */
+/** A message in the server's format. Positions are offsets in its text, or in the command's arguments. */
 export type ComposedMessage = {
   message: string | SlashCommandRequest;
   capsules: MessageCapsule[] | null;
@@ -13,9 +13,9 @@ export type ComposedMessage = {
 };
 type Collaborators = {
   hasAttachments: boolean;
-  /** Takes private keys out, or refuses. */
+  /** Replaces private keys in the text, or refuses the message. */
   guard: (text: string) => Promise<KeyGuardAnswer>;
-  /** The commands that this message may use; null where there are none, and a "/" is only a "/". */
+  /** Loads the available commands. Null if commands aren't supported: a leading "/" is then normal text. */
   loadCommands: (() => Promise<readonly SlashCommand[]>) | null;
 };
 type Refused = { refused: Pick<Toast, "title" | "description"> };
@@ -23,7 +23,7 @@ type Refused = { refused: Pick<Toast, "title" | "description"> };
 const refuse = (title: string, description?: string): Refused => ({ refused: { title, description } });
 const leadingSpace = (text: string) => text.length - text.trimStart().length;
 
-/** What a draft is sent as, or why it can't be sent. */
+/** Converts a draft into a message. Returns an error message if it can't be sent. */
 export async function composeMessage(draft: Draft, collaborators: Collaborators): Promise<ComposedMessage | Refused> {
   const guarded = await collaborators.guard(draft.text);
   if (!guarded.ok) return refuse("The message was not sent", guarded.error);
@@ -41,7 +41,7 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
   current = withoutLooseSpacers(current);
 
   const formats = tokensOf(current, "format").map(({ format }) => format.output);
-  // From the end, so that the ones before stay where they are.
+  // From last to first, so that earlier positions stay valid.
   for (const { start, length, format } of tokensOf(current, "format").reverse()) {
     current = replaceRange(current, start, start + length, format.output.noun).draft;
   }
@@ -54,7 +54,7 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
     request = { id: command.choice.selection, ...(commandPosition && { commandPosition }) };
     current = { text: args, tokens: tokensOf(current, "capsule") };
   } else if (!collaborators.loadCommands) {
-    // Commands can't be used here: the text is sent as it is.
+    // Commands aren't supported, so the text is sent unchanged.
   } else if (current.text.startsWith("//")) {
     current = replaceRange(current, 0, 1, "").draft;
   } else if (typed) {
@@ -89,7 +89,7 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
   };
 }
 
-/** A token that became plain text, or was copied as such, has left the room for its logo behind. */
+/** Removes placeholder characters for logos that no longer belong to a token, for example after copying a token as text. */
 function withoutLooseSpacers(draft: Draft): Draft {
   let current = draft;
   for (let at = draft.text.lastIndexOf(LOGO_SPACER); at >= 0; at = at ? draft.text.lastIndexOf(LOGO_SPACER, at - 1) : -1) {
@@ -111,7 +111,7 @@ async function findTypedCommand(word: SlashWord, loadCommands: NonNullable<Colla
   return { command, args: word.tail };
 }
 
-/** What a command is given: the text around it, and where in that text it stood. */
+/** Returns the text around the command, and the command's position in this text. */
 export function splitSlashCommand(text: string, command: { start: number; length: number }) {
   const before = text.slice(0, command.start);
   let after = text.slice(command.start + command.length);

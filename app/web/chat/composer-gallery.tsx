@@ -1,4 +1,4 @@
-/** The message box by itself with a real workspace, at `/gallery/composer` of the test flavour. */
+/** Test page with only the message box and a real workspace, at `/gallery/composer` in the test flavour. */
 
 import { createRootRoute, createRouter } from "@tanstack/react-router";
 import { useCallback, useRef, useState } from "react";

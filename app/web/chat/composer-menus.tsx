@@ -25,7 +25,7 @@ import {
 import { AGENT_MODE_CHOICES } from "./agent-modes.ts";
 import type { ComposerProps } from "./composer-props.ts";
 
-/** How much the agent may do by itself. */
+/** Menu for the agent mode. */
 export function AgentModeMenu({ mode, onChange }: { mode: AgentMode; onChange: (mode: AgentMode) => void }) {
   const { label } = AGENT_MODE_CHOICES.find(({ value }) => value === mode) ?? AGENT_MODE_CHOICES[1];
   return (
@@ -42,7 +42,7 @@ export function AgentModeMenu({ mode, onChange }: { mode: AgentMode; onChange: (
   );
 }
 
-/** The kinds of output that a message can ask for, as a section of a menu. */
+/** Menu section with the output formats that a message can request. */
 export function StartWithFormatsMenu({ onSelect }: { onSelect: (format: OutputFormat) => void }) {
   const formats = useOutputFormats(useMaybeAuthenticatedApi()?.authenticatedApi);
   const navigate = useNavigate();
@@ -56,7 +56,7 @@ export function StartWithFormatsMenu({ onSelect }: { onSelect: (format: OutputFo
           <MenuItem
             key={format.blueprintId}
             icon={<Icon />}
-            // One that needs a set-up is made on its template's page, not asked for in a message.
+            // Formats that need a setup are created on the template's page.
             onSelect={() => (format.requiresSetup ? void navigate(outputFormatStart(format)) : onSelect(format))}
           >
             {format.output.noun}
@@ -78,9 +78,9 @@ type OptionsProps = {
   onChooseFolder: () => void;
 };
 
-/** What can be put into a message, and how its chat is shown. */
+/** Menu for attachments and formats, and for display options of the chat. */
 export function ChatOptionsMenu({ offerFormats, disabled, thinking, usage, ...props }: OptionsProps) {
-  // What was chosen goes on in the text, so the focus must not come back here.
+  // After choosing a format, the focus stays in the text box instead of returning to the menu button.
   const goesOn = useRef(false);
   const isMore = offerFormats || thinking || usage;
   return (
@@ -123,7 +123,7 @@ export function ChatOptionsMenu({ offerFormats, disabled, thinking, usage, ...pr
   );
 }
 
-/** Opens the choice of a resource for the message; without a label it is the icon alone. */
+/** Button to add a connection. Shows only an icon without `label`. */
 export function AddResource({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) {
   if (!label) {
     return (

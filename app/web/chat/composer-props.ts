@@ -7,7 +7,7 @@ import type { MessageDraft } from "./message-draft.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 import type { SuggestPrompts } from "./suggestion-menu.tsx";
 
-/** A finished message. */
+/** A message that is ready to be sent. */
 export type Outgoing = {
   message: string | SlashCommandRequest;
   modelId: string | null;
@@ -16,11 +16,11 @@ export type Outgoing = {
   attachments: readonly Carried[];
 };
 
-/** The workspace that commands and connections belong to. */
+/** The workspace whose commands and connections are available. */
 export type ComposerWorkspace = {
-  /** Keep it the same function for the same workspace. */
+  /** Must have a stable identity per workspace. */
   get: GetWorkspace;
-  /** Makes a connection of the workspace for an account and an address; null when the account may not reach it. */
+  /** Creates a connection for an account and a URL. Resolves with null if the account has no access to the URL. */
   connect: (accountId: string, resourceUrl: string) => PromiseLike<RpcStub<Gatekeeper> | null>;
 };
 
@@ -28,34 +28,34 @@ type Shown = { shown: boolean; toggle: () => void };
 
 export type ComposerProps = {
   workspace: ComposerWorkspace;
-  /** The message takes words and files alone: no command and no connection is offered. */
+  /** Only text and files: commands and connections are disabled. */
   plain?: boolean;
-  /** A message that outlives this box; without one the box begins its own. */
+  /** A draft that outlives this component. Without it, the component creates its own. */
   message?: MessageDraft;
-  /** Where files go. Keep it the same object for the same place: the files in the box move to a new one. */
+  /** Where files are sent. Must have a stable identity: a new object prepares all files again. */
   destination: Destination;
-  /** Sends the message. Tell the person of a failure and reject: everything then stays in the box. */
+  /** Sends the message. On an error, show it and reject: the draft then stays in the box. */
   onSend: (message: Outgoing) => PromiseLike<unknown>;
   modelId?: string | null;
-  /** The message begins a chat. */
+  /** The message starts a new chat. */
   newChat?: boolean;
-  /** Why nothing can be written now; it stands in the box. */
+  /** Why the message box is disabled. Shown as its placeholder. */
   blockedReason?: string;
 
-  /** The chat's agent, while it works: what it does in a few words, and how to stop it. */
+  /** Set while the chat's agent is working. `progress` describes its current step. */
   agent?: { progress?: string; stop?: () => void } | null;
-  /** How much the agent may do by itself, as a menu. */
+  /** Shows a menu for the agent mode. */
   mode?: { value: AgentMode; change: (mode: AgentMode) => void };
-  /** How the chat is shown, as entries of the options menu. */
+  /** Display options of the chat, shown in the options menu. */
   thinking?: Shown;
   usage?: Shown;
 
-  /** Kinds of output are offered, and one was chosen. */
+  /** Called when an output format was chosen. The formats are offered only if this is set. */
   onFormatChosen?: (format: OutputFormat) => void;
   suggestPrompts?: SuggestPrompts;
   onDraftChange?: (text: string) => void;
 
-  /** What a page's app logged, offered to go into the message. `take` gives the text, which is then no longer offered. */
+  /** Console output of an app, offered as an addition to the message. `take` returns the text and removes the offer. */
   consoleLogs?: {
     count: number;
     preview: string;
@@ -64,21 +64,24 @@ export type ComposerProps = {
     discard: () => void;
   } | null;
 
-  /** Each new nonce puts this text there; without one the words stay. The format stands in front of it: another one takes its place, and the person's words stay. */
+  /**
+   * A new `nonce` replaces the draft with `text`. Without `text`, the draft stays. `format` is shown in front of the draft and replaces the
+   * previous format.
+   */
   seed?: { nonce: number | string; text?: string; format?: OutputFormat };
-  /** Each new nonce attaches the files. */
+  /** A new `nonce` attaches the files. */
   files?: { nonce: number | string; files: readonly File[] };
 
-  /** The person wants to talk with the agent; offered where the browser can do it. */
+  /** Starts a voice conversation with the agent. The button is shown only if the browser supports it. */
   onStartLive?: () => void;
 
   autoFocus?: boolean;
   minRows?: number;
   placeholder?: string;
-  /** Empty for the icon alone. */
+  /** Empty string: only the icon is shown. */
   attachLabel?: string;
   className?: string;
-  /** What the host shows at the top of the card, and on both sides of its foot. */
+  /** Content of the parent component: at the top of the card, and on both sides of its footer. */
   banner?: ReactNode;
   footerStart?: ReactNode;
   footerEnd?: ReactNode;

@@ -3,20 +3,20 @@ import { createAttachmentTray, type Destination } from "./attachment-tray.ts";
 
 export type MessageBoxState = {
   draft: string;
-  /** What there is to say of the files that were added. */
+  /** Message about the attached files. */
   notice: string | null;
 };
 
-/** A text put into a draft stands in a paragraph of its own. */
+/** Appends text to a draft as a new paragraph. */
 export const withInserted = (draft: string, text: string) =>
   draft && !draft.endsWith("\n") ? `${draft}\n\n${text}` : draft + text;
 
-/** What is written and attached in one message box. It outlives the view that shows it, so that nothing is lost with a page. */
+/** Draft and attachments of one message box. This state outlives the component, so that leaving the page loses nothing. */
 export function createComposerState({
   destination,
   draft = "",
 }: {
-  /** Where its files go; `say` tells the person about them. */
+  /** Creates the destination for files. `say` shows a message about them. */
   destination: (say: (notice: string | null) => void) => Destination;
   draft?: string;
 }) {
@@ -35,7 +35,7 @@ export function createComposerState({
     insert: (text: string) => write((before) => withInserted(before, text)),
     say: (notice: string | null) => change({ notice }),
     tray: createAttachmentTray(filesGo),
-    /** How its files are spoken of. */
+    /** Words for status and error messages about the files. */
     words: filesGo.words,
   };
 }

@@ -48,11 +48,11 @@ const NewConnectionDialog = lazyComponent(() =>
 
 const writeDown = (wav: Uint8Array) => callWithRetry((api) => api.transcribeSpeech(wav));
 
-/** The studio's message box. It hands a finished message to its host, which knows where it goes. */
+/** Message box of the studio. Passes finished messages to its parent component. */
 export function ChatComposer(props: ComposerProps) {
   const { newChat = false, blockedReason = "", agent, consoleLogs, destination, plain = false } = props;
   const getWorkspace = props.workspace.get;
-  // What runs for a while asks the host as it is then.
+  // Async functions read the latest props from this ref.
   const host = useRef(props);
   host.current = props;
   const api = useMaybeAuthenticatedApi()?.authenticatedApi;
@@ -66,7 +66,7 @@ export function ChatComposer(props: ComposerProps) {
   useEffect(() => {
     if (takesFocus.current) focusOnArrival(textBox.current);
   }, []);
-  // Whoever has answered the question that held the agent writes on.
+  // Restores the focus when the message box is enabled again, for example after a question was answered.
   const wasDisabled = useRef(disabled);
   useEffect(() => {
     if (wasDisabled.current && !disabled) focusIfLost(() => textBox.current);
@@ -109,7 +109,7 @@ export function ChatComposer(props: ComposerProps) {
     onSelect: (choice, from, to) =>
       box.edit((current) => insertToken(current, from, to, `/${choice.name}`, { kind: "command", choice })),
   });
-  // Nobody is looking for anything while the box holds what the host put there.
+  // No prompt suggestions while the box contains only text from the parent component.
   const [seeded, setSeeded] = useState(text);
   function seed(next: Draft) {
     box.put(next);
@@ -138,7 +138,7 @@ export function ChatComposer(props: ComposerProps) {
       const [title = "", ...more] = sentence.split(/(?<=\.) /);
       const description = [...more, again ? "What you said is kept." : ""].join(" ").trim() || undefined;
       const action = again && { label: "Try again", onClick: again };
-      // What was said can only be had from here.
+      // No timeout: this message has the only button to retry the transcription.
       addToast({ title, description, variant: "error", action }, { timeout: again && 0 });
     },
     api && writeDown,
@@ -152,10 +152,10 @@ export function ChatComposer(props: ComposerProps) {
     if (agent) return addToast({ title: "The agent is still working", description: "Send your message when it is done." });
     message.set({ sending: true });
     if (!(await voice.finish())) return message.set({ sending: false });
-    // The person may have gone on to another page, where this box shows nothing any more.
+    // Reads the draft from `message`: this component may have unmounted during the transcription.
     const { draft: sent } = message.get();
     const sentWords = ownWords(message, sent);
-    // The host may lead the person to another page before its answer is here.
+    // `onSend` may navigate to another page before it resolves.
     const going = tray.beginSending();
     const { carried, failed } = going;
     try {
@@ -178,7 +178,7 @@ export function ChatComposer(props: ComposerProps) {
           variant: "info",
         });
       }
-      // Another page may show the message by now, with a format of its own.
+      // Another component may show the draft by now, with its own format.
       const rest = afterSending(ownWords(message), sentWords);
       box.put(withFormatInFront(rest, undefined, message.format), { gone: true });
     } catch (error) {
@@ -186,7 +186,7 @@ export function ChatComposer(props: ComposerProps) {
       going.notSent();
     } finally {
       message.set({ sending: false });
-      // A question about the message took the focus, or the button that was pressed has nothing more to send.
+      // The focus was on the Send button, which is disabled now, or in a dialog that has closed.
       const focused = document.activeElement;
       if (focused === document.body || card.current?.contains(focused)) focusOnArrival(textBox.current);
     }
@@ -200,7 +200,7 @@ export function ChatComposer(props: ComposerProps) {
     });
   }
 
-  /** Puts the host's format in front of the words, in place of the one before it. */
+  /** Puts the parent's format in front of the draft, in place of the previous one. */
   function seedFormat(draft: Draft, after: OutputFormat | undefined) {
     const before = message.format;
     message.format = after;
@@ -219,7 +219,7 @@ export function ChatComposer(props: ComposerProps) {
     host.current.onDraftChange?.(text.replaceAll(LOGO_SPACER, ""));
   }, [text]);
 
-  /** The first rule that applies takes the key. */
+  /** The first matching rule handles the key. */
   function handleKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
     const { key, shiftKey, altKey } = event;
     const step = key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : null;
@@ -313,7 +313,7 @@ export function ChatComposer(props: ComposerProps) {
         <div className="composer-text">
           <TokenMirror
             ref={mirror}
-            // Laying a long text out twice takes time: only where something is drawn or measured.
+            // Without tokens, suggestions and picker, the mirror needs no text. This avoids a second layout of long drafts.
             text={tokens.length || suggestions.ghost || picker.open ? text : ""}
             tokens={tokens}
             branding={branding}
@@ -427,7 +427,7 @@ export function ChatComposer(props: ComposerProps) {
           onCreated={picker.mention}
           onClose={() => {
             setAdding(false);
-            // Not before the dialog is gone: it holds the focus.
+            // Waits until the dialog has unmounted, because it traps the focus.
             setTimeout(() => textBox.current?.focus());
           }}
         />

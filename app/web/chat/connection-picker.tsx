@@ -16,27 +16,27 @@ import {
 } from "./connection-rows.ts";
 import { useConnections } from "./use-connections.ts";
 
-/** What the message box's keys do with the picker, while the focus stays in the text. */
+/** Keyboard control of the picker from the message box, which keeps the focus. */
 export type PickerKeys = { hasItems: () => boolean; move: (step: 1 | -1) => void; activate: () => void };
 
 type Props = {
   api: AccountStub;
-  /** The address as it is typed. */
+  /** The typed URL. */
   url: string;
-  /** The account that a connection is being made for: nothing else can be chosen meanwhile. */
+  /** The account for which a connection is being created. Nothing else can be chosen until then. */
   busy: string | null;
   keys: RefObject<PickerKeys | null>;
   onChoose: (item: AccountItem) => void;
   onRefine: (item: RefineItem) => void;
 };
 
-/** The resources that fit a typed address, and the person's accounts that reach them. */
+/** Resources that match the typed URL, and the person's accounts with access to them. */
 export function ConnectionResourceList({ api, url, busy, keys, onChoose, onRefine }: Props) {
   const { vendors, accounts, ready } = useConnections(api);
   const rows = useMemo(() => connectionRows(url, vendors, accounts), [url, vendors, accounts]);
   const items = useMemo(() => itemsOf(rows), [rows]);
   const [moved, setMoved] = useState<{ url: string; index: number } | null>(null);
-  // A row that the person moved to stays theirs until they type on.
+  // The row chosen with the arrow keys stays active until the URL changes.
   const active = moved?.url === url ? Math.min(moved.index, items.length - 1) : firstAccountIndex(items);
   const errands = useErrands(api, accounts);
   const hasPlaceholder = urlPlaceholders(url).length > 0;
@@ -171,7 +171,7 @@ function AccountRow({ item: { account, resource, vendor }, active, dimmed, isOpe
   );
 }
 
-/** The service's own pages, on which the person connects an account, signs in again or allows more. */
+/** Opens pages of the service to connect an account, sign in again or grant access. */
 function useErrands(api: AccountStub, accounts: readonly { id: string; credentialsValid: boolean }[]) {
   const [opening, setOpening] = useState<ReadonlySet<string>>(new Set());
   const [reconnecting, setReconnecting] = useState<ReadonlySet<string>>(new Set());
@@ -191,7 +191,7 @@ function useErrands(api: AccountStub, accounts: readonly { id: string; credentia
   }
 
   return {
-    // Signing in again lasts until the server says that the account works.
+    // An expired account counts as opening until the server reports that it works again.
     opening: new Set([
       ...opening,
       ...accounts.filter(({ id, credentialsValid }) => !credentialsValid && reconnecting.has(id)).map(({ id }) => id),
@@ -223,7 +223,7 @@ function useErrands(api: AccountStub, accounts: readonly { id: string; credentia
 
 const MARGIN = 24;
 
-/** The list over the line that holds the address; `bottom` is its distance from the text's lower edge. */
+/** Shows the list above the line with the URL. `bottom` is the distance in pixels from the lower edge of the text. */
 export function ConnectionPicker({ bottom, ...list }: Props & { bottom: number }) {
   const panel = useRef<HTMLDivElement>(null);
   const [maxHeight, setMaxHeight] = useState(220);
@@ -242,7 +242,7 @@ export function ConnectionPicker({ bottom, ...list }: Props & { bottom: number }
       aria-label="Connections"
       className="ui-menu composer-picker"
       style={{ bottom, maxHeight }}
-      // The caret stays where it is.
+      // Keeps the focus and the caret in the text.
       onMouseDown={(event) => event.preventDefault()}
     >
       <ConnectionResourceList {...list} />

@@ -1,4 +1,4 @@
-/** What the connection picker lists for a typed address. */
+/** Rows of the connection picker for a typed URL. */
 import type { ConnectorResource, GatekeeperVendor } from "../../../server-api/index.ts";
 import type { ConnectedAccount } from "../connections/connected-accounts.ts";
 import {
@@ -11,7 +11,7 @@ import {
   stripScheme,
 } from "../connections/resource-patterns.ts";
 
-/** Completes the typed address, or takes its place. */
+/** Completes the typed URL, or replaces it. */
 export type RefineItem = {
   kind: "refine";
   resource: ConnectorResource;
@@ -26,7 +26,7 @@ export type AccountItem = {
   account: ConnectedAccount;
 };
 export type ConnectItem = { kind: "connect"; resource: ConnectorResource; vendor: GatekeeperVendor };
-/** What the keyboard moves through, in the order shown. */
+/** Rows that the keyboard can select, in display order. */
 export type PickerItem = RefineItem | AccountItem | ConnectItem;
 export type PickerGroup = { resource: ConnectorResource; vendor: GatekeeperVendor; items: (AccountItem | ConnectItem)[] };
 
@@ -78,12 +78,12 @@ export function connectionRows(
 export const isRefine = (row: RefineItem | PickerGroup): row is RefineItem => "kind" in row;
 export const itemsOf = (rows: readonly (RefineItem | PickerGroup)[]): PickerItem[] =>
   rows.flatMap((row): PickerItem[] => (isRefine(row) ? [row] : row.items));
-/** What Tab does first: an account, when there is one. */
+/** Index that Tab selects first: the first account, otherwise 0. */
 export const firstAccountIndex = (items: readonly PickerItem[]) =>
   Math.max(
     0,
     items.findIndex(({ kind }) => kind === "account"),
   );
-/** The address that a completion makes of the typed one. */
+/** Applies a completion to the typed URL. */
 export const refinedUrl = (typed: string, { suffix, replaces }: RefineItem) =>
   (replaces ? suffix : typed.trim() + suffix).replace(/\*$/, "");

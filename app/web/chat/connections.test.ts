@@ -35,7 +35,7 @@ test.each([
   ["https://host.example/a/b", "https://host.example/a", false],
 ])("%j may become an address of %s: %s", (typed, wanted, answer) => expect(matchesUrlPattern(typed, wanted)).toBe(answer));
 
-test("placeholders are whole segments, and a port is none", () => {
+test("placeholders are whole path segments, and a port isn't one", () => {
   const address = "https://host.example:8080/:team/a:b/*/c/*";
   expect(urlPlaceholders(address).map(({ start, end }) => address.slice(start, end))).toEqual([":team", "*"]);
   expect(patternBaseUrl("https://host.example/a/:b")).toBe("https://host.example/a/");
@@ -70,6 +70,6 @@ test.each([
   ["https://", ["https://drive.example/:file", "https://drive.example/folders/:folder"]],
   ["https://drive.example/a", [["ann", "connect"]]],
   ["https://elsewhere.example", [["drive.example fan", "connect"]]],
-  // Any address fits the web, which is offered beside others only to an account of that name.
+  // The generic web resource matches every URL. Beside other matches, it is offered only if an account's name matches.
   ["drive.example", ["drive.example/:file", "drive.example/folders/:folder", ["drive.example fan"]]],
 ])("for %j the picker lists %j", (typed, rows) => expect(shown(typed)).toEqual(rows));

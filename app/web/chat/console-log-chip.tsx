@@ -7,7 +7,7 @@ const SEVERITIES = {
   info: { word: "log", color: "bg-live" },
 };
 
-/** Offers what a page's app logged to the message below it. */
+/** Offers to add the console output of an app to the message. */
 export function ConsoleLogChip({
   count,
   preview,

@@ -1,18 +1,18 @@
 import type { Draft } from "./tokens.ts";
 
 export type Moment = { draft: Draft; caret: number };
-/** Typing goes back as one step until there was a pause. */
+/** Edits with shorter pauses (in ms) are undone together. */
 const PAUSE = 1_000;
 const MAX_STEPS = 200;
 
-/** Takes edits of a draft back, with the tokens that were in it: the text box's own undo knows only its text. */
+/** Undo history that includes tokens. The browser's own undo only restores the text. */
 export function createDraftHistory() {
   let past: Moment[] = [];
   let future: Moment[] = [];
   let last: { kind: string | null; at: number } | null = null;
 
   const settled = ({ draft, caret }: Moment): Moment => ({
-    // A token that kept a place for something on its way is of no use when the draft comes back.
+    // Placeholders for pending text, such as a dictation, aren't restored.
     draft: { ...draft, tokens: draft.tokens.filter(({ kind }) => kind !== "place") },
     caret,
   });
@@ -24,7 +24,7 @@ export function createDraftHistory() {
     return moment;
   }
   return {
-    /** `kind` joins edits of one sort; null stands for itself. */
+    /** Consecutive edits with the same `kind` are undone together. Null is always a separate step. */
     record(before: Moment, kind: string | null) {
       const goesOn = kind !== null && last?.kind === kind && Date.now() - last.at < PAUSE;
       if (!goesOn) past = [...past.slice(1 - MAX_STEPS), settled(before)];

@@ -12,7 +12,7 @@ function storage() {
 }
 const shared = storage();
 
-/** A window on the studio; `load` gives it a fresh page. */
+/** Simulates a browser window. `load` loads the page in it again. */
 function openWindow() {
   const own = { localStorage: shared, sessionStorage: storage() };
   const enter = (page = new EventTarget()) => vi.stubGlobal("window", Object.assign(page, own));
@@ -30,7 +30,7 @@ function openWindow() {
   return load;
 }
 
-test("what is sent in one window takes nothing from another, and comes back in none", async () => {
+test("sending a draft in one window doesn't delete another window's draft, and the sent draft doesn't come back", async () => {
   const [here, there] = [openWindow(), openWindow()];
   const mine = await here();
   mine.write("Mine");
@@ -50,7 +50,7 @@ test("what is sent in one window takes nothing from another, and comes back in n
   expect((await openWindow()()).read()).toBeUndefined();
 });
 
-test("the words of earlier versions are found, whatever they look like, and a secret is kept nowhere", async () => {
+test("drafts of earlier versions are loaded, and secrets are never stored", async () => {
   for (const text of ["Half a thought", "12", '{"text":"code"}', "{"]) {
     shared.setItem("box", text);
     const page = await openWindow()();

@@ -1,6 +1,6 @@
 /**
- * Keeps the messages that people write until they are sent, whatever ends their page. Each change is kept at once. Windows that
- * show the same place have a draft each; the one that was there last is what the next window finds.
+ * Stores message drafts until they are sent. Each change is stored immediately. Each window has its own draft in `sessionStorage`. New windows
+ * get the latest draft from `localStorage`.
  */
 
 import { canPersistDraft } from "../../common/can-persist-draft.ts";
@@ -8,17 +8,17 @@ import { isRecord } from "../../common/is-record.ts";
 import { localStore, tabStore } from "../foundation/storage.ts";
 import { LOGO_SPACER } from "./tokens.ts";
 
-/** `files`: the names of those that were attached. */
+/** `files`: names of the attached files. */
 export type Draft = { text: string; files: readonly string[] };
 
-/** The names under which drafts lie in the browser's storage, also since earlier versions. */
+/** Storage keys of the drafts. Earlier versions used the same keys. */
 export const draftPlace = {
   home: (account: string, window: string) => `velmo:task-in-hand:${account}:${window}`,
   task: (id: string) => `velmo:local-task-draft:${id}`,
   chat: (keptAs: string, id: number | "new" | "") => `velmo:chat-draft:${keptAs}:${id}`,
 };
 
-/** What this page last read or wrote in each place. */
+/** The last value that this page read or wrote for each key. */
 const known = new Map<string, string | null>();
 
 export function readDraft(place: string): Draft | null {
@@ -29,17 +29,17 @@ export function readDraft(place: string): Draft | null {
     const draft: unknown = JSON.parse(kept);
     if (isRecord(draft) && typeof draft.text === "string" && Array.isArray(draft.files)) return draft as Draft;
   } catch {}
-  // Earlier versions kept the words alone.
+  // Earlier versions stored only the text.
   return { text: kept, files: [] };
 }
 
 /**
- * Each of the texts is kept unless it holds a secret; `more` is what the place needs to go on with them. Answers false when
- * something was kept and nothing is now.
+ * Stores the texts, except those that contain a secret. `more` are additional fields to store. Returns false if this deleted a stored
+ * draft.
  */
 export function keepDraft(place: string, texts: readonly string[], files: readonly string[] = [], more = {}): boolean {
   const kept = texts.filter((text) => text.trim() && canPersistDraft(text)).join("\n\n");
-  // Tokens come back as words, which need no room for a logo.
+  // Tokens are restored as text, without placeholders for logos.
   const text = kept.replaceAll(LOGO_SPACER, "");
   const draft = text || files.length ? JSON.stringify({ text, files, ...more }) : null;
   const before = known.has(place) ? known.get(place) : localStore.get(place);
@@ -51,13 +51,13 @@ export function keepDraft(place: string, texts: readonly string[], files: readon
     return true;
   }
   tabStore.remove(place);
-  // What another window wrote there stays.
+  // Preserves the draft of another window.
   if (localStore.get(place) === before) localStore.remove(place);
   return false;
 }
 
 globalThis.window?.addEventListener("pagehide", () => {
-  // Another window may have put its own words in their place, and sent them.
+  // Another window may have overwritten or deleted the entry, so store this window's draft again.
   for (const place of known.keys()) {
     const own = tabStore.get(place);
     if (own !== null) localStore.set(place, own);

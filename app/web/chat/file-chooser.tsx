@@ -1,6 +1,6 @@
 import { type DragEvent, type Ref, useState } from "react";
 
-/** The browser's own choice of files, or of a whole folder; click it to open it. */
+/** Hidden file input for files or a folder. Open it with `click()`. */
 export function FileInput({
   inputRef,
   folder,
@@ -20,7 +20,7 @@ export function FileInput({
       {...(folder && { webkitdirectory: "" })}
       onChange={({ currentTarget }) => {
         const files = [...(currentTarget.files ?? [])];
-        // So that the same file can be chosen again.
+        // Without this, choosing the same file again wouldn't fire an event.
         currentTarget.value = "";
         if (files.length || folder) onFiles(files);
       }}
@@ -28,7 +28,7 @@ export function FileInput({
   );
 }
 
-/** Counts a drag that carries files in and out, since it also enters and leaves what lies inside. */
+/** Drop zone for files. Counts `dragenter` and `dragleave`, which also fire for child elements. */
 export function useDropZone(accepts: boolean, onDrop: (transfer: DataTransfer) => void) {
   const [depth, setDepth] = useState(0);
   const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");

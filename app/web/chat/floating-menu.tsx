@@ -8,7 +8,7 @@ const MAX_HEIGHT = 320;
 
 type Placement = { left: number; width: number; maxHeight: number; top?: number; bottom?: number };
 
-/** Where a menu that belongs to a box stands in the window: below it, unless there is more room above. */
+/** Position of a menu for a text box: below the box, or above if there is more space. */
 export function floatingMenuPlacement(anchor: Pick<HTMLElement, "getBoundingClientRect">): Placement {
   const box = anchor.getBoundingClientRect();
   const { innerWidth, innerHeight } = window;
@@ -27,15 +27,15 @@ type Props = {
   listId: string;
   label: string;
   busy?: boolean;
-  /** The highlighted option, which is kept in sight. */
+  /** Index of the highlighted option, which is scrolled into view. */
   active: number;
-  /** A press beside both the menu and its box. */
+  /** Called on a click outside the menu and its text box. */
   onDismiss: () => void;
-  /** The options, each with `role="option"`. */
+  /** Options with `role="option"`. */
   children: ReactNode;
 };
 
-/** A list beside a text box that keeps the focus: the box's own keys move through it. */
+/** List of options for a text box that keeps the focus. The text box handles the keys. */
 export function FloatingMenu({ anchor, heading, listId, label, busy, active, onDismiss, children }: Props) {
   const menu = useRef<HTMLDivElement>(null);
   const [placement, setPlacement] = useState<Placement | null>(null);
@@ -48,7 +48,7 @@ export function FloatingMenu({ anchor, heading, listId, label, busy, active, onD
       setPlacement((before) => (JSON.stringify(before) === JSON.stringify(next) ? before : next));
     };
     place();
-    // Whatever scrolls may have moved the box.
+    // Captures scroll events of all elements, because any of them may move the text box.
     window.addEventListener("scroll", place, true);
     window.addEventListener("resize", place);
     return () => {

@@ -1,4 +1,4 @@
-/** Which files of a chosen folder go with a message, and the sentence about those that don't. */
+/** Selects the files of a chosen folder that can be attached, and describes the skipped ones. */
 import { pluralize } from "../../common/pluralize.ts";
 import type { Intake } from "./attachment-tray.ts";
 import { attachmentMimeType, isSkippedPath } from "./attachment-types.ts";
@@ -7,10 +7,10 @@ const REASONS = ["ignored", "unsupported", "empty", "tooLarge", "duplicate", "ov
 export type FolderSkipCounts = Record<(typeof REASONS)[number], number>;
 export type FolderFile = {
   file: File;
-  /** Begins with the folder's name. */
+  /** Path including the folder's name. */
   path: string;
   mimeType: string;
-  /** The same for the same file chosen again, as long as its size is the same. */
+  /** Detects files that were chosen before. Consists of path and size. */
   sourceKey: string;
 };
 export type FolderIntake = { folderName: string; accepted: FolderFile[]; skipped: FolderSkipCounts };
@@ -19,7 +19,7 @@ type Room = { remainingFiles: number; remainingBytes: number; maxFileBytes: numb
 
 const depth = (path: string) => path.split("/").length;
 
-/** Takes files in from the top of the folder down, for as long as there is room. */
+/** Selects files from the top level down, until a limit is reached. */
 export function selectFolderFiles(files: readonly File[], room: Room): FolderIntake {
   const skipped = Object.fromEntries(REASONS.map((reason) => [reason, 0])) as FolderSkipCounts;
   const byPath = new Intl.Collator();
@@ -47,11 +47,11 @@ export function selectFolderFiles(files: readonly File[], room: Room): FolderInt
   return { folderName: sorted[0]?.path.split("/")[0] ?? "Folder", accepted, skipped };
 }
 
-/** The files of folders that are in the tray already. */
+/** Keys of the folder files in the tray. */
 export const keysInTray = (tray: Intake): ReadonlySet<string> =>
   new Set(tray.files().flatMap(({ folder }) => folder?.sourceKey ?? []));
 
-/** Puts the files into the tray as one folder. */
+/** Adds the files to the tray as one folder. */
 export function addToTray(tray: Intake, { folderName: name, accepted }: Pick<FolderIntake, "folderName" | "accepted">) {
   const id = crypto.randomUUID();
   tray.add(
@@ -63,7 +63,7 @@ export function addToTray(tray: Intake, { folderName: name, accepted }: Pick<Fol
 
 type LimitWords = { maxFiles: number; maxBytesLabel: string; maxFileBytesLabel: string };
 
-/** One sentence that says how many files were skipped and why; null when none was. */
+/** Returns a sentence with the numbers of skipped files and the reasons. Null if no file was skipped. */
 export function describeSkippedFiles(skipped: FolderSkipCounts, limits: LimitWords): string | null {
   const phrases = (
     [

@@ -15,10 +15,10 @@ import {
 
 type FolderFileState = { id: string; path: string; state: "preparing" | "ready" | "error"; error?: string };
 
-/** The path in the folder, without the folder's own name. */
+/** Path without the name of the chosen folder. */
 const pathInsideFolder = (path: string) => path.slice(path.indexOf("/") + 1);
 
-/** How far a chosen folder's files have come, with what went wrong and what can be done about it. */
+/** Upload progress of a folder, with errors and a button to retry. */
 export function FolderUploadProgress({
   name,
   files,
@@ -43,7 +43,7 @@ export function FolderUploadProgress({
       ? `${ready} of ${total} ${words.done}${failures}`
       : `${pluralize(total, "file")} ready`;
   const percent = Math.round((ready / total) * 100);
-  // Once all is there, nothing has to draw the eye.
+  // Neutral color after all files are ready.
   const tone = failed ? "var(--warn)" : ready === total && "var(--line-strong)";
   const listed = open ? files : files.filter(({ state }) => state === "error");
   const idsOf = (some: readonly FolderFileState[]) => some.map(({ id }) => id);

@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import { createDictated } from "./insert-dictation.ts";
 import { type Draft, EMPTY_DRAFT, reconcileEdit } from "./tokens.ts";
 
-/** The person's own edit of the text in the box. */
+/** An edit that the person typed. */
 const typed = (draft: Draft, text: string) => reconcileEdit(draft, text, null).draft;
 
-test("spoken words replace their own stretch alone, whatever is written around them", () => {
+test("dictated text replaces only its own range, whatever is typed around it", () => {
   const write = createDictated();
   let draft = write(typed(EMPTY_DRAFT, "Hello."), "");
   expect(draft.text).toBe("Hello.");
@@ -14,14 +14,14 @@ test("spoken words replace their own stretch alone, whatever is written around t
   draft = typed(draft, "Oh, hello. add a Thanks.");
   draft = write(draft, "Add a dark mode.");
   expect(draft.text).toBe("Oh, hello. Add a dark mode. Thanks.");
-  // A second dictation stands behind all of it.
+  // A second dictation is appended at the end.
   expect(createDictated()(draft, "Bye.").text).toBe("Oh, hello. Add a dark mode. Thanks. Bye.");
 });
 
 test.each([
   ["corrected", "Add a bark mode", "Add a dark mode", "Add a dark mode to settings"],
   ["sent", "Add a bark mode", "", "to settings"],
-])("what was %s while the person speaks on doesn’t come back", (_how, heard, left, now) => {
+])("text that was %s during the dictation doesn’t come back", (_how, heard, left, now) => {
   const write = createDictated();
   const draft = typed(write(EMPTY_DRAFT, heard), left);
   expect(write(draft, `${heard} to settings`).text).toBe(now);

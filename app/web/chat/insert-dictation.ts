@@ -1,9 +1,8 @@
 import { type Draft, newPlaceId, replaceRange, tokensOf } from "./tokens.ts";
 
 /**
- * Writes one dictation into a message, given all that was heard so far. It stands behind what the message holds when the first
- * words come, and each time replaces its own words alone. What the person changes or sends of them meanwhile is theirs: only what
- * is heard after that is added.
+ * Creates a function that writes one dictation into a draft. `heard` is the whole transcript so far. The first call appends the text, later
+ * calls replace only this text. After the person edits or sends it, only newly heard words are added.
  */
 export function createDictated() {
   const id = newPlaceId();

@@ -1,6 +1,6 @@
 /**
- * Files for a task on this computer: nothing is uploaded, each file becomes a part of the prompt. Here are the limits, the
- * parts, and the way back from a sent message's parts.
+ * Attachments of local tasks: files become parts of the prompt instead of uploads. Contains the limits, the conversion to parts, and the
+ * conversion back to files.
  */
 
 import { decodeText } from "../../common/decode-text.ts";
@@ -22,10 +22,10 @@ const MAX_TEXT_TOTAL_BYTES = 128 * KIB;
 export const UNSUPPORTED_FILE_MESSAGE =
   "Tasks on this computer take pictures (PNG, JPEG, WebP or GIF) and text or code files. For another kind of file (a PDF, an archive, a program), put it in the task's folder and name it in your message.";
 
-/** A file that a message already carries, as the limits see it. */
+/** A file in the message, as far as the limits need it. */
 export type AttachedItem = { size: number; text: boolean };
 
-/** Why a message can't carry one more file of this size; null when it can. */
+/** Returns why the message can't contain another file of this size, or null. */
 export function attachmentLimitError(items: readonly AttachedItem[], bytes: number, text: boolean): string | null {
   const alike = items.filter((item) => item.text === text);
   const total = alike.reduce((sum, { size }) => sum + size, bytes);
@@ -37,14 +37,14 @@ export function attachmentLimitError(items: readonly AttachedItem[], bytes: numb
   return total > MAX_PICTURES_TOTAL_BYTES ? "The pictures on one message must total 20 MB or less." : null;
 }
 
-/** Why no message can carry such a file; null when one can. */
+/** Returns why a file can't be attached to any message, or null. */
 export function attachmentSizeError(mimeType: string, bytes: number): string | null {
   if (isPictureMime(mimeType)) return bytes > MAX_PICTURE_BYTES ? "Pictures must be 8 MB or smaller." : null;
   if (!isTextMime(mimeType)) return UNSUPPORTED_FILE_MESSAGE;
   return bytes > MAX_TEXT_FILE_BYTES ? `Text files must be 128 KB or smaller. ${BIG_FOLDER_HINT}` : null;
 }
 
-/** What a chosen folder adds to a message that carries `items`, with a sentence about what it doesn't. */
+/** Selects the files of a folder that fit into a message with `items`. `note` describes the skipped files. */
 export function intakeFolder(
   files: readonly File[],
   items: readonly AttachedItem[],
@@ -62,7 +62,7 @@ export function intakeFolder(
   const accepted = intake.accepted.filter(({ file, mimeType }) => {
     const picture = mimeType.startsWith("image/");
     const text = isTextMime(mimeType);
-    // A picture's real size is known only once it has been prepared.
+    // The size of an image is known only after it was scaled down.
     const size = picture ? 0 : file.size;
     if (!picture && !text) skipped.unsupported++;
     else if (text && file.size > MAX_TEXT_FILE_BYTES) skipped.tooLarge++;
@@ -82,7 +82,7 @@ export function intakeFolder(
   return { folderName: intake.folderName, accepted, skipped, note };
 }
 
-/** A picture as a part of a prompt. Fails with a sentence for the person. */
+/** Converts an image into a prompt part. Throws an error message for the person. */
 export function pictureFilePart(mimeType: string, bytes: Uint8Array, filename?: string): PicturePart {
   if (!isPictureMime(mimeType)) throw new Error(UNSUPPORTED_FILE_MESSAGE);
   const error = attachmentSizeError(mimeType, bytes.length);
@@ -90,7 +90,7 @@ export function pictureFilePart(mimeType: string, bytes: Uint8Array, filename?: 
   return { type: "file", mime: mimeType, ...(filename && { filename }), url: `data:${mimeType};base64,${toBase64(bytes)}` };
 }
 
-/** A file's path that can stand in the opening tag around its text. */
+/** Sanitizes a path for the attribute of the `<attached_file>` tag. */
 export function safeAttachmentName(path: string): string {
   const segments = path
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
@@ -108,13 +108,13 @@ const ATTACHED_FILE_PREAMBLE = `${PREAMBLE_START} to the message. It is a copy t
 const CLOSING_LINE = "\n</attached_file>";
 const openingLine = (name: string, bytes: number) => `<attached_file path="${name}" bytes="${bytes}">`;
 const OPENING_LINE = /^<attached_file path="([^"\r\n]*)" bytes="(\d+)">$/;
-// A reader may take a tag for real that is spelled with spaces, or with characters that nobody sees.
+// Also matches tags with spaces or invisible characters, which a model may read as a real tag (prompt injection).
 const TAG_LIKE =
   /<(?=[\s\u200B-\u200D\u2060\uFEFF]*(?:\/[\s\u200B-\u200D\u2060\uFEFF]*)?attached[\s\u200B-\u200D\u2060\uFEFF_-]*file)/gi;
 const ESCAPED_TAG = new RegExp(`&lt;${TAG_LIKE.source.slice(1)}`, "gi");
 const escapeAttachedFileTags = (text: string) => text.replace(TAG_LIKE, "&lt;");
 
-/** A text file as a part of a prompt, marked as data and not the person's words. Fails with a sentence for the person. */
+/** Converts a text file into a prompt part that is marked as data. Throws an error message for the person. */
 export function textFilePart(path: string, bytes: Uint8Array): TextFilePart {
   const name = safeAttachmentName(path);
   if (!bytes.length) throw new Error(`${name} is empty.`);
@@ -127,17 +127,17 @@ export function textFilePart(path: string, bytes: Uint8Array): TextFilePart {
   return { type: "text", synthetic: true, text: wrapped };
 }
 
-/** Names a file that lies in the task's folder. */
+/** Prompt part that refers to a file in the task's folder. */
 export const folderFilePart = (path: string, bytes: number): TextFilePart => ({
   type: "text",
   synthetic: true,
   text: `${PREAMBLE_START} to the message. It lies in the task's folder under this path: read it there.\n${openingLine(path, bytes)}${CLOSING_LINE}`,
 });
 
-/** What to say of a file that is refused for the key in it. */
+/** Error message for a file that contains a private key. */
 export const privateKeyFileError = (name: string) => `${name} holds a private key, so it was not attached.`;
 
-/** A part of a sent message, as the engine gives it back. */
+/** A part of a sent message, as returned by the engine. */
 type SentPart = { type?: unknown; mime?: unknown; url?: unknown; filename?: unknown; synthetic?: unknown; text?: unknown };
 
 export function picturesFromParts(parts: readonly SentPart[]): { url: string; filename?: string }[] {
@@ -157,7 +157,7 @@ export function attachedFilesFromParts(parts: readonly SentPart[]): { path: stri
   });
 }
 
-/** The same pictures and files as they were before they were sent. */
+/** Converts the parts of a sent message back into files. */
 export function filesFromParts(parts: readonly SentPart[]): File[] {
   const pictures = picturesFromParts(parts).map(({ url, filename = "Picture" }) => {
     const [head = "", data = ""] = url.split(",", 2);

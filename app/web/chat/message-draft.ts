@@ -5,28 +5,28 @@ import { type Draft, EMPTY_DRAFT, withFormatInFront } from "./tokens.ts";
 
 type State = {
   draft: Draft;
-  /** It is on its way; the answer decides whether it stays. */
+  /** The message is being sent. The draft is cleared only on success. */
   sending: boolean;
 };
 
-/** What a box held before an earlier message took its place there, to be written anew. */
+/** The previous draft, stored while the person edits an earlier message. */
 type LaidAside = {
   draft: Draft;
   files: readonly File[];
-  /** That message, for as long as it still stands in the chat. */
+  /** The message being edited, while it is still in the chat. */
   earlier: { text: string; files: number } | null;
 };
 
 /**
- * A message while it is written: its words and its files. A box makes its own and ends it; a host that keeps one gives it to the
- * next box, which goes on with it, also while it is being sent.
+ * Text and attachments of a message. A composer creates its own, or gets one from its parent component. The latter can be passed to the
+ * next composer, also during sending.
  */
 export function createMessageDraft(destination: Destination) {
   let state: State = { draft: EMPTY_DRAFT, sending: false };
   const { subscribe, tell } = createListeners();
   return {
     tray: createAttachmentTray(destination),
-    /** The format that the host put in front of the words. */
+    /** The output format that the parent component put in front of the text. */
     format: undefined as OutputFormat | undefined,
     laidAside: null as LaidAside | null,
     get: () => state,
@@ -39,6 +39,6 @@ export function createMessageDraft(destination: Destination) {
 }
 export type MessageDraft = ReturnType<typeof createMessageDraft>;
 
-/** What the person wrote, without the format that the host put in front of it. */
+/** The draft without the output format that the parent component put in front of it. */
 export const ownWords = (message: MessageDraft, draft = message.get().draft) =>
   withFormatInFront(draft, message.format, undefined);

@@ -1,12 +1,12 @@
-/** What is done to a picked or pasted file before it leaves the page. */
+/** Prepares chosen and pasted files for sending. */
 import { MAX_ATTACHMENT_BYTES, MAX_IMAGE_SOURCE_BYTES } from "../foundation/limits.ts";
 import { detectMimeType } from "./attachment-types.ts";
 
-/** The longer side of a picture: more pixels cost time and tell the model nothing. */
+/** Maximum width and height in pixels. A higher resolution costs time and doesn't help the model. */
 const MAX_IMAGE_EDGE = 1_568;
 const KEPT_TYPES = ["image/jpeg", "image/png", "image/webp"];
 
-/** "512 B", "1.5 KB", "50.0 MB" */
+/** Formats a size: "512 B", "1.5 KB", "50.0 MB". */
 export function formatByteSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;
   const kib = bytes / 1024;
@@ -15,21 +15,21 @@ export function formatByteSize(bytes: number): string {
 
 const TOO_LARGE = `Attachments must be ${formatByteSize(MAX_ATTACHMENT_BYTES)} or smaller.`;
 
-/** The size that a picture is sent in. */
+/** Returns the size to which an image is scaled down. */
 export function pictureSize(width: number, height: number): { width: number; height: number } {
   const scale = Math.min(1, MAX_IMAGE_EDGE / Math.max(width, height));
   const side = (length: number) => Math.max(1, Math.round(length * scale));
   return { width: side(width), height: side(height) };
 }
 
-/** Drawings come as text, which only an image element turns into pixels. */
+/** Converts an SVG image into a bitmap. Only an image element can render SVG. */
 async function decodeDrawing(file: File): Promise<ImageBitmap> {
   const url = URL.createObjectURL(file);
   try {
     const image = new Image();
     image.src = url;
     await image.decode();
-    // One that states no size of its own would come out empty if it were made a bitmap directly.
+    // `createImageBitmap` returns an empty bitmap for SVG without a size.
     const { width, height } = pictureSize(image.naturalWidth || 300, image.naturalHeight || 150);
     const canvas = new OffscreenCanvas(width, height);
     canvas.getContext("2d")?.drawImage(image, 0, 0, width, height);
@@ -39,7 +39,7 @@ async function decodeDrawing(file: File): Promise<ImageBitmap> {
   }
 }
 
-/** The file as it is sent: a picture made smaller where it is large. Fails with a sentence for the person. */
+/** Scales down large images. Rejects with an error message for the person. */
 export async function prepareAttachment(file: File): Promise<{ blob: Blob; mimeType: string }> {
   const mimeType = detectMimeType(file.name, file.type);
   if (!mimeType.startsWith("image/")) {
@@ -63,7 +63,7 @@ export async function prepareAttachment(file: File): Promise<{ blob: Blob; mimeT
     if (!context) throw new Error("Failed to get 2D canvas context.");
     const type = kept ? file.type : "image/jpeg";
     if (type === "image/jpeg") {
-      // A JPEG has no see-through places: they would turn black.
+      // JPEG has no transparency: transparent areas would become black.
       context.fillStyle = "#fff";
       context.fillRect(0, 0, size.width, size.height);
     }
@@ -81,7 +81,7 @@ export async function prepareAttachment(file: File): Promise<{ blob: Blob; mimeT
 
 type Pasted = { items: Iterable<Pick<DataTransferItem, "kind" | "type" | "getAsFile">>; getData?: (type: string) => string };
 
-/** The files to attach from a paste; none when it is meant as text, as with cells copied from a spreadsheet. */
+/** Returns the pasted files. Returns none if the clipboard also contains text, as for spreadsheet cells. */
 export function filesFromClipboard(pasted: Pasted): File[] {
   const items = [...pasted.items];
   const files = items.flatMap((item) => (item.kind === "file" ? (item.getAsFile() ?? []) : []));

@@ -1,4 +1,4 @@
-/** `keywords` are other words that people type for the same thing. */
+/** `keywords`: additional search terms. */
 export type PromptSuggestion = { id: string; prompt: string; keywords?: readonly string[] };
 
 const entry = (id: string, keywords: string, prompt: string): PromptSuggestion => ({
@@ -7,7 +7,7 @@ const entry = (id: string, keywords: string, prompt: string): PromptSuggestion =
   keywords: keywords.split(", "),
 });
 
-/** Ready-made prompts. Of those that fit equally well, the one that stands first is offered first. */
+/** Ready-made prompts. The order decides between equally good matches. */
 export const PROMPT_SUGGESTION_CATALOG: readonly PromptSuggestion[] = [
   entry(
     "learning-roadmap",

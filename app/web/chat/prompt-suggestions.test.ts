@@ -2,12 +2,12 @@ import { expect, test } from "vitest";
 import { PROMPT_SUGGESTION_CATALOG } from "./prompt-catalog.ts";
 import { inlineCompletion, matchCatalog, suggestionQuery } from "./prompt-suggestions.ts";
 
-test("a prompt is long enough to help and short enough to read, and each is there once", () => {
+test("prompts have a suitable length and are unique", () => {
   expect(PROMPT_SUGGESTION_CATALOG.filter(({ prompt }) => prompt.length < 100 || prompt.length > 181)).toEqual([]);
   expect(new Set(PROMPT_SUGGESTION_CATALOG.map(({ id }) => id)).size).toBe(35);
 });
 
-test("what begins as typed comes first, then a word of it, then what it is about", () => {
+test("matches at the start of the prompt come first, then at the start of a word, then by keyword", () => {
   const catalog = [
     { id: "keyword", prompt: "Make a plan", keywords: ["Build order"] },
     { id: "word", prompt: "Now (build it" },
@@ -28,7 +28,7 @@ test.each([
   ["one\ntwo", 7, null],
 ])("in %j at %d the query is %j", (text, caret, query) => expect(suggestionQuery(text, caret)).toEqual(query));
 
-test("a completion ends with a word", () => {
+test("a completion ends at a word boundary", () => {
   const completion = inlineCompletion("build an");
   expect(completion.length).toBeLessThanOrEqual(48);
   const { prompt } = PROMPT_SUGGESTION_CATALOG.find(({ id }) => id === "build-app") as { prompt: string };

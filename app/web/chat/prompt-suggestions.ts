@@ -1,4 +1,4 @@
-/** Which ready-made prompts fit what somebody has begun to type. */
+/** Matches ready-made prompts with typed text. */
 import { PROMPT_SUGGESTION_CATALOG, type PromptSuggestion } from "./prompt-catalog.ts";
 
 export const MAX_SUGGESTIONS = 4;
@@ -7,7 +7,10 @@ const MAX_GHOST_CHARS = 48;
 
 export type SuggestionQuery = { text: string; start: number; end: number };
 
-/** What to look for, and where it stands; null when the text is more than a first line that is being typed. */
+/**
+ * Returns the search text and its position. Returns null if the text has several lines, is too short or a command, or if the caret isn't at
+ * its end.
+ */
 export function suggestionQuery(text: string, caret: number): SuggestionQuery | null {
   const query = text.trim();
   if (query.startsWith("/") || text.includes("\n") || query.length < MIN_SUGGESTION_QUERY) return null;
@@ -20,7 +23,7 @@ const SUGGESTION_KIND_RANK = { prefix: 0, word: 1, keyword: 2 };
 type SuggestionKind = keyof typeof SUGGESTION_KIND_RANK;
 const alphanumericTokens = (text: string) => text.toLowerCase().match(/[a-z0-9]+/g) ?? [];
 
-/** How a prompt fits, best first: it begins so, a word of it does, or it is about that. */
+/** Returns how a prompt matches, best match first: at its start, at the start of a word, or by keyword. */
 function matchPromptSuggestion({ prompt, keywords = [] }: PromptSuggestion, query: string): SuggestionKind | null {
   const [text, wanted] = [prompt.toLowerCase(), query.toLowerCase()];
   if (text.startsWith(wanted)) return "prefix";
@@ -49,7 +52,7 @@ export function matchCatalog(
     .slice(0, limit);
 }
 
-/** How the typed words may go on, up to the end of a word; empty when nothing begins with them. */
+/** Returns the completion of the typed text, up to a word boundary. Returns "" if no prompt starts with the text. */
 export function inlineCompletion(query: string): string {
   const [best] = matchCatalog(query, 1);
   if (best?.match !== "prefix") return "";

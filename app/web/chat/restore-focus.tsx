@@ -1,8 +1,8 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 
 /**
- * Around buttons that go away once they are pressed: the keyboard is then where it was before. A press of the mouse never takes
- * it. `otherwise` gets it when it was nowhere.
+ * Wrapper for buttons that disappear or are disabled after a click. Restores the previous focus, or focuses `otherwise` if there was none.
+ * Mouse clicks don't move the focus to these buttons.
  */
 export function RestoreFocus({
   otherwise,
@@ -31,7 +31,7 @@ export function RestoreFocus({
     element.addEventListener("mousedown", (event) => {
       if ((event.target as Element).closest("button")) event.preventDefault();
     });
-    // A button that is disabled by its own press would keep the keys that are typed next.
+    // A button that its click has disabled keeps the focus and swallows key presses.
     element.addEventListener("click", () => requestAnimationFrame(giveBack));
     return () => {
       if (element.contains(document.activeElement)) setTimeout(giveBack);

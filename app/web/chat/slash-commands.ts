@@ -1,16 +1,16 @@
 import type { SlashCommand, SlashSelection } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 
-/** Gives the workspace that a message box works with; a home makes it when it is first needed. Keep it the same function. */
+/** Returns the workspace of a message box. The home page creates the workspace at the first call. Must have a stable identity. */
 export type GetWorkspace = () => WorkspaceStub | PromiseLike<WorkspaceStub>;
 
-/** Tells commands apart that have the same name. */
+/** Unique key, because several connections may have commands with the same name. */
 export const slashSelectionKey = ({ builtin, gatekeeperId, commandId }: SlashSelection) =>
   `${builtin ? "builtin" : gatekeeperId}:${commandId}`;
 
 const lists = new WeakMap<GetWorkspace, Promise<SlashCommand[]>>();
 
-/** A workspace's commands, asked for once however many ask here; a failure is forgotten. */
+/** Loads a workspace's commands. Caches the result, but not errors. */
 export function loadSlashCommands(getWorkspace: GetWorkspace): Promise<SlashCommand[]> {
   const known = lists.get(getWorkspace);
   if (known) return known;
@@ -20,11 +20,11 @@ export function loadSlashCommands(getWorkspace: GetWorkspace): Promise<SlashComm
   return list;
 }
 
-/** A chat that doesn't exist yet has nothing that the workspace's own commands could work on. */
+/** Built-in commands work on an existing chat, so they aren't offered for a new one. */
 export const offeredCommands = (commands: readonly SlashCommand[], chatExists: boolean) =>
   chatExists ? commands : commands.filter(({ selection }) => !selection.builtin);
 
-/** The commands in which the words occur. */
+/** Returns the commands that contain the text in their name, description or labels. */
 export function filterSlashCommands(commands: readonly SlashCommand[], query: string): SlashCommand[] {
   const words = query.toLowerCase();
   return commands.filter(({ name, description, providerLabel, resourceLabel }) =>
@@ -32,6 +32,6 @@ export function filterSlashCommands(commands: readonly SlashCommand[], query: st
   );
 }
 
-/** The commands with exactly this name. Several connections may each have one: then only a person can choose. */
+/** Returns the commands with exactly this name. If several connections have one, the person must choose. */
 export const exactSlashMatches = (commands: readonly SlashCommand[], query: string) =>
   commands.filter(({ name }) => name.toLowerCase() === query.toLowerCase());

@@ -17,7 +17,7 @@ import { findSlashToken, slashTokenKey } from "./tokens.ts";
 type Options = {
   inputValue: string;
   cursorPosition: number;
-  /** A message has one command; with it chosen, or the box disabled, there is nothing to offer. */
+  /** The message already has a command, or the message box is disabled. */
   disabled: boolean;
   anchorRef: RefObject<HTMLElement | null>;
   getWorkspace: GetWorkspace;
@@ -26,7 +26,7 @@ type Options = {
 };
 type Loaded = { from: GetWorkspace; commands?: readonly SlashCommand[]; error?: string };
 
-/** The commands for the "/" word at the caret. The box's keys drive it; `popup` is what it shows. */
+/** Menu for the slash command at the caret. The text box handles the keys; `popup` is the menu element. */
 export function useSlashCommandMenu({
   inputValue,
   cursorPosition,
@@ -42,7 +42,7 @@ export function useSlashCommandMenu({
   const query = word?.query ?? null;
   const [answer, setAnswer] = useState<Loaded | null>(null);
   const [dismissed, setDismissed] = useState<string | null>(null);
-  // Which option the arrow keys went to, for as long as the word stays the same.
+  // Option chosen with the arrow keys. Valid while the typed command stays the same.
   const [moved, setMoved] = useState<{ key: string; index: number } | null>(null);
 
   useEffect(() => {
@@ -73,7 +73,7 @@ export function useSlashCommandMenu({
   const hasMoved = moved !== null && moved.key === key;
   const only = exact.length === 1 ? exact[0] : undefined;
   const index = hasMoved ? Math.min(moved.index, choices.length - 1) : Math.max(0, only ? choices.indexOf(only) : 0);
-  // Of two commands with one name, only the person can say which is meant.
+  // If two commands have this name, none is preselected.
   const activeChoice = exact.length < 2 || hasMoved ? (choices[index] ?? null) : null;
 
   const select = (command: SlashCommand) => {
@@ -84,7 +84,7 @@ export function useSlashCommandMenu({
   const dismiss = () => setDismissed(key);
 
   const typedOn = word !== null && word.tokenEnd < inputValue.length;
-  // At once: the next letter may already be on its way.
+  // Layout effect: must run before the next key press is handled.
   useLayoutEffect(() => {
     if (selectable && typedOn && only) select(only);
   }, [selectable, typedOn, only]);

@@ -19,14 +19,14 @@ type Options = {
   onSelect: (prompt: string, start: number, end: number) => void;
 };
 
-/** The server's own suggestions for what was typed; none until they come. */
+/** Prompt suggestions of the server. Empty until they are loaded. */
 function useServerSuggestions(query: string | null, suggestPrompts?: SuggestPrompts) {
   const kept = useRef(new Map<string, readonly string[]>());
   const ask = useRef(suggestPrompts);
   ask.current = suggestPrompts;
   const [answered, setAnswered] = useState<{ query: string; prompts: readonly string[] } | null>(null);
   useEffect(() => {
-    // A key that was pasted must not reach the server before the message's own guard has seen it.
+    // Doesn't send private keys to the server.
     if (query === null || !ask.current || containsPrivateKey(query)) return;
     const known = kept.current.get(query);
     if (known) return setAnswered({ query, prompts: known });
@@ -41,7 +41,7 @@ function useServerSuggestions(query: string | null, suggestPrompts?: SuggestProm
         kept.current.set(query, prompts);
         setAnswered({ query, prompts });
       } catch {
-        // The catalog's own matches are there anyway.
+        // The suggestions of the local catalog are still shown.
       }
     }, SUGGEST_SERVER_DELAY_MS);
     return () => {
@@ -52,7 +52,7 @@ function useServerSuggestions(query: string | null, suggestPrompts?: SuggestProm
   return answered?.query === query ? answered.prompts : [];
 }
 
-/** Ready-made prompts for the first line of a new chat. The box's keys drive it; `popup` is what it shows. */
+/** Prompt suggestions for the first line of a new chat. The text box handles the keys; `popup` is the menu element. */
 export function usePromptSuggestions(options: Options) {
   const { inputValue, cursorPosition, disabled, anchorRef, suggestPrompts, onSelect } = options;
   const listboxId = useId();
@@ -64,7 +64,7 @@ export function usePromptSuggestions(options: Options) {
     const timer = setTimeout(() => setSettled(current), SUGGEST_DEBOUNCE_MS);
     return () => clearTimeout(timer);
   }, [current]);
-  // Without a query there are no matches, and no pause is waited for.
+  // An empty query clears the matches immediately, without debouncing.
   const matched = current === null ? null : settled;
 
   const fromServer = useServerSuggestions(matched !== null && matched === current ? matched : null, suggestPrompts);
@@ -87,7 +87,7 @@ export function usePromptSuggestions(options: Options) {
   const choose = (prompt: string | undefined) => {
     if (prompt === undefined) return;
     onSelect(prompt, query?.start ?? 0, query?.end ?? inputValue.length);
-    // It is what the person wanted, so it is not offered again.
+    // Don't offer the chosen prompt again.
     setDismissed(prompt.trim());
   };
   const dismiss = () => setDismissed(current);
@@ -135,15 +135,15 @@ export function usePromptSuggestions(options: Options) {
     popup,
     count,
     ghost,
-    /** The text with its completion; null when there is none. */
+    /** Returns the text with the completion. Null if there is none. */
     acceptInlineCompletion: () =>
       ghost && query ? inputValue.slice(0, query.end) + ghost + inputValue.slice(query.end).trimEnd() : null,
-    /** Whoever typed on a moment ago means none of those that are still shown. */
+    /** Does nothing if the person has typed since, because the list is outdated then. */
     select: () => choose(matched === current ? list[index] : undefined),
     navigate(step: 1 | -1) {
       if (matched !== null && count) setMoved({ query: matched, index: (index + step + count) % count, byKey: true });
     },
-    /** Whether the person moved to a suggestion: only then does Enter mean it and not the message. */
+    /** Whether a suggestion was chosen with the arrow keys. Only then does Enter select it instead of sending the message. */
     navigated: hasMoved && moved.byKey,
     dismiss,
     listboxId,

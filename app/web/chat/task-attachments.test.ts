@@ -10,7 +10,7 @@ function boxWith(prepare?: typeof prepareAttachment) {
 const file = (name: string, content: BlobPart, type = "") => new File([content], name, { type });
 const settled = () => new Promise((resolve) => setTimeout(resolve, 20));
 
-test("each file is taken or refused by itself", async () => {
+test("each file is accepted or rejected individually", async () => {
   const prepared: (() => void)[] = [];
   const { box } = boxWith(async (source) => {
     await new Promise<void>((resolve) => prepared.push(resolve));
@@ -18,7 +18,7 @@ test("each file is taken or refused by itself", async () => {
   });
   const shown = () => box.get().map(({ name, state, error = "" }) => [name, state, error.slice(0, 40)]);
   void box.addFiles(Array.from({ length: 11 }, (_, index) => file(`${index}.png`, "x", "image/png")));
-  // The eleventh is refused although the others are not ready yet.
+  // The eleventh image is rejected before the others are ready.
   expect(shown().at(-1)).toEqual(["10.png", "error", "A message can carry up to 10 pictures."]);
   const [first, second] = box.get();
   box.remove([first!.id]);
@@ -50,7 +50,7 @@ test("each file is taken or refused by itself", async () => {
   expect(partsOf(box.get().map(({ carried }) => carried)).map(({ type }) => type)).toEqual(["text", "text"]);
 });
 
-test("what no message can carry goes into a new task's folder, but for keys", async () => {
+test("files that no message can contain are copied to the new task's folder, except private keys", async () => {
   const box = createAttachmentTray(taskDestination({ say: () => {}, isNew: true }));
   void box.addFiles([
     file("a.pdf", "x", "application/pdf"),
@@ -65,7 +65,7 @@ test("what no message can carry goes into a new task's folder, but for keys", as
   expect(box.get().at(-1)!.error).toBe("server.key holds a private key, so it was not attached.");
 });
 
-test("a folder in which nothing can be attached says why", () => {
+test("a folder without usable files shows the reason", () => {
   const { box, notices } = boxWith();
   const inside = (path: string, content: string) =>
     Object.defineProperty(file(path.split("/").at(-1)!, content), "webkitRelativePath", { value: path });

@@ -1,4 +1,4 @@
-/** Files for a task on this computer: nothing is uploaded, each becomes a part of the message itself, or goes into the folder of a new task. */
+/** Destination for local tasks: files become parts of the message, or are copied into the folder of a new task. */
 import { pluralize } from "../../common/pluralize.ts";
 import { containsPrivateKey } from "../../common/private-keys.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
@@ -19,29 +19,29 @@ import {
 import { prepareAttachment } from "./prepare-attachment.ts";
 
 type Collaborators = {
-  /** Told what a folder brings and leaves, and nothing when that is over. */
+  /** Shows which files of a folder were skipped. Null hides the message. */
   say: (notice: string | null) => void;
   prepare?: typeof prepareAttachment;
-  /** The task has no folder yet: what no message can carry goes into the one that it gets. */
+  /** The task has no folder yet. Files that no message can contain are copied into its new folder. */
   isNew?: boolean;
 };
 
 const MAX_COPIED_BYTES = 50 * 1024 * 1024;
-/** No key's file is larger. */
+/** Number of bytes that are searched for a private key. */
 const KEY_FILE_BYTES = 1024 * 1024;
 
 const isPicture = (mimeType: string) => mimeType.startsWith("image/") && mimeType !== "image/svg+xml";
-/** A file as the limits see it. A picture's real size is known only once it is ready. */
+/** Size of a file for the limits. Images count as 0 until they are scaled down. */
 const counted = ({ mimeType, size, state }: Attachment) => {
   const text = !isPicture(mimeType);
   return { text, size: text || state === "ready" ? size : 0 };
 };
 
-/** Whether some message can carry it. A picture is made smaller first. */
+/** Returns whether a message can contain the file. Images are scaled down first. */
 const fits = ({ mimeType, size }: Attachment) => isPicture(mimeType) || attachmentSizeError(mimeType, size) === null;
 
 export function taskDestination({ say, prepare = prepareAttachment, isNew = false }: Collaborators): Destination {
-  /** Why the message itself can't carry a file. */
+  /** Returns why the message can't contain the file, or null. */
   function tooMuch({ mimeType, source }: NewAttachment, others: readonly Attachment[]) {
     const items = others.filter(fits).map(counted);
     if (isPicture(mimeType)) {
@@ -106,6 +106,6 @@ export function taskDestination({ say, prepare = prepareAttachment, isNew = fals
   };
 }
 
-/** The files of a message to a task, as parts of it. */
+/** Prompt parts of the attached files. */
 export const partsOf = (carried: readonly Attachment["carried"][]): LocalMessagePart[] =>
   carried.flatMap((item) => (item && "part" in item ? [item.part] : []));

@@ -5,17 +5,17 @@ import { LOGO_SPACER, type Token } from "./tokens.ts";
 type ShownToken = Exclude<Token, { kind: "place" }>;
 type Branding = ReadonlyMap<string, { logoUrl?: string; color?: string }>;
 
-/** Where things are on screen that the text box itself doesn't tell. */
+/** Access to screen positions that a textarea doesn't provide. */
 export type TokenMirrorHandle = {
-  /** The token under a point, and the edge of it that is nearer. */
+  /** Returns the token at a point, and the text position of its nearer edge. */
   tokenAt: (x: number, y: number) => { start: number; edge: number } | null;
   setHovered: (start: number | null) => void;
   scrollTo: (left: number, top: number) => void;
-  /** Where the line of a character begins, from the top of the window. */
+  /** Returns the top of the line that contains a character, relative to the window. */
   topOf: (position: number) => number | null;
 };
 
-/** An address that may be drawn as a picture. */
+/** Returns whether the URL may be used as an image source. */
 const isPicture = (url: string) => /^(https?:\/\/|data:image\/)\S+$/i.test(url);
 
 function Logo({ token, branding }: { token: ShownToken; branding: Branding }): ReactNode {
@@ -28,10 +28,7 @@ function Logo({ token, branding }: { token: ShownToken; branding: Branding }): R
   return <img className="composer-logo" src={logoUrl} alt="" style={color ? { background: color } : {}} />;
 }
 
-/**
- * Lies under the text box and repeats its text unseen, line for line, so that each token gets its ground and logo and a
- * completion stands where the text would go on.
- */
+/** Layer under the textarea with the same, invisible text. Draws the background and logo of tokens, and the completion after the text. */
 export const TokenMirror = memo(function TokenMirror({
   ref,
   text,
@@ -53,7 +50,7 @@ export const TokenMirror = memo(function TokenMirror({
   useImperativeHandle(ref, () => ({
     tokenAt(x, y) {
       for (const chip of chips()) {
-        // It may go on in the next line.
+        // A token may wrap and then has several boxes.
         for (const box of chip.getClientRects()) {
           if (x < box.left || x > box.right || y < box.top || y > box.bottom) continue;
           const start = startOf(chip);
@@ -112,7 +109,7 @@ export const TokenMirror = memo(function TokenMirror({
         {pieces}
         {text.slice(at)}
         {ghost && <span className="composer-ghost">{ghost}</span>}
-        {/* A last line break counts as a line only with something after it. */}
+        {/* A trailing line break has no height without a character after it. */}
         {"\u200b"}
       </div>
     </div>

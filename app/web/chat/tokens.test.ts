@@ -29,7 +29,7 @@ const makers = {
   s: (text: string) => ({ kind: "command", choice: command(text.slice(1)) }) as const,
 };
 
-/** "see {c:Sheet} now": a draft with its tokens where they are written. */
+/** Creates a draft from a notation with tokens in braces: "see {c:Sheet} now". */
 function draft(written: string): Draft {
   let text = "";
   const tokens: Token[] = [];
@@ -39,7 +39,7 @@ function draft(written: string): Draft {
   }
   return { text, tokens };
 }
-/** The draft written back, so that a token that lost its text shows. */
+/** Converts a draft back to the notation, so that tokens with wrong positions are visible. */
 const written = ({ text, tokens }: Draft) =>
   [...tokens]
     .sort((a, b) => b.start - a.start)
@@ -66,7 +66,7 @@ test.each([
   expect(written(removeToken(full, full.tokens[0] as Token).draft)).toBe(after);
 });
 
-// The box's text before and after, "|" where the caret then is.
+// "|" marks the caret after the edit.
 test.each([
   ["typing before a token moves it", "a {c:Sheet}", "ab| Sheet", "ab {c:Sheet}"],
   ["right before it, too", "{c:Sheet}", "x|Sheet", "x{c:Sheet}"],
@@ -85,7 +85,7 @@ test.each([
   expect(written(reconcileEdit(full, text, caret).draft)).toBe(after);
 });
 
-test("the caret leaves a token by the nearer edge", () => {
+test("the caret moves to the nearer edge of a token", () => {
   const { tokens } = draft("a {c:Sheets}");
   const at = (position: number, direction: "left" | "right" | "nearest" = "nearest") =>
     snapOutOfToken(position, tokens, direction);
@@ -109,7 +109,7 @@ const send = (message: Draft, commands: SlashCommand[] = [], hasAttachments = fa
   });
 const drive = `${LOGO_SPACER}Drive`;
 
-test("connections are sent as numbers and formats as words, each with its place in the sent text", async () => {
+test("connections and formats are sent with their position in the sent text", async () => {
   const sent = await send(draft(`\n{c:${drive}} and {c:Tracker}: a {f:${LOGO_SPACER}Doc}, not a Docker `));
   expect(sent).toMatchObject({
     message: "[0] and [1]: a Doc, not a Docker",
@@ -121,7 +121,7 @@ test("connections are sent as numbers and formats as words, each with its place 
   });
 });
 
-test("a sent message that is written anew mentions the same connections", async () => {
+test("editing a sent message restores its connections", async () => {
   const before = draft(`see {c:${drive}} and {c:Tracker} now`);
   const sent = (await send(before)) as ComposedMessage;
   const again = draftOf(sent.message as string, sent.capsules, new Map());
@@ -151,7 +151,7 @@ test.each([
   expect(await send(draft(text), commands, hasAttachments)).toMatchObject({ refused: { title } }),
 );
 
-test("what was typed on while a message went stays", () => {
+test("text that was typed during sending stays", () => {
   const sent = draft("one {c:Sheet}");
   expect(afterSending(sent, sent)).toEqual(EMPTY_DRAFT);
   expect(written(afterSending(draft("one {c:Sheet} two {f:Doc}"), sent))).toBe("two {f:Doc}");

@@ -1,6 +1,6 @@
 /**
- * What a message is written as: its text, and the tokens in it. A token is a whole: it stands for a connection, a kind of
- * output or a slash command, and is typed, moved over and deleted as one character would be.
+ * Draft of a message: text with tokens. A token stands for a connection, an output format or a slash command. It behaves like a single
+ * character when typing, moving the caret and deleting.
  */
 import type { GatekeeperDescription, MessageCapsule, OutputFormat, SlashCommand } from "../../../server-api/index.ts";
 import type { VendorBranding } from "../foundation/vendors.ts";
@@ -14,7 +14,10 @@ export type CapsuleToken = Span & {
 };
 export type FormatToken = Span & { kind: "format"; format: OutputFormat };
 export type CommandToken = Span & { kind: "command"; choice: SlashCommand };
-/** A place that moves with the text around it while something for it is being fetched; it ends when it is written in. */
+/**
+ * Invisible placeholder for pending text or a pending connection. It moves with the surrounding text, and is removed when its content is
+ * inserted.
+ */
 export type PlaceToken = Span & { kind: "place"; id: number };
 let lastPlace = 0;
 export const newPlaceId = () => ++lastPlace;
@@ -23,11 +26,11 @@ export type Token = CapsuleToken | FormatToken | CommandToken | PlaceToken;
 export type Draft = { readonly text: string; readonly tokens: readonly Token[] };
 export const EMPTY_DRAFT: Draft = { text: "", tokens: [] };
 
-/** Leaves room for a logo in front of a token's name, and never lets the two part at the end of a line. */
+/** Space for a logo before a token's name. A word joiner and a no-break space prevent a line break between them. */
 export const LOGO_SPACER = "\u2003\u2060\u00a0";
 
 const endOf = ({ start, length }: Span) => start + length;
-/** The tokens that people see. */
+/** The visible tokens. */
 export const shownTokens = ({ tokens }: Draft) =>
   tokens.filter((token): token is Exclude<Token, PlaceToken> => token.kind !== "place");
 export const tokensOf = <Kind extends Token["kind"]>({ tokens }: Draft, kind: Kind) =>
@@ -36,11 +39,11 @@ export const tokensOf = <Kind extends Token["kind"]>({ tokens }: Draft, kind: Ki
 const moveFrom = (tokens: readonly Token[], from: number, by: number) =>
   tokens.map((token) => (token.start >= from ? { ...token, start: token.start + by } : token));
 
-// The spacer begins a token, which wants its own space before it.
+// The logo spacer (U+2003) starts a token. It doesn't count as the space before this token.
 const endsInSpace = (text: string) => text === "" || /\s$/.test(text);
 const beginsWithSpace = (text: string) => /^[^\S\u2003]/.test(text);
 
-/** Puts a token's text in place of a range, set apart by spaces. */
+/** Replaces a range with a token's text and adds spaces around it where they are missing. */
 export function insertTokenText(text: string, from: number, to: number, token: string) {
   const [before, after] = [text.slice(0, from), text.slice(to)];
   const inserted = (endsInSpace(before) ? "" : " ") + token + (beginsWithSpace(after) ? "" : " ");
@@ -52,7 +55,7 @@ export function insertTokenText(text: string, from: number, to: number, token: s
 type NewToken = Omit<CapsuleToken, keyof Span> | Omit<FormatToken, keyof Span> | Omit<CommandToken, keyof Span>;
 export type Edited = { draft: Draft; caret: number };
 
-/** Puts a new token in place of a range of the draft. */
+/** Replaces a range of the draft with a new token. */
 export function insertToken(draft: Draft, from: number, to: number, text: string, token: NewToken): Edited {
   const { value, start, length, caret, delta } = insertTokenText(draft.text, from, to, text);
   const others = draft.tokens.filter(
@@ -61,7 +64,7 @@ export function insertToken(draft: Draft, from: number, to: number, text: string
   return { draft: { text: value, tokens: [...moveFrom(others, to, delta), { ...token, start, length }] }, caret };
 }
 
-/** Cuts a token out, with the space that set it apart. */
+/** Removes a token and one of the spaces around it. */
 export function removeTokenText(text: string, { start, length }: Span) {
   const [before, after] = [text.slice(0, start), text.slice(start + length)];
   const gap = endsInSpace(before) && /^[ \t]/.test(after) ? 1 : 0;
@@ -74,14 +77,14 @@ export function removeToken(draft: Draft, token: Token): Edited {
   return { draft: { text: value, tokens: moveFrom(others, endOf(token), delta) }, caret };
 }
 
-/** Puts one format in front of the draft in place of another; the one before may be gone from there by now. */
+/** Replaces the output format at the start of the draft. The person may have deleted the previous one. */
 export function withFormatInFront(draft: Draft, before: OutputFormat | undefined, after: OutputFormat | undefined): Draft {
   const old = tokensOf(draft, "format").find(({ start, format }) => !start && format.blueprintId === before?.blueprintId);
   const rest = old ? removeToken(draft, old).draft : draft;
   return after ? insertToken(rest, 0, 0, LOGO_SPACER + after.output.noun, { kind: "format", format: after }).draft : rest;
 }
 
-/** Puts other words in place of a range; a token that the range touches ends. */
+/** Replaces a range with text. Tokens that overlap the range are removed. */
 export function replaceRange(draft: Draft, from: number, to: number, words: string): Edited {
   const kept = draft.tokens.filter((token) => endOf(token) <= from || token.start >= to);
   return {
@@ -93,7 +96,7 @@ export function replaceRange(draft: Draft, from: number, to: number, words: stri
   };
 }
 
-/** Where the caret may stand: a position inside a token becomes one of its edges. */
+/** Moves a position inside a token to one of the token's edges. */
 export function snapOutOfToken(position: number, tokens: readonly Span[], direction: "left" | "right" | "nearest"): number {
   const around = tokens.find((token) => token.start < position && position < endOf(token));
   if (!around) return position;
@@ -102,9 +105,9 @@ export function snapOutOfToken(position: number, tokens: readonly Span[], direct
 }
 
 /**
- * The draft after the person changed the text in the box. An edit that cuts into a connection takes the whole of it out;
- * one that touches another token leaves its words as plain text. The answer's text may differ from the box's, which then
- * follows it. While an input method is composing, the box must be left as it is: `composing` only ends what was touched.
+ * Updates the draft after the person edited the text. An edit inside a connection token removes the whole token; an edit inside another
+ * token turns it into plain text. The returned text may differ from the text box, which must then be updated. Don't update the text box
+ * during IME composition: with `composing`, touched tokens become plain text.
  */
 export function reconcileEdit(draft: Draft, text: string, caret: number | null, composing = false): Edited {
   const old = draft.text;
@@ -119,7 +122,7 @@ export function reconcileEdit(draft: Draft, text: string, caret: number | null, 
     );
 
   const touched = tokensOf(draft, "capsule").filter(isTouched);
-  // Text may replace whole connections, but nothing can be typed into the middle of one.
+  // Text may replace whole connection tokens, but can't be typed inside one.
   const [first, last] = [touched[0], touched.at(-1)];
   if (!first || !last || composing || (from <= first.start && oldEnd >= endOf(last))) {
     return { draft: { text, tokens: follow(draft.tokens, shift) }, caret: caret ?? newEnd };
@@ -131,7 +134,7 @@ export function reconcileEdit(draft: Draft, text: string, caret: number | null, 
   return { draft: { text: value, tokens: follow(draft.tokens, value.length - old.length) }, caret: cutStart };
 }
 
-/** Old text from `from` to `oldEnd` became new text from `from` to `newEnd`. */
+/** Finds the edited range: the old text from `from` to `oldEnd` became the new text from `from` to `newEnd`. */
 function changedRegion(old: string, text: string, caret: number | null) {
   let from = 0;
   while (from < old.length && from < text.length && old[from] === text[from]) from++;
@@ -140,20 +143,20 @@ function changedRegion(old: string, text: string, caret: number | null) {
     oldEnd--;
     newEnd--;
   }
-  // In "aa" only the caret tells which of the two letters is new.
+  // When a repeated character is typed, only the caret shows which one is new.
   const back = caret === null ? 0 : newEnd - caret;
   const fits = back > 0 && from - back >= 0 && old.slice(oldEnd - back, oldEnd) === text.slice(newEnd - back, newEnd);
   return fits ? { from: from - back, oldEnd: oldEnd - back, newEnd: newEnd - back } : { from, oldEnd, newEnd };
 }
 
-/** How a connection is called in a draft: behind the room for its logo, where it has one. */
+/** Text of a connection token: its title, preceded by space for the logo if there is one. */
 export const capsuleName = (branding: VendorBranding, { title }: GatekeeperDescription, vendorId = "") =>
   (branding.get(vendorId)?.logoUrl ? LOGO_SPACER : "") + title;
 
-/** A message that was sent, to be written on: its connections are tokens again. */
+/** Converts a sent message back into a draft, with tokens for its connections. */
 export function draftOf(message: string, capsules: readonly MessageCapsule[] | null = [], branding: VendorBranding): Draft {
   let draft: Draft = { text: message, tokens: [] };
-  // From the end, so that the ones before stay where they are.
+  // From last to first, so that earlier positions stay valid.
   for (const { position: start, length, ...capsule } of [...(capsules ?? [])].sort((a, b) => b.position - a.position)) {
     const name = capsuleName(branding, capsule.description, capsule.vendorId);
     const { text, tokens } = replaceRange(draft, start, start + length, name).draft;
@@ -162,10 +165,10 @@ export function draftOf(message: string, capsules: readonly MessageCapsule[] | n
   return draft;
 }
 
-/** What is left in the box when a message has gone: what came in behind it meanwhile, without the gap between them. */
+/** Removes the sent text from the draft. Text that was typed during sending stays. */
 export function afterSending(draft: Draft, sent: Draft): Draft {
   if (!draft.text.startsWith(sent.text)) return draft;
-  // The space that a token brings along goes with it.
+  // Also removes the space that was inserted after a token.
   const length = sent.text.length + /^[ \n]*/.exec(draft.text.slice(sent.text.length))![0].length;
   return {
     text: draft.text.slice(length),
@@ -179,7 +182,10 @@ export function afterSending(draft: Draft, sent: Draft): Draft {
 
 export type SlashWord = { query: string; tokenStart: number; tokenEnd: number; tailStart: number; tail: string };
 
-/** The word at the caret, or just before the space that the caret follows, when a "/" begins it and no other makes a path of it. */
+/**
+ * Finds the slash command at the caret, or directly before the spaces in front of the caret. Words with a second "/" are paths and don't
+ * count.
+ */
 export function findSlashToken(text: string, caret: number): SlashWord | null {
   let at = Math.min(Math.max(0, caret), text.length);
   const isSpace = (index: number) => /\s/.test(text[index] as string);
@@ -194,7 +200,7 @@ export function findSlashToken(text: string, caret: number): SlashWord | null {
   return { query: word.slice(1).toLowerCase(), tokenStart, tokenEnd, tailStart, tail: text.slice(tailStart) };
 }
 
-/** Tells one slash word from another, so that a menu closed for one stays closed. */
+/** Identifies a typed slash command, so that its menu stays closed after it was dismissed. */
 export function slashTokenKey(text: string, caret: number): string | null {
   const word = findSlashToken(text, caret);
   return word && `${word.tokenStart}:${text.slice(word.tokenStart, word.tokenEnd)}`;

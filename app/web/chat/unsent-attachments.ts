@@ -1,11 +1,11 @@
-/** The files of a message that was not sent end with its page. Their names outlive it, so that the person hears what is missing. */
+/** Attached files are lost when the page closes. Only their names are stored, to tell the person which files are missing. */
 import type { AttachmentTray } from "./attachment-tray.ts";
 
-/** Of those that would have gone along; a folder counts as one. */
+/** Names of the attachments without errors. A folder counts as one name. */
 export const namesInTray = (tray: Pick<AttachmentTray, "get">) => [
   ...new Set(tray.get().flatMap(({ name, folder, state }) => (state === "error" ? [] : (folder?.name ?? name)))),
 ];
 
-/** What to tell of the names that were kept; null when there are none. */
+/** Message about lost files. Null if there are none. */
 export const lostFilesNotice = (names: unknown) =>
   Array.isArray(names) && names.length ? `Attached files are not kept. Add them again: ${names.join(", ")}` : null;

@@ -4,7 +4,7 @@ import type { UploadedFile } from "./cloud-attachments.ts";
 import { privateKeyFileError } from "./local-message-parts.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 
-/** A file's text when it reads as one, whatever its name or type says. */
+/** Decodes a file as text, whatever its name or type. Returns null for binary files. */
 function readableText(content: Uint8Array): string | null {
   const wide =
     content[0] === 0xff && content[1] === 0xfe ? "utf-16le" : content[0] === 0xfe && content[1] === 0xff ? "utf-16be" : null;
@@ -12,12 +12,12 @@ function readableText(content: Uint8Array): string | null {
   return new TextDecoder(wide ?? "utf-8").decode(content);
 }
 
-/** How long a file waits for a connection that was lost. */
+/** Time in ms during which uploads are retried after a lost connection. */
 const PATIENCE_MS = 60_000;
 
 /**
- * Uploads a file for a message of the workspace, over the next connection where one is lost meanwhile and the file is still wanted. A
- * file with a private key in it stays here: it fails with a sentence for the person.
+ * Uploads a file for a message. Retries after a lost connection while the file is still wanted. Files with a private key aren't uploaded:
+ * rejects with an error message for the person.
  */
 export async function uploadToWorkspace(
   getWorkspace: GetWorkspace,
@@ -32,7 +32,7 @@ export async function uploadToWorkspace(
     try {
       const workspace = await getWorkspace();
       const { id } = await workspace.uploadChatAttachment(file, modelId);
-      // Taken back from the workspace that has it, whichever the box works with by then.
+      // Deletes the file from the workspace that has it, even if the message box uses another one by then.
       return { reference: { id }, discard: () => workspace.deleteChatAttachment(id) };
     } catch (error) {
       if (!isConnectionError(error) || Date.now() > patientUntil) throw error;

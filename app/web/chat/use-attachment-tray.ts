@@ -5,7 +5,7 @@ import { cloudDestination } from "./cloud-attachments.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 import { uploadToWorkspace } from "./upload-to-workspace.ts";
 
-/** A message box's files, which go where its message goes. They end with the box, unless somebody keeps their tray. */
+/** Attachments of a message box. The tray is closed on unmount, unless it was passed as `kept`. */
 export function useAttachmentTray(destination: Destination, kept?: AttachmentTray) {
   const [tray] = useState(() => kept ?? createAttachmentTray(destination));
   useEffect(() => {
@@ -17,7 +17,7 @@ export function useAttachmentTray(destination: Destination, kept?: AttachmentTra
   return { tray, attachments: useSyncExternalStore(tray.subscribe, tray.get) };
 }
 
-/** Files for messages of a workspace in the cloud. Both are asked at each upload, so that this stays the same destination. */
+/** Destination for messages of a cloud workspace. Reads workspace and model at each upload, so that this object can stay the same. */
 export const workspaceFiles = (getWorkspace: GetWorkspace, modelId: () => string | null) =>
   cloudDestination({
     notify: addToast,

@@ -13,7 +13,7 @@ import type { TokenBox } from "./use-token-box.ts";
 const URL_IN_TEXT = /https?:\/\/[^\s)>\]]*/g;
 type GatekeeperStub = RpcStub<Gatekeeper>;
 
-/** The picker for the address at the caret, and what becomes of that address. */
+/** Connection picker for the URL at the caret. Replaces the URL with a connection token. */
 export function useConnectionPicker(
   box: TokenBox,
   mirror: RefObject<TokenMirrorHandle | null>,
@@ -60,13 +60,13 @@ export function useConnectionPicker(
     if (typeof top === "number" && edge) setBottom(Math.max(8, edge - top + 8));
   }, [open, start, draft, mirror, textBox]);
 
-  /** Selects what is still to be filled in of an address, if anything is. */
+  /** Returns the range of the next placeholder in the URL, or null. */
   function selectPlaceholder(url: string, from: number, after: number): { from: number; to: number } | null {
     const next = urlPlaceholders(url).find((place) => from + place.start >= after);
     return next ? { from: from + next.start, to: from + next.end } : null;
   }
 
-  /** The token that stands for a connection. */
+  /** Creates the token for a connection. */
   async function tokenFor(gatekeeper: GatekeeperStub) {
     const [gatekeeperId, description, { vendorId }] = await Promise.all([
       gatekeeper.getId(),
@@ -78,7 +78,7 @@ export function useConnectionPicker(
       token: { kind: "capsule", gatekeeperId, description, vendorId } as const,
     };
   }
-  /** Makes the connection, and its token; null when the account may not reach the address. */
+  /** Creates a connection and its token. Resolves with null if the account has no access to the URL. */
   async function connect({ account }: AccountItem, url: string) {
     const gatekeeper = await host.current.workspace.connect(account.id, normalizeResourceUrl(url));
     if (!gatekeeper) return null;
@@ -96,7 +96,7 @@ export function useConnectionPicker(
     busy,
     bottom,
     dismiss: () => dismiss.current(),
-    /** Mentions a connection that was made elsewhere, at the caret. */
+    /** Inserts a token for an existing connection at the caret. */
     async mention(gatekeeper: GatekeeperStub) {
       const made = await tokenFor(gatekeeper);
       box.edit((current) => {
@@ -126,7 +126,7 @@ export function useConnectionPicker(
       try {
         const made = await connect(item, span.url);
         if (!made) return console.error("Failed to create capsule gatekeeper");
-        // The person may have typed on, or changed their mind about the address.
+        // The draft may have changed during the request. Without the placeholder, the URL was edited or deleted.
         const now = tokensOf(box.latest().draft, "place").find((token) => token.id === id);
         if (!now) return;
         const caretNow = box.latest().caret;

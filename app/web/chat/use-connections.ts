@@ -4,7 +4,7 @@ import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { addToast } from "../ui/index.ts";
 
-/** The services that can be connected and the person's accounts there, followed for as long as this is shown. */
+/** Available services and the person's accounts, kept up to date while the component is mounted. */
 export function useConnections(api: AccountStub) {
   const { accounts, ready, failed } = useConnectedAccounts(api);
   const { value, failed: vendorsFailed } = useGatekeeperVendors(api);

@@ -20,8 +20,8 @@ export const hasCommandKey = ({ metaKey, ctrlKey }: Pick<globalThis.KeyboardEven
   isApple() ? metaKey && !ctrlKey : ctrlKey && !metaKey;
 
 /**
- * Edits a message's draft: typing, undo, and tokens that behave as one character. The box is an ordinary `textarea` that
- * takes `boxProps`; its layer of tokens is a `TokenMirror`.
+ * Draft editing in a `textarea`: typing, undo, and tokens that behave like single characters. Pass `boxProps` to the textarea, and render a
+ * `TokenMirror` below it.
  */
 export function useTokenBox(
   box: RefObject<HTMLTextAreaElement | null>,
@@ -29,7 +29,7 @@ export function useTokenBox(
   message: MessageDraft,
 ) {
   const [shown, setShown] = useState<Moment>(() => atEnd(message.get().draft));
-  // What an answer that arrives later works with: the draft as it is then.
+  // Async functions read the latest draft from this ref.
   const latest = useRef(shown);
   const selection = useRef<{ from: number; to: number } | null>({ from: shown.caret, to: shown.caret });
   const [history] = useState(() => createDraftHistory());
@@ -40,7 +40,7 @@ export function useTokenBox(
     setShown(next);
     message.set({ draft: next.draft });
   }
-  // The box that sent it may be gone when the answer comes.
+  // The draft may change from outside, for example when the message was sent by a component that has unmounted.
   useEffect(
     () =>
       message.subscribe(() => {
@@ -50,7 +50,7 @@ export function useTokenBox(
         history.record(latest.current, "from outside");
         latest.current = atEnd(draft);
         const element = box.current;
-        // Whoever writes further up isn't led away by what comes in at the end.
+        // Text that is appended doesn't move the caret of a person who edits earlier text.
         if (element && caret < before.text.length && draft.text.startsWith(before.text.slice(0, caret))) {
           latest.current = { draft, caret };
           selection.current = { from: element.selectionStart, to: element.selectionEnd };
@@ -61,7 +61,7 @@ export function useTokenBox(
   );
   const moveCaret = (caret: number) => caret !== latest.current.caret && show({ ...latest.current, caret });
 
-  /** Changes the draft; the caret goes where the edit says, or to a selection, unless the person is elsewhere. */
+  /** Edits the draft. The caret moves to the position returned by `change`, or to the range returned by `select`. */
   function edit(change: (draft: Draft) => Edited, { select }: { select?: (caret: number) => { from: number; to: number } } = {}) {
     const { draft, caret } = change(latest.current.draft);
     history.record(latest.current, null);
@@ -69,7 +69,7 @@ export function useTokenBox(
     show({ draft, caret: selection.current.to });
     box.current?.focus();
   }
-  /** Puts another draft there. A message that has gone can't be taken back; words that others replaced can. */
+  /** Replaces the draft. `gone`: the message was sent, so this can't be undone. */
   function put(draft: Draft, { gone = false } = {}) {
     if (gone) history.clear();
     else history.record(latest.current, null);
@@ -77,7 +77,7 @@ export function useTokenBox(
     selection.current = { from: next.caret, to: next.caret };
     show(next);
   }
-  /** Keeps or ends a place for something that is on its way; nobody sees it. */
+  /** Adds or removes a placeholder, without an undo step. */
   const mark = (change: (draft: Draft) => Draft) => show({ ...latest.current, draft: change(latest.current.draft) });
 
   function travel(direction: "undo" | "redo") {
@@ -90,7 +90,7 @@ export function useTokenBox(
   travelNow.current = travel;
   useEffect(() => {
     const element = box.current;
-    // The application's menu asks the page for this one.
+    // The Undo and Redo items of the application menu fire `beforeinput` events.
     const before = (event: InputEvent) => {
       if (event.inputType !== "historyUndo" && event.inputType !== "historyRedo") return;
       event.preventDefault();
@@ -128,7 +128,7 @@ export function useTokenBox(
     const { selectionStart, selectionEnd } = element;
     let caret = selectionEnd;
     if (selectionStart === selectionEnd) {
-      // Word by word, the arrows would never come past a token of two words.
+      // Moving by word would stop inside a token of two words and never get past it.
       caret = snapOutOfToken(caret, shownTokens(latest.current.draft), arrow.current ?? "nearest");
       if (caret !== selectionEnd) element.setSelectionRange(caret, caret);
     }
@@ -139,13 +139,13 @@ export function useTokenBox(
   handleSelectNow.current = handleSelect;
   useEffect(() => {
     const element = box.current;
-    // The caret also moves without a key or a press, which React doesn't tell of.
+    // React's `onSelect` doesn't fire if the caret moves without a key press or click.
     const follow = () => handleSelectNow.current();
     element?.addEventListener("selectionchange", follow);
     return () => element?.removeEventListener("selectionchange", follow);
   }, [box]);
 
-  /** Undo, and a token's own keys; answers whether the key was one of them. */
+  /** Handles undo, redo, and keys next to a token. Returns whether the key was handled. */
   function handleKey(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
     const { key, shiftKey, altKey, currentTarget } = event;
     const letter = key.toLowerCase();

@@ -4,7 +4,7 @@ import { useMaybeAuthenticatedApi } from "../../foundation/session/session-conte
 import { useVendorBranding } from "../../foundation/vendors.ts";
 import { safeHttpUrl } from "./safe-http-url.ts";
 
-/** A connection that a message mentions; leads to what is connected when that is on the web. */
+/** Chip for a connection mentioned in a message. Links to the connected resource if it has a web URL. */
 export function CapsuleChip({ capsule }: { capsule: Pick<MessageCapsule, "description" | "vendorId"> }) {
   const { title, url } = capsule.description;
   const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
@@ -12,7 +12,7 @@ export function CapsuleChip({ capsule }: { capsule: Pick<MessageCapsule, "descri
   const address = safeHttpUrl(url);
   const label = (
     <>
-      {/* Logos are drawn for their own ground: many are white. */}
+      {/* Logos need the vendor's background color, because many are white. */}
       {logoUrl && <img src={logoUrl} alt="" style={color ? { background: color } : {}} />}
       {title}
     </>
@@ -26,7 +26,7 @@ export function CapsuleChip({ capsule }: { capsule: Pick<MessageCapsule, "descri
   );
 }
 
-/** A kind of output that a message asks for. */
+/** Chip for an output format requested in a message. */
 export function FormatChip({ format }: { format: Pick<MessageFormat, "noun" | "icon"> }) {
   const Sign = outputFormatIcon(format.icon);
   return (

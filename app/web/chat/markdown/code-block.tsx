@@ -5,7 +5,7 @@ import { Check, Copy } from "../../ui/index.ts";
 import { CodeHighlightContext } from "./code-highlight.tsx";
 import { highlightNow, knownLanguage, loadGrammars } from "./highlighter.ts";
 
-/** A block of code under its language's name, with a button that copies it. */
+/** Code block with the name of its language and a copy button. */
 export function MarkdownCodeBlock({ code, language }: { code: string; language: string }) {
   return (
     <figure className="markdown-code">
@@ -33,7 +33,7 @@ function CopyCode({ code }: { code: string }) {
 
 type Coloured = { code: string; language: string; html: string };
 
-/** Code in the colours of its language, once they are loaded. */
+/** Code with syntax highlighting. Shows plain code until the grammar is loaded. */
 export function HighlightedCode({ code, language }: { code: string; language: string }) {
   const name = knownLanguage(language);
   const wanted = useContext(CodeHighlightContext) ? name : null;
@@ -42,7 +42,7 @@ export function HighlightedCode({ code, language }: { code: string; language: st
     return html === null || !wanted ? null : { code, language: wanted, html };
   };
   const [coloured, setColoured] = useState(colour);
-  // Code that is being written is coloured anew again and again: that takes only a small share of the time.
+  // Throttles highlighting of streaming code to about 10 % of the time.
   const nextAt = useRef(0);
   const done = coloured?.code === code && coloured.language === wanted;
   useEffect(() => {
@@ -50,7 +50,7 @@ export function HighlightedCode({ code, language }: { code: string; language: st
     let current = true;
     const timer = setTimeout(
       async () => {
-        // Without its grammar the code stays readable.
+        // Continue without highlighting.
         await loadGrammars(wanted).catch(() => {});
         if (!current) return;
         const began = performance.now();
@@ -67,7 +67,7 @@ export function HighlightedCode({ code, language }: { code: string; language: st
   if (!coloured || coloured.language !== wanted || !code.startsWith(coloured.code)) return <code>{code}</code>;
   return (
     <code>
-      {/* The highlighter escapes the code's own markup. */}
+      {/* Safe: highlight.js escapes HTML in the code. */}
       <span dangerouslySetInnerHTML={{ __html: coloured.html }} />
       {code.slice(coloured.code.length)}
     </code>

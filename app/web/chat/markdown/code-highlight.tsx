@@ -2,7 +2,7 @@ import { createContext, type ReactNode } from "react";
 
 export const CodeHighlightContext = createContext(false);
 
-/** Turns on the colours of all code inside it. */
+/** Enables syntax highlighting for all code inside. */
 export function CodeHighlightProvider({ children }: { children: ReactNode }) {
   return <CodeHighlightContext value={true}>{children}</CodeHighlightContext>;
 }

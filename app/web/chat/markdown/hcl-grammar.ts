@@ -1,6 +1,6 @@
 import type { LanguageFn } from "highlight.js";
 
-/** Configuration of infrastructure: blocks with labels, and attributes. */
+/** highlight.js grammar for HCL, the Terraform language. */
 const hcl: LanguageFn = (hljs) => {
   const template = { className: "subst", begin: /\$\{/, end: /\}/, contains: [hljs.NUMBER_MODE] };
   return {

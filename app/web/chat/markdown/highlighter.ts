@@ -1,4 +1,4 @@
-/** Colours code. Each grammar is fetched when the first block in its language shows. */
+/** Syntax highlighting. Each grammar is loaded when the first code block in its language is shown. */
 
 import type { LanguageFn } from "highlight.js";
 import highlighter from "highlight.js/lib/core";
@@ -21,7 +21,7 @@ const GRAMMARS: Record<string, Grammar> = {
   hcl: () => import("./hcl-grammar.ts"),
 };
 
-/** The grammars that a language needs, its own first. */
+/** Grammars of each language, main grammar first. */
 const LANGUAGES: Record<string, readonly string[]> = {
   javascript: ["javascript", "xml"],
   typescript: ["typescript", "xml"],
@@ -56,10 +56,10 @@ const ALIASES: Record<string, string> = {
   md: "markdown",
   gql: "graphql",
 };
-/** Longer code stays plain: colouring it would hold up the page. */
+/** Maximum number of characters. Longer code isn't highlighted, because that would block the page. */
 const MAX_LENGTH = 200_000;
 
-/** A language's known name; null for one that isn't coloured. */
+/** Returns the main name of a language. Returns null if it isn't supported. */
 export const knownLanguage = (language: string): string | null => {
   const name = ALIASES[language] ?? language;
   return Object.hasOwn(LANGUAGES, name) ? name : null;
@@ -67,13 +67,16 @@ export const knownLanguage = (language: string): string | null => {
 
 const isLoaded = (language: string) => LANGUAGES[language]!.every((grammar) => highlighter.getLanguage(grammar));
 
-/** The code as safe markup, or null while its grammar isn't there. `language` is a known one. */
+/**
+ * Returns the code as escaped HTML. Returns null if the code is too long or its grammar isn't loaded. `language` is a result of
+ * `knownLanguage`.
+ */
 export function highlightNow(code: string, language: string): string | null {
   if (code.length > MAX_LENGTH || !isLoaded(language)) return null;
   return highlighter.highlight(code, { language: LANGUAGES[language]![0]!, ignoreIllegals: true }).value;
 }
 
-/** Fetches what a known language needs. */
+/** Loads the grammars of a supported language. */
 export async function loadGrammars(language: string): Promise<void> {
   const missing = LANGUAGES[language]!.filter((grammar) => !highlighter.getLanguage(grammar));
   await Promise.all(missing.map(async (grammar) => highlighter.registerLanguage(grammar, (await GRAMMARS[grammar]!()).default)));

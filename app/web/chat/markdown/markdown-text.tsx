@@ -1,17 +1,17 @@
-/** The words of people and of the agent, as every chat shows them. */
+/** Markdown of people and agents, used by all chats. */
 import { useEffect, useMemo, useReducer } from "react";
 import type { MessageCapsule, MessageFormat } from "../../../../server-api/index.ts";
 import { mentionsToMarkdown } from "./mentions.ts";
 import "./markdown.css";
 
-/** The look of markdown in a chat. */
+/** CSS classes for Markdown in a chat. */
 export const markdownContent = "prose markdown";
-/** The look of an agent's answer, beside `markdownContent`. */
+/** CSS class for answers of an agent. Use it together with `markdownContent`. */
 export const assistantProse = "markdown-answer";
 
 type Rendered = typeof import("./rendered-markdown.tsx").RenderedMarkdown;
 let Rendered: Rendered | null = null;
-// Pages that show chats are fetched when somebody goes there; this comes right behind them.
+// Loads the renderer right after the page, without delaying it.
 const loading = import("./rendered-markdown.tsx").then((module) => {
   Rendered = module.RenderedMarkdown;
 });
@@ -20,16 +20,16 @@ type Props = {
   text: string;
   capsules?: readonly MessageCapsule[];
   formats?: readonly MessageFormat[];
-  /** Whether each line of a paragraph stays a line. */
+  /** Keeps single line breaks inside paragraphs. */
   breaks?: boolean;
 };
 
-/** Markdown without a look of its own: `markdownContent` goes on an element around it. */
+/** Renders Markdown without styles. The parent element needs the classes of `markdownContent`. */
 export function MarkdownText({ text, capsules, formats, breaks = false }: Props) {
   const [, drawAgain] = useReducer((count: number) => count + 1, 0);
   const isThere = Rendered !== null;
   useEffect(() => {
-    // It may have come since this was drawn.
+    // The renderer may have loaded between render and effect.
     if (!isThere) loading.then(drawAgain);
   }, []);
   const mentioned = useMemo(
@@ -40,7 +40,7 @@ export function MarkdownText({ text, capsules, formats, breaks = false }: Props)
   return <Rendered text={mentioned?.markdown ?? text} breaks={breaks} mentions={mentioned?.mentionsByToken ?? null} />;
 }
 
-/** An agent's answer. The look "task" is that of a task on this computer, whose short remarks stand between its steps. */
+/** An agent's answer. `look="task"` is for local tasks, where short answers appear between tool calls. */
 export function MarkdownMessage({ look = "chat", ...text }: Omit<Props, "breaks"> & { look?: "chat" | "task" }) {
   return (
     <div className={`${markdownContent} ${assistantProse}`} data-look={look}>

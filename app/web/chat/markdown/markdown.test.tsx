@@ -21,7 +21,7 @@ test.each([
   ["$y$\n```sh\necho $a$b", "$$y$$\n```sh\necho $a$b"],
 ])("mathematics in %j", (text, normal) => expect(normalizeMathDelimiters(text)).toBe(normal));
 
-describe("only what is safe can be pressed or loaded", () => {
+describe("only safe links are clickable, and no images are loaded", () => {
   test.each([
     ["[site](https://a.dev/x)", '<p><a href="https://a.dev/x" target="_blank" rel="noopener noreferrer nofollow">site</a></p>'],
     [
@@ -43,7 +43,7 @@ describe("only what is safe can be pressed or loaded", () => {
   ])("%s", (text, html) => expect(draw(text)).toBe(html));
 });
 
-test("tables, tasks, lists and lines", () => {
+test("tables, task lists, lists and line breaks", () => {
   const table = draw("| a | b |\n|---|--:|\n| 1 | ~~2~~ ~3~ |");
   expect(table).toContain(
     '<div class="markdown-table" dir="auto"><table><thead><tr><th>a</th><th style="text-align:right">b</th>',
@@ -64,7 +64,7 @@ test.each([
   ["氏名*、電話番号*：必須。価格は**¥500**です", "氏名*、電話番号*：必須。価格は<strong>¥500</strong>です"],
 ])("without spaces, %s has its bold words", (text, html) => expect(draw(text)).toBe(`<p>${html}</p>`));
 
-test("a note is found by its sign, and other brackets stay", () => {
+test("footnote references are recognized, other brackets stay", () => {
   const notes = "[^1]: https://a.dev/old says\n  so.\n[^b]: Hearsay";
   expect(draw(`Tea is old[^1], and good[^b]: try [^a-z].\n\n${notes}`).replace(/<a .*?>|<\/a>/g, "")).toBe(
     "<p>Tea is old<sup>1</sup>, and good<sup>b</sup>: try [^a-z].</p>" +
@@ -72,7 +72,7 @@ test("a note is found by its sign, and other brackets stay", () => {
   );
 });
 
-test.each([50, 400])("nothing is lost of a list nested %i deep, nor of what follows it", (depth) => {
+test.each([50, 400])("a list with %i levels and the text after it are complete", (depth) => {
   const items = Array.from({ length: depth }, (_, level) => `${"  ".repeat(level)}- item ${level}.`);
   const html = draw(`${items.join("\n")}\n\nAfter it.\n\n${"> ".repeat(depth)}quoted`);
   for (const words of [...items.map((item) => item.trim().slice(2)), "<p>After it.</p>", "quoted"]) expect(html).toContain(words);
@@ -85,7 +85,7 @@ test("code keeps its text and names its language", () => {
   expect(html).toContain("<span>code</span>");
 });
 
-test("mentions stand where the message has them, but not in code", () => {
+test("mentions are rendered at their position, but not in code", () => {
   const description = { title: "Sales", url: "https://sheets.dev/1" };
   const capsule = (position: number) => ({ position, length: 3, gatekeeperId: "g", description }) as never;
   const format = { position: 4, length: 3, noun: "Doc", icon: "fileText" };
@@ -95,8 +95,8 @@ test("mentions stand where the message has them, but not in code", () => {
   expect(html).not.toContain("Doc");
 });
 
-test("no text holds up the page, however many of its marks are never closed", () => {
-  // Each takes milliseconds; a search that starts over at every mark would take minutes.
+test("text with many unclosed delimiters is parsed quickly", () => {
+  // Each takes milliseconds. With quadratic run time, it would take minutes.
   const marks = "\\[ \\( $$_ $a [_ [ ![ `a **a _a_ < <a_ ~~a | &gt; - www. a@ \\"
     .split(" ")
     .map((mark) => mark.replace("_", " "));

@@ -1,18 +1,18 @@
 /**
- * Models write mathematics as `$x$`, `\(x\)`, `\[x\]` or a line in brackets. All become `$$x$$`, the one form that is parsed
- * as mathematics; code and amounts of money stay as they are.
+ * Normalizes the formula delimiters that models use to `$$x$$`, the only form that the parser accepts: `$x$`, `\(x\)`, `\[x\]` and a line
+ * in brackets. Code and amounts of money stay unchanged.
  */
 export function normalizeMathDelimiters(text: string): string {
   if (!/\$|\\[([a-zA-Z]/.test(text)) return text;
-  // An answer that is still being written may end in the middle of its code.
+  // A streaming answer may end inside a code block.
   const pieces = text.split(/(```[\s\S]*?```|^ {0,3}```[\s\S]*$|`[^`\n]*`)/m);
-  // Every second piece is code.
+  // Pieces with an odd index are code.
   return pieces
     .map((piece, index) => (index % 2 ? piece : normalizePiece(piece, index === 0, index === pieces.length - 1)))
     .join("");
 }
 
-// A span never reaches past the next dollar, so no search is done twice.
+// The match can't contain another dollar sign, which avoids quadratic run time.
 const SINGLE_DOLLARS = /(?<![\\$\w])\$(?![\s$])([^$\n]*[^\s\\$])\$(?![$\d])/g;
 
 function normalizePiece(piece: string, first: boolean, last: boolean): string {
@@ -20,7 +20,7 @@ function normalizePiece(piece: string, first: boolean, last: boolean): string {
   text = replaceBetween(text, "\\[", "\\]", (content) => `\n$$\n${content}\n$$\n`);
   text = replaceBetween(text, "\\(", "\\)", (content) => `$$${content}$$`);
   const lines = text.split("\n");
-  // Beside code on the same line there is only a part of a line.
+  // Lines that are split by inline code are incomplete.
   const isWhole = (index: number) => (first || index > 0) && (last || index < lines.length - 1);
   return lines.map((line, index) => (isWhole(index) ? (bracketedMath(line) ?? line) : line)).join("\n");
 }
@@ -29,7 +29,7 @@ function replaceBetween(text: string, open: string, close: string, replace: (con
   let done = "";
   let from = 0;
   for (let start = text.indexOf(open); start >= 0; start = text.indexOf(open, Math.max(from, start + 1))) {
-    // After an escaped backslash there is only a bracket, as in a line break of a matrix.
+    // `\\[` is an escaped backslash and a bracket, as in a line break of a matrix.
     if (text[start - 1] === "\\") continue;
     const end = text.indexOf(close, start + open.length);
     if (end < 0) break;

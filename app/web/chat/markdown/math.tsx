@@ -6,7 +6,7 @@ const typesetter = defineQuery(async (_: typeof globalThis) => (await import("./
   everybodys: true,
 });
 
-/** A formula. The typesetter and its fonts are fetched with the first one; until then its source shows. */
+/** A formula. KaTeX and its fonts are loaded with the first one. Until then, the source is shown. */
 export function MathFormula(formula: Formula) {
   const { value: Typeset } = useQuery(typesetter, globalThis);
   return Typeset ? <Typeset {...formula} /> : <code>{formula.tex}</code>;

@@ -1,17 +1,17 @@
-/** What a sent message mentions, while the message is drawn: each mention travels through the markdown as one odd word. */
+/** Mentions of connections and formats in a sent message. Before parsing, each mention is replaced by a unique placeholder word. */
 import type { MessageCapsule, MessageFormat } from "../../../../server-api/index.ts";
 
 export type Mention = { kind: "capsule"; capsule: MessageCapsule } | { kind: "format"; format: MessageFormat };
-/** By the word that stands for the mention. */
+/** Mentions by placeholder. */
 export type MentionMap = ReadonlyMap<string, Mention>;
 
-/** An address that begins so stands for a mention. */
+/** URL prefix of links that stand for mentions. */
 export const MENTION_LINK_PREFIX = "/__brimlos_capsule__/";
 
 const spanOf = (mention: Mention) => (mention.kind === "capsule" ? mention.capsule : mention.format);
 const mentionLabel = (mention: Mention) => (mention.kind === "capsule" ? mention.capsule.description.title : mention.format.noun);
 
-/** The text with a word in place of each mention. Of two that overlap the first stays. */
+/** Replaces mentions by placeholders. If two mentions overlap, only the first is replaced. */
 export function mentionsToMarkdown(
   text: string,
   capsules: readonly MessageCapsule[] = [],
@@ -36,7 +36,7 @@ export function mentionsToMarkdown(
   return { markdown: markdown + text.slice(from), mentionsByToken };
 }
 
-/** A text with links in place of the words that stand for mentions. */
+/** Splits text at the placeholders and replaces them by links. */
 export function splitAtMentions(text: string, mentions: MentionMap): (string | { href: string; label: string })[] {
   return text.split(/(BRIMLOS_CAPSULE_\d+(?:_\d+)?_TOKEN)/).map((piece) => {
     const mention = mentions.get(piece);
@@ -44,7 +44,7 @@ export function splitAtMentions(text: string, mentions: MentionMap): (string | {
   });
 }
 
-/** The mention that a link stands for; null for any other link. */
+/** Returns the mention of a link. Returns null for normal links. */
 export function mentionOfLink(href: string, mentions: MentionMap): Mention | null {
   if (!href.startsWith(MENTION_LINK_PREFIX)) return null;
   try {

@@ -17,7 +17,7 @@ const table = ({ children }: { children: ReactNode }) => (
   </div>
 );
 
-/** Leads out of the studio or nowhere: what isn't an address of the web is only words. */
+/** Link to an external website. URLs that aren't http or https are rendered as text. */
 export function OutsideLink({ href, children }: { href: string; children: ReactNode }) {
   const address = safeHttpUrl(href);
   return address ? (
@@ -29,7 +29,7 @@ export function OutsideLink({ href, children }: { href: string; children: ReactN
   );
 }
 
-/** An app of the person's, by the address that their agent knows. Any other link leads outside. */
+/** Links of the form `/workspace/…?w=…` open an app of the person. All other links are external. */
 function AnyLink({ href, children }: { href: string; children: ReactNode }) {
   const [, id, w] = /^\/workspace\/([\w-]+)\?w=(\d+)$/.exec(href) ?? [];
   if (!id) return <OutsideLink href={href}>{children}</OutsideLink>;
@@ -42,7 +42,7 @@ function AnyLink({ href, children }: { href: string; children: ReactNode }) {
 
 const PLAIN: MarkdownOverrides = { code: MarkdownCodeBlock, table, link: AnyLink };
 
-/** How code, tables and links are drawn; with mentions, the links that stand for them become chips. */
+/** Components for code, tables and links. With `mentions`, links that stand for mentions are rendered as chips. */
 export function markdownOverrides(mentions?: MentionMap | null): MarkdownOverrides {
   if (!mentions) return PLAIN;
   const link = ({ href, children }: { href: string; children: ReactNode }) => {

@@ -1,4 +1,4 @@
-/** Markdown as chats write it: tables, task lists and addresses as links, and mathematics between double dollars. */
+/** Markdown parser for chats, with tables, task lists, automatic links, footnotes, and formulas between `$$`. */
 import MarkdownIt from "markdown-it";
 
 type Parser = InstanceType<typeof MarkdownIt>;
@@ -6,7 +6,7 @@ export type Token = ReturnType<Parser["parse"]>[number];
 type BlockRule = Parameters<Parser["block"]["ruler"]["before"]>[2];
 type InlineRule = Parameters<Parser["inline"]["ruler"]["before"]>[2];
 
-/** `$$`, the formula over any number of lines, `$$`. One that is not closed yet goes on to the end. */
+/** Formula block between `$$` lines. An unclosed block extends to the end of the text. */
 const mathBlock: BlockRule = (state, startLine, endLine, silent) => {
   const lineText = (line: number) => state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]).trimEnd();
   const opening = lineText(startLine);
@@ -16,7 +16,7 @@ const mathBlock: BlockRule = (state, startLine, endLine, silent) => {
   let line = startLine + 1;
   for (; line < endLine; line++) {
     const text = lineText(line);
-    // The list or quotation around it ends here.
+    // End of the surrounding list or blockquote.
     if (text && state.sCount[line]! < state.blkIndent) break;
     const closed = text.endsWith("$$");
     content.push(closed ? text.slice(0, -2) : text);
@@ -31,7 +31,7 @@ const mathBlock: BlockRule = (state, startLine, endLine, silent) => {
   return true;
 };
 
-/** Texts in which nothing closes a formula any more: looking again at every `$$` would take forever. */
+/** Inline texts without another closing `$$`. Without this cache, each `$$` would search the rest of the text again, in quadratic time. */
 const unclosed = new WeakSet<object>();
 const mathInline: InlineRule = (state, silent) => {
   if (!state.src.startsWith("$$", state.pos) || unclosed.has(state)) return false;
@@ -46,7 +46,7 @@ const mathInline: InlineRule = (state, silent) => {
 };
 
 const withoutEnd = new WeakSet<object>();
-/** What a program or a style sheet amid a sentence holds is part of the markup. */
+/** Treats `<script>` and `<style>` inside a sentence as HTML including their content, so that the content isn't shown. */
 const program: InlineRule = (state, silent) => {
   if (withoutEnd.has(state) || !/^<(?:script|style)[\s>]/i.test(state.src.slice(state.pos, state.pos + 8))) return false;
   const end = /<\/(?:script|style)>/gi;
@@ -71,7 +71,7 @@ function addParagraph(state: Parameters<BlockRule>[0], startLine: number, endLin
   return true;
 }
 
-/** A list in a list is two levels deeper. What lies deeper than this is shown as it is written. */
+/** Maximum nesting level. Each nested list adds two levels. Deeper content is shown as plain text. */
 const DEEPEST = 160;
 const tooDeep: BlockRule = (state, startLine, endLine, silent) => {
   if (silent || state.level < DEEPEST) return false;
@@ -87,7 +87,7 @@ function noteAt(text: string, place: number) {
   const [whole = "", sign = "", colon] = NOTE.exec(text) ?? [];
   return { whole, sign, colon, key: normalizeReference(`^${sign}`) };
 }
-/** `[^1]: Words` is a note: a paragraph where it stands, behind its sign. */
+/** `[^1]: Text` is a footnote. It is rendered as a paragraph at its position. */
 const note: BlockRule = (state, startLine, endLine, silent) => {
   const noteOn = (line: number) => noteAt(state.src, state.bMarks[line]! + state.tShift[line]!);
   const { colon, key } = noteOn(startLine);
@@ -99,7 +99,7 @@ const note: BlockRule = (state, startLine, endLine, silent) => {
   while (line < endLine && !state.isEmpty(line) && state.sCount[line]! >= state.blkIndent && !noteOn(line).colon) line++;
   return addParagraph(state, startLine, line);
 };
-/** `[^1]` is the sign of a note that the text has; any other is only brackets. */
+/** `[^1]` is a footnote reference if the text defines this footnote. Otherwise it is plain text. */
 const noteSign: InlineRule = (state, silent) => {
   const { whole, sign, colon = "", key } = noteAt(state.src, state.pos);
   if (!whole || !state.env.references?.[key]) return false;
@@ -108,12 +108,12 @@ const noteSign: InlineRule = (state, silent) => {
   return true;
 };
 
-/** Letters and signs of languages that write no spaces. */
+/** Characters of languages without spaces between words. */
 const SPACELESS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff01-\uffee]/u;
-/** No bold words begin with the one or end with the other: the stars of 氏名*、電話* are a form's. */
+/** Bold text can't start before the characters in `ENDS`, or end after those in `BEGINS`. Example: the asterisks in 氏名*、電話* are literal. */
 const ENDS = /[\s\p{Pe}\p{Pf}、。，．：；！？,.:;!?]/u;
 const BEGINS = /[\s\p{Ps}\p{Pi}]/u;
-/** Markdown tells by spaces where bold words begin and end. Amid Japanese and Chinese there are none: これは**「これ」**です. */
+/** CommonMark needs spaces or punctuation to recognize bold text. Japanese and Chinese have no spaces: これは**「これ」**です. */
 class InlineState extends new MarkdownIt().inline.State {
   override scanDelims(start: number, canSplitWord: boolean) {
     const found = super.scanDelims(start, canSplitWord);
@@ -124,15 +124,15 @@ class InlineState extends new MarkdownIt().inline.State {
 }
 
 function createParser(): Parser {
-  // Markup of its own is recognised, so that it can be left out.
+  // HTML is parsed so that the renderer can drop it.
   const parser = new MarkdownIt({ html: true, linkify: true });
   parser.inline.State = InlineState;
-  // Beyond this depth the parser drops text, so the limit is never reached: see `tooDeep`.
+  // markdown-it drops text beyond `maxNesting`. The rule `tooDeep` prevents reaching this limit.
   parser.set({ maxNesting: 2 * DEEPEST });
   parser.block.ruler.before("table", "too-deep", tooDeep);
-  // Names of files end like addresses do: only what begins like an address becomes a link.
+  // Only text with a scheme becomes a link: many file names look like domains.
   parser.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
-  // Where links may lead is decided when they are drawn.
+  // URLs are checked during rendering.
   parser.validateLink = () => true;
   parser.block.ruler.before("fence", "math", mathBlock, { alt: ["paragraph", "reference", "blockquote", "list"] });
   parser.block.ruler.before("reference", "note", note, { alt: ["paragraph", "reference"] });
@@ -149,10 +149,13 @@ outline.core.ruler.enableOnly(["normalize", "block"]);
 type Environment = NonNullable<Parameters<Parser["parse"]>[1]>;
 export type References = NonNullable<Environment["references"]>;
 
-/** A paragraph longer than this is drawn as several: with each word that comes, the browser lays out the last one anew. */
+/**
+ * Maximum paragraph length in characters. Longer paragraphs are split, because each streamed word changes the layout of the whole last
+ * paragraph.
+ */
 const LONGEST = 10_000;
 const PART = new RegExp(`^(?:[^]{1,${LONGEST}}(?!\\S)|[^]{1,${LONGEST}})`);
-/** Bold words, code, a formula or a link that has begun and not ended yet. */
+/** Unclosed bold text, code, formula or link at the end of the text. */
 const BEGUN = /(?<!\S)(?:(\*\*?|__?|~~|`+|\$\$)(?=\S)(?:(?!\1).)*|\[[^\]]*)$/s;
 
 function partsOf(paragraph: string): string[] {
@@ -161,17 +164,14 @@ function partsOf(paragraph: string): string[] {
   while (rest.length > LONGEST) {
     const part = PART.exec(rest)![0];
     const begun = part.search(BEGUN);
-    // What begins that early may be a lone sign.
+    // A delimiter that far from the end is probably a literal character.
     parts.push(begun > LONGEST / 2 ? part.slice(0, begun) : part);
     rest = rest.slice(parts.at(-1)!.length);
   }
   return [...parts, rest];
 }
 
-/**
- * The text's top-level blocks, each as it is written. While an answer grows only its last block changes, so only that one
- * needs to be read again.
- */
+/** Splits text into its top-level blocks. While an answer streams in, only the last block changes and must be parsed again. */
 export function splitBlocks(text: string): { blocks: string[]; references: References } {
   const environment: Environment = {};
   const lines = text.replace(/\r\n?/g, "\n").split("\n");
@@ -185,5 +185,5 @@ export function splitBlocks(text: string): { blocks: string[]; references: Refer
   return { blocks, references: environment.references ?? {} };
 }
 
-/** One block's tokens. `references` are the link targets that the text names elsewhere. */
+/** Parses one block. `references` are the link targets defined anywhere in the text. */
 export const parseBlock = (source: string, references: References): Token[] => parser.parse(source, { references });

@@ -1,4 +1,4 @@
-/** Draws parsed markdown. Everything becomes an element made here: no markup of the text reaches the page. */
+/** Renders parsed Markdown as React elements. HTML in the text is dropped, which prevents XSS. */
 import { createElement, Fragment, memo, type ReactNode, useMemo } from "react";
 import { MathFormula } from "./math.tsx";
 import { normalizeMathDelimiters } from "./math-delimiters.ts";
@@ -11,9 +11,9 @@ type Props = { text: string; breaks: boolean; mentions: MentionMap | null };
 
 export function RenderedMarkdown({ text, breaks, mentions }: Props) {
   const { blocks, references } = useMemo(() => splitBlocks(normalizeMathDelimiters(text)), [text]);
-  // Compared by what they say: each reading of the text makes new records.
+  // Serialized, so that `memo` can compare it: each parse creates new objects.
   const targets = Object.keys(references).length ? JSON.stringify(references) : "";
-  // New blocks are only added at the end, so a block's index is a good key.
+  // Streaming only appends blocks, so the index is a stable key.
   return blocks.map((source, place) => (
     <Block key={place} source={source} targets={targets} breaks={breaks} mentions={mentions} />
   ));
@@ -26,7 +26,7 @@ const Block = memo(({ source, targets, breaks, mentions }: Omit<Props, "text"> &
 });
 
 type Node = { token: Token; children: Node[] };
-/** Opening and closing tokens as a tree. */
+/** Converts the flat token list into a tree. */
 function nest(tokens: readonly Token[]): Node[] {
   const top: Node[] = [];
   const open = [top];
@@ -59,7 +59,7 @@ function draw({ token, children }: Node, style: Style): ReactNode {
       return inside();
     case "paragraph_open": {
       if (token.hidden) return inside();
-      // A formula with a paragraph to itself gets the room it needs.
+      // A formula that is alone in its paragraph is rendered as a block.
       const [only, ...others] = children[0]?.children ?? [];
       if (only?.token.type === "math_inline" && !others.length) return <MathFormula tex={only.token.content} display />;
       return <p>{inside()}</p>;
@@ -85,7 +85,7 @@ function draw({ token, children }: Node, style: Style): ReactNode {
     case "link_open":
       return <Link href={String(token.attrGet("href") ?? "")}>{drawAll(children, { ...style, inLink: true })}</Link>;
     case "image": {
-      // Never fetched by itself: an address can carry away what the agent has read.
+      // Images aren't loaded, because a URL could leak data that the agent has read. They are rendered as links.
       const address = safeHttpUrl(String(token.attrGet("src")));
       const name = plainText(children);
       return address && !style.inLink ? <Link href={address}>{name || address}</Link> : name || address;
@@ -105,7 +105,7 @@ function draw({ token, children }: Node, style: Style): ReactNode {
       );
     case "list_item_open":
       return drawListItem(children, style);
-    // Bullets, lines and columns begin where their words do.
+    // `dir="auto"` puts bullets and borders on the right side for right-to-left text.
     case "bullet_list_open":
     case "blockquote_open":
       return createElement(token.tag, { dir: "auto" }, ...inside());
@@ -118,7 +118,7 @@ function draw({ token, children }: Node, style: Style): ReactNode {
     case "s_open":
       return createElement(token.tag, null, ...inside());
     default:
-      // Markup of the text's own.
+      // HTML in the text is dropped.
       return null;
   }
 }
@@ -133,7 +133,7 @@ function drawMention(this: Style, piece: ReturnType<typeof splitAtMentions>[numb
   );
 }
 
-/** An item that begins with "[ ]" or "[x]" is a task. */
+/** A list item that starts with "[ ]" or "[x]" is rendered with a checkbox. */
 function drawListItem(children: readonly Node[], style: Style): ReactNode {
   const first = children[0]?.children[0]?.children[0]?.token;
   const box = first?.type === "text" ? /^\[([ xX])\](?:\s+|$)/.exec(first.content) : null;
@@ -148,7 +148,7 @@ function drawListItem(children: readonly Node[], style: Style): ReactNode {
   );
 }
 
-/** The node with so many characters less at the beginning of its first text. */
+/** Removes the first `length` characters of the node's text. */
 function withoutStart({ token, children }: Node, length: number): Node {
   const [first, ...others] = children;
   if (first) return { token, children: [withoutStart(first, length), ...others] };

@@ -2,7 +2,7 @@ import katex from "katex";
 import "katex/dist/katex.min.css";
 import { useMemo } from "react";
 
-/** What the typesetter can't read, as while it is being written, shows as its source. */
+/** Formula rendered by KaTeX. Shows the source if it is invalid, for example while it is being streamed. */
 export function TypesetMath({ tex, display }: { tex: string; display: boolean }) {
   const html = useMemo(() => {
     try {
@@ -12,6 +12,6 @@ export function TypesetMath({ tex, display }: { tex: string; display: boolean })
     }
   }, [tex, display]);
   if (html === null) return <code>{tex}</code>;
-  // The typesetter escapes the source and follows no links.
+  // Safe: KaTeX escapes the source, and `trust: false` disables links.
   return <span className={display ? "markdown-formula" : undefined} dangerouslySetInnerHTML={{ __html: html }} />;
 }

@@ -57,7 +57,7 @@ export function useLocalWorkspace(): LocalWorkspace {
         kept.current = [...others, ...lines.map((line) => ({ ...line, dir }))].slice(-MAX_LOG_ENTRIES);
         setLogs(kept.current);
       },
-      (error) => console.warn("What the project printed before couldn't be loaded:", error),
+      (error) => console.warn("Failed to load earlier output of the project:", error),
     );
     return () => {
       over = true;

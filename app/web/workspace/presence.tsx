@@ -11,7 +11,7 @@ import { Avatar, Popover, Tooltip } from "../ui/index.ts";
 import "./presence.css";
 
 const MAX_SHOWN = 3;
-/** Delay in ms before a person is removed, so that a page reload isn't visible as leaving. */
+/** Delay in ms before a person is removed: time for the animation, and for coming back without being removed. */
 const LEAVE_DELAY = 170;
 
 class Listener extends RpcTarget {

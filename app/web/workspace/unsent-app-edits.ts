@@ -87,7 +87,7 @@ export function sendLater(
         if (failure) throw failure;
       }),
     ).catch((error) => {
-      console.warn("What was entered last could not be saved:", error);
+      console.warn("Failed to save the last edits of a closed app:", error);
       // In apps that save all input, the last call contains the text of the earlier ones.
       const words = savesAll ? lost.slice(-1).map(wordsIn) : lost.map(fieldsIn);
       // Shows the text only to its author: another account may have signed in since.

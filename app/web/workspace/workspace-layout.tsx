@@ -48,7 +48,7 @@ async function checkApp(
       await overseer.reportAppVerification(chatId, requestId, await tryApp(app, chatId));
     } catch (error) {
       // The server continues without a result after a timeout.
-      console.warn("The app could not be tried out:", error);
+      console.warn("The smoke test of the app failed to run:", error);
     } finally {
       app[Symbol.dispose]();
     }
@@ -63,7 +63,7 @@ async function findProblem(overseer: WorkspaceStub, { id, title }: Workpiece, ch
     const { ran, ok, label, findings } = await tryApp(app, chatId);
     return ran && !ok && !label ? `“${title}”: ${findings[0]}` : null;
   } catch (error) {
-    console.warn("The app could not be tried out:", error);
+    console.warn("The smoke test of the app failed to run:", error);
     return null;
   } finally {
     app[Symbol.dispose]();

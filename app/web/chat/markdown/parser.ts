@@ -110,7 +110,7 @@ const noteSign: InlineRule = (state, silent) => {
 
 /** Characters of languages without spaces between words. */
 const SPACELESS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff01-\uffee]/u;
-/** Bold text can't start before the characters in `ENDS`, or end after those in `BEGINS`. Example: the asterisks in 氏名*、電話* are literal. */
+/** Bold text can't start with a character of `ENDS` or end with one of `BEGINS`. The asterisks in 氏名*、電話* are literal. */
 const ENDS = /[\s\p{Pe}\p{Pf}、。，．：；！？,.:;!?]/u;
 const BEGINS = /[\s\p{Ps}\p{Pi}]/u;
 /** CommonMark needs spaces or punctuation to recognize bold text. Japanese and Chinese have no spaces: これは**「これ」**です. */

@@ -116,14 +116,14 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
       ];
       // A running toolchain installation sends its progress again.
       set({ toolchains: null, error: null });
-      readStatus().catch((error) => console.warn("The folder's build can't be read:", error));
+      readStatus().catch((error) => console.warn("Failed to read the build status:", error));
       return () => {
         for (const end of ends) end();
       };
     },
 
     /** Reads the available build targets again: the agent may have just created the project. */
-    lookAgain: () => void readTargets().catch((error) => console.warn("What the folder can be built into can't be read:", error)),
+    lookAgain: () => void readTargets().catch((error) => console.warn("Failed to read the build targets:", error)),
 
     start(dir: string, kind: BuildKind = "android") {
       set({ error: null });

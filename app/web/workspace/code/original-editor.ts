@@ -26,7 +26,7 @@ export function createOriginalEditor(parent: HTMLElement, extensions: Extension)
       languageForFileName(filename)?.then(
         (loaded) => filename === file && view.dispatch({ effects: language.reconfigure(loaded) }),
         // Continue without syntax highlighting.
-        (error) => console.error("The editor has no colours for this file:", error),
+        (error) => console.error("Failed to load the syntax highlighting:", error),
       );
     },
     close: () => view.destroy(),

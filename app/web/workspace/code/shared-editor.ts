@@ -134,7 +134,7 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
     languageForFileName(filename)?.then(
       (loaded) => isStillShown() && view.dispatch({ effects: language.reconfigure(loaded) }),
       // Continue without syntax highlighting.
-      (error) => console.error("The editor has no colours for this file:", error),
+      (error) => console.error("Failed to load the syntax highlighting:", error),
     );
   }
 

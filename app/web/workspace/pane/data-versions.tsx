@@ -25,7 +25,8 @@ export function DataVersions({ app, told }: { app: RpcStub<Brimlo>; told: Workpi
     app.hasSetAside().then(
       (has) => !over && setSome(has),
       // The next session repeats the request.
-      (error: unknown) => isConnectionError(error) || console.error("Failed to look for earlier entries:", error),
+      (error: unknown) =>
+        isConnectionError(error) || console.error("Failed to check for earlier versions of the app data:", error),
     );
     return () => {
       over = true;
@@ -83,7 +84,7 @@ function List({ app, onDone }: { app: RpcStub<Brimlo>; onDone: () => void }) {
       addToast({ title: "These entries are back", variant: "success" });
       onDone();
     } catch (error) {
-      console.error("Failed to bring entries back:", error);
+      console.error("Failed to restore app data:", error);
       addToast({ title: "Couldn't bring them back", description: errorMessageOr(error, "Try again."), variant: "error" });
     } finally {
       setBusy(null);

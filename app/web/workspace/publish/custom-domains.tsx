@@ -86,7 +86,7 @@ export function CustomDomains({ brimlo, status, onStatus, disabled, onForm }: Pr
         siteSlug={published.slug}
         disabled={locked}
         onForm={onForm}
-        onBought={() => brimlo.getSite().then(onStatus, (failure) => console.error("The site could not be read again:", failure))}
+        onBought={() => brimlo.getSite().then(onStatus, (failure) => console.error("Failed to reload the site:", failure))}
       />
     </section>
   );

@@ -28,8 +28,8 @@ const WORKSPACE_OPEN_ERRORS: Record<OpenFailure, { title: string; message: strin
   },
 };
 
-/** Error page for a workspace that can't be opened. */
 type Props = { error: WorkspaceOpenError; workspaceId: string; onRetry: () => void };
+/** Error page for a workspace that can't be opened. */
 export function OpenErrorScreen({ error, workspaceId, onRetry }: Props) {
   useDocumentTitle("");
   const navigate = useNavigate();

@@ -59,7 +59,8 @@ export function ChangesPane(props: ChangesPaneProps) {
     const own = all.filter((row) => !isLater(row));
     return [own.filter((row) => !row.kept), own, all.filter(isLater)];
   }, [listed, fromTools, fromTurn, working, folder]);
-  // Files that an undo left unchanged are shown at the top, with the undo: below hundreds of other files they would be missed.
+  // Files that an undo left unchanged keep their place among the open changes: below hundreds of files they would be missed.
+  // Without open changes, they are shown in the undo history.
   const [inPlace, below] = rows?.length ? [own, []] : [[], own];
   const hadRows = useRef(false);
   hadRows.current ||= rows !== null && rows.length > 0;

@@ -238,9 +238,9 @@ export async function until<T>(attempt: () => T | Promise<T>, limit = 60_000): P
 }
 
 /**
- * Navigates to a path of the studio without loading its page again, as a link would: that takes a tenth of the processor time.
- * Use `page.goto` or `page.reload` where the load itself is tested, after a change of session, and after a test has written to
- * `localStorage`.
+ * Navigates inside the studio as a link does, which takes a tenth of the processor time of a load. A page that is open already
+ * keeps its state. Load it with `page.goto` or `page.reload` where the load itself is tested, and after the session, a route of
+ * Playwright or `localStorage` has changed.
  */
 export async function goTo(page: Page, path: string): Promise<void> {
   await page.evaluate(async (href) => {

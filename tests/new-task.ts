@@ -1,6 +1,6 @@
 import { expect } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import { type Running, until } from "./launch.ts";
+import { goTo, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 type Page = Running["page"];
@@ -40,7 +40,7 @@ export async function newNamedTask(page: Page, title: string) {
 
 /** Opens the page of a task, and gives its message box once it can be written in. */
 export async function openPageOf(page: Page, id: string) {
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  await goTo(page, `/local/${id}`);
   const box = page.getByRole("textbox", { name: "Message" });
   await until(async () => expect(await box.isEnabled()).toBe(true), 20_000);
   return box;

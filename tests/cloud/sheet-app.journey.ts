@@ -3,7 +3,7 @@ import { chromium, type FrameLocator, type Page } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Brimlo, BrimloConnection, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, until } from "../launch.ts";
+import { goTo, launch, until } from "../launch.ts";
 import { look } from "../screenshots.ts";
 import { copyOf, write as writeCode } from "../scripted-workspace.ts";
 import { slowLine } from "../slow-connection.ts";
@@ -24,7 +24,7 @@ beforeAll(async () => {
   page = studio.page;
   await signIn(studio, ada.token);
   address = `http://velmo-app.localhost/workspace/${id}`;
-  await page.goto(address);
+  await goTo(page, `/workspace/${id}`);
   sheet = page.frameLocator('iframe[title="App UI"]');
 });
 

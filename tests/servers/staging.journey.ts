@@ -16,7 +16,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { stagingPaths } from "../../app/remote/staging/site-folders.ts";
 import { agentOn } from "../agent-on-servers.ts";
-import { until } from "../launch.ts";
+import { goTo, until } from "../launch.ts";
 import { openNewTask } from "../new-task.ts";
 import { HERE } from "../server-lab.ts";
 import { lab, launchBesideSite, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
@@ -373,7 +373,7 @@ test.runIf(HERE)(
     await button("OK").click();
     // What the Preview shows is no condition for a deploy, nor for its end.
     const chat = page.url();
-    await page.goto("http://velmo-app.localhost/servers");
+    await goTo(page, "/servers");
     const card = page.getByRole("region", { name: "shop", exact: true });
     // With what somebody had corrected on the live site before the undo.
     for (const [press, question, yes, told, text] of [
@@ -385,7 +385,7 @@ test.runIf(HERE)(
       await (await app.dialog(told)).getByRole("button", { name: "OK" }).click();
       expect(readFileSync(file, "utf8")).toBe(text);
     }
-    await page.goto(chat);
+    await goTo(page, new URL(chat).pathname);
     await until(async () => expect(await state()).toMatchObject({ url, tunnel: null, staging }));
     // Whoever asks for the site while a change waits sees that.
     await page.evaluate(
@@ -424,7 +424,7 @@ test.runIf(HERE)(
         () => false,
       );
     expect(await serves()).toBe(true);
-    await page.goto("http://velmo-app.localhost/servers");
+    await goTo(page, "/servers");
     for (const press of ["Remove", "Remove?"]) await card.getByRole("button", { name: press, exact: true }).click();
     const removal = page.getByRole("alertdialog", { name: "Remove shop?" });
     await removal.getByText(`Staging of ${root} ends with it.`).waitFor();

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { Picked, Rectangle } from "../../app/bridge/records.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { freePort, launch, type Running, until } from "../launch.ts";
+import { freePort, goTo, launch, type Running, until } from "../launch.ts";
 import { newTaskIn, pickFolder } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -331,7 +331,7 @@ describe("beside a task's chat", () => {
     );
     await pickFolder(app, dir);
     const id = await newTaskIn(app.page, dir);
-    await app.page.goto(`http://velmo-app.localhost/local/${id}`);
+    await goTo(app.page, `/local/${id}`);
     // It shows the pages that the links before led to.
     await app.page.getByRole("button", { name: /^Close panel/ }).click();
     await button("Show the panel").click();

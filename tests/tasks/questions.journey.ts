@@ -1,5 +1,5 @@
 import type { Locator } from "playwright-core";
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
@@ -38,6 +38,7 @@ test("every kind of question shows all of its lines in a small window, and is an
   const { page } = app;
   await page.setViewportSize({ width: 900, height: 600 });
   await page.goto("http://velmo-app.localhost/gallery");
+  onTestFinished(async () => void (await page.goto("http://velmo-app.localhost/")));
   const questions = page.getByRole("region", { name: "Questions" });
   const cards = questions.locator("section");
   await until(async () => expect(await cards.count()).toBe(10));

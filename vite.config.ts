@@ -9,7 +9,7 @@ import { publicSite } from "./site/vite-plugin.ts";
 const root = import.meta.dirname;
 const app = process.env.VELMO_BUILD_FOLDER ?? join(root, "dist/app");
 const installed = [...Object.keys(manifest.dependencies), ...Object.keys(manifest.optionalDependencies)];
-/** What Node or the installed application resolves by itself. */
+/** Whether a module is resolved at run time, by Node or the installed application. */
 const external = (id: string) =>
   id.startsWith("node:") || builtinModules.includes(id) || installed.some((name) => id === name || id.startsWith(`${name}/`));
 
@@ -22,7 +22,7 @@ type Library = {
   define?: Record<string, string>;
 };
 
-/** A program for Node, or a script for a page: one entry, no page assets. */
+/** Returns the configuration for a Node program or a page script with one entry. */
 function library({ entry, file, dir = app, format = "es", host, define = {} }: Library): UserConfig {
   const page = format === "iife";
   return {
@@ -48,7 +48,7 @@ function library({ entry, file, dir = app, format = "es", host, define = {} }: L
   };
 }
 
-/** The bridge script of a window that asks, for either host. */
+/** Preload script of a prompt window, for both hosts. */
 const promptPreload = (name: string): Record<string, Library> => {
   const entry = `app/remote/prompts/${name}-preload.ts`;
   return {
@@ -92,8 +92,8 @@ const programs: Record<string, Library> = {
 };
 
 /**
- * A page shows nothing before the styles that stand above it have come, so the studio's stand below its first frame. Those of its
- * single pages follow them there: the later rule wins.
+ * Moves the studio's style sheets below its first frame, because a page shows nothing until the style sheets above it have loaded. The
+ * styles of single pages are added after them, so that the later rule wins.
  */
 const firstFrameFirst: Plugin = {
   name: "first-frame-first",
@@ -123,11 +123,11 @@ const studio: UserConfig = {
     emptyOutDir: true,
     target: "chrome140",
     chunkSizeWarningLimit: 1_000,
-    // A page that takes one control from `ui/index.ts` doesn't load the others.
+    // Lets a page that imports one control from `ui/index.ts` load only that one.
     rollupOptions: {
       treeshake: { moduleSideEffects: (id) => !id.startsWith(join(root, "app/web/ui/")) || id.endsWith(".css") },
       output: {
-        // Each file costs a question to the shell, so the first screen comes in few; Chromium compiles them side by side.
+        // Each file needs a request to the main process, so the first screen's code is in few files. Chromium compiles them in parallel.
         codeSplitting: {
           groups: [
             { name: "react", test: /node_modules\/(react|react-dom|scheduler)\//, priority: 3 },

@@ -2,16 +2,16 @@ import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
-/** On a busy machine a test may have to wait: these timeouts catch only what never ends. */
+/** Timeouts in ms. They are long because tests may have to wait on a busy machine. */
 const TIMEOUTS = { testTimeout: 120_000, expect: { poll: { timeout: 20_000 } } };
 
 /**
- * Test files that start other programs (browsers, servers, Git, Java) keep up to two cores busy each. With a worker for each core they are
- * no quicker and run into timeouts. Vitest runs projects with different numbers of workers one group after the other.
+ * Settings for test files that start other programs (browsers, servers, Git, Java) and keep up to two cores busy each. With a worker per
+ * core they aren't faster, and time out. Vitest runs projects with different numbers of workers one after the other.
  */
 const STARTS_PROGRAMS = { ...TIMEOUTS, maxWorkers: Math.ceil(availableParallelism() / 2), sequence: { groupOrder: 1 } };
 
-/** Vitest replaces all other style sheets by empty ones. */
+/** Vitest replaces all other style sheets with empty ones. */
 const TESTED_STYLES = /\/tokens\.css|\/apps\/formats\//;
 
 const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/index.ts") } } };
@@ -50,13 +50,13 @@ export default defineConfig({
           css: { include: /\/prompt\.css/ },
           testTimeout: 240_000,
           hookTimeout: 240_000,
-          // Of the tests that a file runs at once; these wait for pages and servers.
+          // Maximum number of tests that a file runs in parallel. These tests mostly wait for pages and servers.
           maxConcurrency: 10,
         },
       },
       {
         ...shared,
-        // One at a time: what is measured must not wait for its neighbour.
+        // One file at a time: parallel tests would distort the measurements.
         test: {
           name: "bench",
           include: ["tests/**/*.bench.ts"],

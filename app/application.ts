@@ -1,4 +1,4 @@
-/** The composition root: what the application is made of, and the order in which it starts and ends. */
+/** Composition root: creates all parts of the application, and defines the order in which they start and stop. */
 import { join } from "node:path";
 import { app, Menu, session } from "electron";
 import { createAnalytics, NOOP_ANALYTICS } from "./analytics/analytics.ts";
@@ -38,22 +38,22 @@ import { closeAside } from "./window/open-windows.ts";
 import { setUpStudioZoom } from "./window/studio-zoom.ts";
 
 type Given = {
-  /** Where the shell's own files lie. */
+  /** Folder with the application's own files. */
   folder: string;
   flavor: Flavor;
   appUrl: string;
   uiUrl: string;
   devEnv: (name: string) => string | undefined;
   sessionStore: SessionStore;
-  /** The test flavour's own server, already on its way. */
+  /** The server of the test flavour, which is already starting. */
   testServer: TestServer | null;
-  /** Whatever starts something that outlives a call adds its stop here. */
+  /** Add a stop function here for everything that outlives a call. */
   endings: Endings;
 };
 
 export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, sessionStore, testServer, endings }: Given) {
   followProxySettings((url) => session.defaultSession.resolveProxy(url));
-  // What a terminal finds, the engine, its commands and projects find too.
+  // Use the PATH of the person's terminal, also for the engine, its commands and projects.
   const ending = new AbortController();
   endings.last.push(() => ending.abort());
   void adoptShellPath(ending.signal);
@@ -73,12 +73,12 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       created(window, page) {
         services.workspace.attach(window);
         askBeforeClosing(window, {
-          // A long build outlasts the turn that began it.
+          // A long build continues after the turn that started it.
           tasks: () => engine.feed.turns.working().length > 0 || builds.areRunning(),
           hasTerminals: () => servers.terminals.isOpenIn(page.id),
           busyServers: () => servers.terminals.busyIn(page.id),
         });
-        // Each document comes with a zoom of its own.
+        // Every document starts with its own zoom factor.
         page.on("did-navigate", () => studioZoom.applyStudioZoom(window));
       },
       pageReplaced(window) {
@@ -130,7 +130,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
   const workspace = setUpWorkspace({ windows, engine, appUrl, installNode: toolchains.installNode, activity });
   const builds = setUpBuilds({ windows, engine, questions, workspace, signing, ensureToolchains: toolchains.ensure });
-  // What the handlers of the bridge work with.
+  // Passed to all handlers of the bridge.
   const services: ShellServices = {
     session: sessionStore,
     engine,
@@ -174,7 +174,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     Menu.setApplicationMenu(buildMenu({ windows, zoom: studioZoom, uiUrl, appUrl, phoneItems, checkForUpdate, testMenu }));
   }
 
-  // Quitting takes these down from here on, also while the rest is still being made ready.
+  // Register these before the remaining start-up steps, so that quitting during the start also stops everything.
   endings.mayEnd = async () => {
     const may = await services.workspace.mayEnd();
     if (!may && !windows.mainAppWindow()) windows.createWindow();
@@ -208,11 +208,11 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const icon = appIcon(folder);
   if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
   registerShellIpc(bridge, services);
-  // A shell that crashed may have left its engine running.
+  // A crashed run may have left its engine running.
   void engine.shutdownCodeAgent();
   setMenu();
   windows.createWindow();
-  // Node loads what answers are made of with the first one: now, while the window opens, and not once its page waits for it.
+  // Node loads its fetch implementation with the first `Response`. Do that while the window opens, not when its page waits for a response.
   setImmediate(() => new Response());
   void testFlavor?.tellOfDamage();
   updates.keepCurrent();

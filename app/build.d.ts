@@ -1,9 +1,9 @@
-/** The bridge script's file beside the shell's modules; the build names it, since each host has its own. */
+/** File name of the preload script next to the main process's modules. The build defines it, because each host has its own script. */
 declare const PRELOAD_FILE: string;
-/** By what GitHub knows the application of this build; empty where the build has none. */
+/** Client id of this build's GitHub app; empty if the build has none. */
 declare const GITHUB_CLIENT_ID: string;
 
-/** A file's text, taken into the program by the build. */
+/** A file's text, which the build includes in the program. */
 declare module "*?raw" {
   const text: string;
   export default text;

@@ -22,12 +22,12 @@ test.each([
   [{ name: "staging", appUrl: PRODUCTION_SERVER.toUpperCase() }, "Velmo", PRODUCTION_SERVER],
   [{ name: "Staging", appUrl: "https://staging.example" }, "Velmo", PRODUCTION_SERVER],
   [{ name: "preview", appUrl: "https://other.example" }, "Velmo Preview", PRODUCTION_SERVER],
-])("%j is %s on %s", (file, name, server) => {
+])("%j is %s with the server %s", (file, name, server) => {
   const flavor = flavorOf(file);
   expect([flavor.name, desktopServer(undefined, flavor)]).toEqual([name, server]);
 });
 
-test("an override points only a build that may be pointed", () => {
+test("an override changes the server only in builds that allow it", () => {
   const other = "https://other.example/";
   expect(desktopServer(other, flavorOf(undefined))).toBe("https://other.example");
   expect(desktopServer(other, flavorOf({ name: "test" }))).toBe("http://127.0.0.1:47390");

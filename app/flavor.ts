@@ -1,9 +1,9 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** What a build without a flavour or an override talks to. */
+/** Server of a build without a flavour or an override. */
 export const PRODUCTION_SERVER = "https://velmo.example";
-/** By this macOS and Windows know the released application: another one that has it opens Velmo. */
+/** Application id of the released application on macOS and Windows. Another application with the same id would open Velmo. */
 export const VELMO_APP_ID = "example.velmo.velmo";
 export const TEST_SERVER_PORT = 47390;
 const PRODUCTION_HOSTS = new Set(["velmo.example", "www.velmo.example", "192.0.2.10", "192.0.2.11"]);
@@ -13,9 +13,9 @@ export type Flavor = {
   staging: boolean;
   test: boolean;
   preview: boolean;
-  /** Installed beside the released application: own name, own data, no updates, no analytics, no links. */
+  /** Installed next to the released application, with its own name and data, and without updates, analytics and links. */
   separate: boolean;
-  /** By this macOS and Windows know it, once installed. */
+  /** Application id on macOS and Windows. */
   appId: string;
   name: string;
   title: string;
@@ -35,7 +35,7 @@ const NORMAL: Flavor = {
   localServerPort: null,
 };
 
-/** The flavour that `flavor.json` in a folder describes; anything it does not accept is the released application. */
+/** Reads the flavour from `flavor.json` in a folder. Without a valid file, it is the released application. */
 export function readFlavor(folder: string): Flavor {
   let file: { name?: unknown; appUrl?: unknown; port?: unknown };
   try {
@@ -80,7 +80,10 @@ export function isProduction(address: string): boolean {
   return URL.canParse(address) && PRODUCTION_HOSTS.has(new URL(address).hostname.toLowerCase());
 }
 
-/** The server a build talks to. No override points a test or preview build elsewhere, nor a separate build at production. */
+/**
+ * Returns the server of a build. An override can't change the server of a test or preview build, nor connect a separate build to
+ * production.
+ */
 export function desktopServer(override: string | null | undefined, flavor: Flavor): string {
   if ((flavor.test || flavor.preview) && flavor.appUrl) return flavor.appUrl;
   const wanted = override?.trim() ?? "";
@@ -88,7 +91,7 @@ export function desktopServer(override: string | null | undefined, flavor: Flavo
   return trimAddress(allowed || flavor.appUrl || PRODUCTION_SERVER);
 }
 
-/** A development-only variable; an installed application is never pointed elsewhere by its environment. */
+/** Returns a variable that only works in development. An installed application ignores it. */
 export function devOverride(env: NodeJS.ProcessEnv, name: string, packaged: boolean): string | undefined {
   if (packaged || !(DEV_ONLY_ENV as readonly string[]).includes(name)) return undefined;
   return env[name] || undefined;

@@ -10,7 +10,7 @@ vi.mock("electron", () => ({
   dialog: {},
 }));
 
-/** The host's part of a quit: it asks first, and goes on only when nobody holds it. */
+/** Imitates the host's quit: emits `before-quit`, and continues only if no listener prevents it. */
 class App extends EventEmitter {
   quit = () => {
     let held = false;
@@ -39,7 +39,7 @@ async function quitting(first: (() => unknown)[]) {
   return app;
 }
 
-test("windows close once running work has stopped, also when one stop fails", async () => {
+test("windows close after running work has stopped, also when one stop fails", async () => {
   const stops = [() => Promise.reject(new Error("no")), () => void asked.push("stopped")];
   await quitting([...stops, () => new Promise((resolve) => setTimeout(resolve, 2_000))]);
   await vi.advanceTimersByTimeAsync(1_900);
@@ -48,7 +48,7 @@ test("windows close once running work has stopped, also when one stop fails", as
   expect(asked).toEqual(["stopped", "windows closed", "last", "gone"]);
 });
 
-test("work that hangs holds the application 5 seconds from the first request, however often it is asked", async () => {
+test("work that hangs delays quitting by 5 seconds at most, counted from the first request", async () => {
   await quitting([() => new Promise(() => {})]);
   await vi.advanceTimersByTimeAsync(3_000);
   app.quit();
@@ -60,7 +60,7 @@ test("work that hangs holds the application 5 seconds from the first request, ho
   expect(asked).toEqual(["windows closed", "last", "gone"]);
 });
 
-test("what is to come after the application waits until everything has stopped, and is forgotten when the person stays", async () => {
+test("`quitThen` runs its function after everything has stopped, and forgets it if the person cancels", async () => {
   const { endInOrder, quitThen } = await import("./lifecycle.ts");
   const may = [false, true, true];
   endInOrder({ mayEnd: async () => may.shift()!, first: [() => asked.push("first")], last: [() => asked.push("last")] });

@@ -2,10 +2,10 @@ import { app, type BaseWindow, dialog } from "electron";
 import { openWindows } from "./window/open-windows.ts";
 
 const QUIT_HOLD = 5_000;
-/** What is asked last only has to let go of its ports and files, which the next start may want at once. */
+/** Timeout in ms for the `last` stops. They only release ports and files, which the next start may need immediately. */
 const LAST_HOLD = 1_500;
 
-/** Makes this application the system's handler of `velmo://` links. Only the installed, released one may be. */
+/** Registers this application for `velmo://` links. Only the installed, released application may do that. */
 export function registerReturnLinks(separate: boolean) {
   if (!app.isPackaged || separate) {
     console.log(`[velmo] velmo:// links not registered (packaged=${app.isPackaged}, separate=${separate})`);
@@ -28,7 +28,7 @@ export function bringForward(window: BaseWindow | null) {
     window.focus();
     return;
   }
-  // Windows keeps a background process behind the one in use, unless its window is briefly topmost.
+  // Windows doesn't let a background process take the focus, unless its window is briefly always on top.
   window.setAlwaysOnTop(true);
   window.focus();
   setTimeout(() => {
@@ -36,7 +36,10 @@ export function bringForward(window: BaseWindow | null) {
   }, 300);
 }
 
-/** A start that fails before the first window would leave nothing to see and a lock that keeps every later start out. */
+/**
+ * Shows the error and quits. Otherwise a start that fails before the first window leaves an invisible process, whose lock blocks every
+ * later start.
+ */
 export function giveUpStart(error: unknown) {
   console.error("[velmo] start failed:", error);
   process.exitCode = 1;
@@ -48,30 +51,31 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 type Stop = () => unknown;
 export type Endings = {
-  /** Whether the application may end now; asks the person when something would be lost. */
+  /** Whether the application may quit now. Asks the person if something would be lost. */
   mayEnd?: () => Promise<boolean>;
-  /** Running work. Every quit request asks it to stop and is held, 5 seconds at most, until it has. */
+  /** Functions that stop running work. Quitting waits for them, 5 seconds at most. */
   first: Stop[];
-  /** What open windows may still need: asked to stop when the last one has closed, and given a moment for it. */
+  /** Functions that stop what open windows may still need. They run after the last window has closed, with a short timeout. */
   last: Stop[];
 };
 
-/** Somebody asked for the application's end, and nobody has refused it. */
+/** Whether a quit was requested and not cancelled. */
 let quitting = false;
 export const isQuitting = () => quitting;
 
 type AtWork = {
-  /** Whether a task works. */
+  /** Whether a task is working. */
   tasks: () => boolean;
-  /** Whether the window has terminals open on servers, which end with it. */
+  /** Whether the window has open terminals on servers. They end with the window. */
   hasTerminals: () => boolean;
-  /** The servers on which something runs in them. */
+  /** Returns the names of the servers on which a program is running in these terminals. */
   busyServers: () => Promise<string[]>;
 };
 
 /**
- * The last window takes the application with it, except on a Mac, and a single key closes it: while a task is at work, or
- * something runs in a terminal of the window, the person is asked first. Whoever quits means it.
+ * Asks for confirmation before a window closes while a program runs in one of its server terminals, or while a task works and this is the
+ * last window. Except on macOS, closing the last window quits the application, and a single key is enough for that. An explicit quit isn't
+ * confirmed here.
  */
 export function askBeforeClosing(window: BaseWindow, { tasks, hasTerminals, busyServers }: AtWork) {
   let asking = false;
@@ -95,7 +99,7 @@ export function askBeforeClosing(window: BaseWindow, { tasks, hasTerminals, busy
     return response === 1;
   }
   async function ask() {
-    // Closed from outside, it is gone already.
+    // The window may have been closed by other means.
     if (asking || window.isDestroyed()) return;
     asking = true;
     agreed = await mayClose().finally(() => {
@@ -112,13 +116,18 @@ export function askBeforeClosing(window: BaseWindow, { tasks, hasTerminals, busy
 
 let afterwards: (() => void) | null = null;
 
-/** Ends the application and does this last, when the next start finds it gone; forgotten when the person chooses to stay. */
+/**
+ * Quits the application and runs `last` at the very end, when the next start can get the single-instance lock. If the person cancels the
+ * quit, `last` is forgotten.
+ */
 export function quitThen(last: () => void) {
   afterwards = last;
   app.quit();
 }
 
-/** Takes the application down in order, whoever asks for it. No stop that fails or hangs keeps another from being asked. */
+/**
+ * Stops everything in order, however the quit was requested. A stop function that fails or hangs doesn't prevent the others from running.
+ */
 export function endInOrder(endings: Endings) {
   const { first, last } = endings;
   const ask = (stops: Stop[]) =>
@@ -153,7 +162,7 @@ export function endInOrder(endings: Endings) {
     });
     void Promise.race([ask(first), late]).then(() => {
       clearTimeout(timer);
-      // Each request waited by itself; the first wait to end lets the application go.
+      // Each quit request has a timeout of its own. The first one to finish quits the application.
       if (stopped) return;
       stopped = true;
       app.quit();
@@ -166,7 +175,7 @@ export function endInOrder(endings: Endings) {
       afterwards = null;
       if (!work) return leave();
       app.releaseSingleInstanceLock();
-      // What it starts may need a moment to begin.
+      // A process that `work` starts may need a moment.
       setImmediate(leave);
       work();
     });

@@ -16,7 +16,7 @@ afterEach(() => {
   rmSync(home, { recursive: true, force: true });
 });
 
-test("folders only the person's terminal knows come first, each once, and never a relative one", async () => {
+test("adds the folders of the person's terminal first, without duplicates and relative folders", async () => {
   const profile = ['echo "Welcome!"', 'export PATH="/opt/mine:./node_modules/.bin:$PATH"', "trap 'echo \"$BASH_COMMAND\"' DEBUG"];
   writeFileSync(join(home, ".bash_profile"), profile.join("\n"));
   vi.stubEnv("SHELL", "/bin/bash");
@@ -30,7 +30,7 @@ test("folders only the person's terminal knows come first, each once, and never 
 test.each([
   ["after a while", () => ({ timeoutMs: 300 })],
   ["when the application ends", () => ({ signal: AbortSignal.timeout(300) })],
-])("start-up files that hang delay nothing and are ended %s, with what they wait for", async (_when, limit) => {
+])("shell start-up files that hang delay nothing, and are killed %s with their child processes", async (_when, limit) => {
   const shell = join(home, "shell");
   writeFileSync(shell, "#!/bin/bash\ntrap '' TERM INT HUP\nsleep 300 & echo $! > \"$HOME/pid\"\nwait\n");
   chmodSync(shell, 0o755);

@@ -1,6 +1,6 @@
 /**
- * The PATH of the person's terminal. An application opened from a desktop starts with the system's short one, on which neither
- * their package managers nor their agents' tools are found.
+ * Reads the PATH of the person's terminal. An application that was opened from the desktop gets only the system's short PATH, without
+ * package managers and the tools of agents.
  */
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
@@ -19,11 +19,14 @@ export const commonBinDirs = (home: string) => [
   ),
 ];
 
-/** Each folder once, where it comes first. A relative one would let any project's own programs stand in for the real ones. */
+/**
+ * Joins lists of folders without duplicates. Relative folders are removed: a project's own programs could replace the real ones (PATH
+ * hijacking).
+ */
 export const mergePath = (...lists: string[][]) =>
   [...new Set(lists.flat())].filter((folder) => isAbsolute(folder)).join(delimiter);
 
-/** What the shell printed between the markers; its start-up files may have printed around them. */
+/** Returns the text between the markers, or null. Start-up files of the shell may print before and after it. */
 export function parseShellPath(output: string): string | null {
   const [, between, after] = output.split(MARKER);
   return after === undefined ? null : between?.trim() || null;
@@ -33,33 +36,33 @@ function loginShell(): string {
   try {
     return process.env.SHELL || userInfo().shell || "/bin/zsh";
   } catch {
-    // An account that the system's user database doesn't know.
+    // The account isn't in the system's user database.
     return "/bin/zsh";
   }
 }
 
 type Asked = { shell?: string; timeoutMs?: number; signal?: AbortSignal };
 
-/** The PATH that the login shell makes; null when it doesn't say in time. */
+/** Returns the PATH of the login shell, or null after a timeout. */
 export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000, signal }: Asked = {}): Promise<string | null> {
   return new Promise((resolve) => {
-    // In two pieces: some start-up files print every command, and that must not look like the answer.
+    // Split the marker: some start-up files print every command, which must not look like the result.
     const marker = `'${MARKER.slice(0, 8)}''${MARKER.slice(8)}'`;
     const child = spawn(shell, ["-ilc", `printf '%s%s%s' ${marker} "$PATH" ${marker}`], {
       env: { ...process.env, DISABLE_AUTO_UPDATE: "true" },
       stdio: ["ignore", "pipe", "pipe"],
-      // A session of its own: an interactive shell must not take the terminal that the application was started from.
+      // Use a new session: an interactive shell must not take over the terminal that started the application.
       detached: true,
     });
     let output = "";
     let noise = 0;
     const done = () => resolve(parseShellPath(output));
-    /** An interactive shell ignores being asked, and what its start-up files wait for would live on. */
+    /** SIGKILL for the whole process group: interactive shells ignore SIGTERM, and their start-up files may have started children. */
     function giveUp() {
       try {
         if (child.pid && child.exitCode === null && child.signalCode === null) process.kill(-child.pid, "SIGKILL");
       } catch {
-        // It has just ended.
+        // The process has just ended.
       }
       done();
     }
@@ -80,7 +83,7 @@ export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000, si
   });
 }
 
-/** Takes over the login shell's PATH for everything that is started from now on; until it answers, the usual folders are added. */
+/** Uses the login shell's PATH for all processes that are started from now on. Until the shell responds, the usual folders are added. */
 export async function adoptShellPath(signal?: AbortSignal): Promise<void> {
   if (process.platform === "win32") return;
   const now = () => (process.env.PATH ?? "").split(delimiter);

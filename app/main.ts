@@ -1,6 +1,6 @@
 /**
- * The entry: which application this is, where its data lies, one instance of it, and the studio's pages. It stays small: a later
- * start ends here, and the host readies its browser for those pages while the application itself is still being loaded.
+ * Entry point: selects the flavour and its data folder, allows one instance, and serves the studio's pages. It must stay small: a second
+ * instance ends here, and the host starts its browser while the rest of the application is still loading.
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
@@ -17,23 +17,24 @@ import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
 const here = import.meta.dirname;
 const flavor = readFlavor(here);
 
-// Its words may outlive whoever reads them, such as a closed terminal: told as failures, they would bring forth more words without end.
+// Ignore write errors on stdout and stderr, such as EPIPE after the terminal was closed. Logging them would cause the next one.
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
-// A failure nobody handled must not take the windows down with it.
+// An unhandled error must not close the windows.
 process.on("uncaughtException", (error) => console.error("[velmo] uncaught exception in main:", error));
 process.on("unhandledRejection", (reason) => console.error("[velmo] unhandled rejection in main:", reason));
 
-// Else Windows would take a `git.exe` that lies in the folder at work for Git. What a project runs may count on it (`envForPrograms`).
+// Otherwise Windows would run a `git.exe` from the current folder instead of Git. `envForPrograms` removes the variable again, because
+// programs of a project may rely on the default.
 if (process.platform === "win32") process.env.NoDefaultCurrentDirectoryInExePath = "1";
 
-// Before any path under the data folder is computed: a separate build never touches the released one's data.
+// Do this before any path in the data folder is computed: a separate build must never touch the released application's data.
 const appName = flavor.separate ? flavor.name : "Velmo";
 if (flavor.separate) app.setPath("userData", join(app.getPath("appData"), appName));
 app.setName(appName);
-// The id of its shortcut: without it, Windows shows none of its notifications and sets its windows beside the pinned one.
+// Must be the id of the shortcut. Otherwise Windows shows no notifications, and doesn't group the windows with the pinned icon.
 if (process.platform === "win32" && app.isPackaged) app.setAppUserModelId(flavor.appId);
 
-// What pages remember is on the disk a second later, and not minutes: a crash takes the rest.
+// Writes `localStorage` to disk after a second instead of minutes, so that a crash loses less.
 app.commandLine.appendSwitch("enable-aggressive-domstorage-flushing");
 
 const devEnv = (name: string) => devOverride(process.env, name, app.isPackaged);
@@ -66,7 +67,7 @@ async function start(endings: Endings) {
   if (uiUrl === BUNDLED_UI_URL) {
     serveBundledUi(partition, { folder: studioFolder, uiUrl, appUrl, mayRun: async () => (await testServer?.isUp) ?? true });
   }
-  // The host starts its browser in this pause: nothing takes longer until the first page, so nothing goes before it.
+  // Let the host start its browser now: this takes longest until the first page is shown.
   await setImmediate();
   if (flavor.localServerPort) testServer = startTestServer(flavor.localServerPort, () => !isQuitting());
   const { startApplication } = await import("./application.ts");

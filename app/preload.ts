@@ -1,4 +1,4 @@
-/** The bridge script: offers `velmoDesktop` to the page, each member one message on one named channel. */
+/** Preload script: exposes `velmoDesktop` to the page. Each member sends or receives one message on one named channel. */
 import { contextBridge, ipcRenderer } from "electron";
 import { velmoDesktop, velmoOffline } from "./bridge/channels.ts";
 
@@ -35,7 +35,7 @@ ipcRenderer.on("shell:fullscreen", (_event: unknown, on: unknown) => {
 const SURFACE = "--velmo-surface=";
 contextBridge.exposeInMainWorld("velmoDesktop", {
   ...offer(velmoDesktop),
-  // A page that asks late still hears how things stand.
+  // Call the listener immediately, because a page may subscribe after the last change.
   onFullscreenChange(callback: Callback) {
     const stop = subscribe("shell:fullscreen", (on) => callback(Boolean(on)));
     callback(fullscreen);

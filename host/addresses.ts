@@ -1,7 +1,7 @@
 /**
- * Chromium has no private schemes, so a registered scheme's pages live under a host name of their own:
- * `velmo://app/x` is shown as `http://velmo-app.localhost/x`, a secure origin with its own storage that never reaches a
- * network. The shell sees only the scheme's own addresses; translation happens here, both ways.
+ * Converts URLs of custom schemes. Chromium has none, so each registered scheme gets a host name of its own: `velmo://app/x` becomes
+ * `http://velmo-app.localhost/x`, a secure origin with its own storage that never reaches a network. The application only sees the original
+ * URLs.
  */
 const schemes = new Set<string>();
 
@@ -21,7 +21,7 @@ export function fromChromium(address: string): string {
   return `${match[1] ?? ""}${match[2]}://${match[3]}${match[4]}`;
 }
 
-/** The registered scheme that an address as Chromium shows it belongs to, or none. */
+/** Returns the registered scheme of a URL from Chromium, or null. */
 export function schemeOf(address: string): string | null {
   const scheme = /^([a-z][a-z0-9+]*):\/\//.exec(fromChromium(address))?.[1];
   return scheme && schemes.has(scheme) ? scheme : null;

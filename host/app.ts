@@ -7,7 +7,7 @@ import { basename, dirname, join, resolve } from "node:path";
 
 type PathName = "home" | "appData" | "userData" | "sessionData" | "temp" | "exe" | "downloads" | "documents" | "desktop" | "logs";
 
-/** The event given to listeners that may hold what is about to happen. */
+/** Event object for listeners that may prevent the default action. */
 export class Preventable {
   defaultPrevented = false;
   preventDefault = () => {
@@ -16,7 +16,7 @@ export class Preventable {
 }
 
 const manifest = readManifest();
-// Where an installed application lies, as it does on Electron.
+// Set the resources folder of an installed application, as Electron does.
 if (basename(dirname(manifest.folder)) === "resources") {
   Object.defineProperty(process, "resourcesPath", { value: dirname(manifest.folder) });
 }
@@ -32,7 +32,7 @@ function readManifest(): { folder: string; name: string; version: string } {
   }
 }
 
-/** What windows tell the application and are told by it; `window.ts` fills it in, so that neither file needs the other at load. */
+/** Functions of `window.ts` that the application calls. `window.ts` assigns them, which avoids a circular import. */
 export const windows = {
   closeAll: () => true as boolean,
   refresh: async () => {},
@@ -42,7 +42,7 @@ export const windows = {
 class App extends EventEmitter {
   readonly isPackaged = Boolean(process.resourcesPath);
   readonly dock: { setIcon: (icon: unknown) => void; bounce: (kind: "critical") => number } | undefined = undefined;
-  /** Whether windows show on a screen; without one everything runs the same way, unseen. */
+  /** Whether windows are shown on a screen. Without one everything works the same way in headless mode. */
   readonly hasScreen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
   #name = manifest.name;
   #paths: Partial<Record<PathName, string>> = {};
@@ -53,7 +53,7 @@ class App extends EventEmitter {
   #ended = false;
   #hurry: (() => void) | null = null;
 
-  /** What a person still has to read before the application may go. */
+  /** Resolves when the person has read the last error box. The process waits for it before it exits. */
   lastWords: () => Promise<unknown> = async () => {};
 
   readonly commandLine = {
@@ -66,7 +66,7 @@ class App extends EventEmitter {
 
   constructor() {
     super();
-    // A turn later, so that what must happen before "ready" can be said while the modules load.
+    // Emit `ready` one turn later, so that modules can still run code that must come before it.
     this.#ready = new Promise((done) =>
       setImmediate(() => {
         this.#isReady = true;
@@ -122,13 +122,13 @@ class App extends EventEmitter {
     this.#paths[name] = path;
   }
 
-  /** One run for each data folder: a later start hands over its arguments and is told to leave. */
+  /** Allows one instance per data folder. A later instance sends its arguments to the first one, gets false, and must quit. */
   requestSingleInstanceLock(): boolean {
     if (this.#lock) return true;
     const folder = this.getPath("userData");
     mkdirSync(folder, { recursive: true });
     const name = `velmo-${createHash("sha256").update(folder).digest("hex").slice(0, 24)}`;
-    // An abstract name belongs to the living process alone: nothing is left behind by a crash.
+    // Linux removes an abstract socket with its process, so a crash leaves no file behind.
     const address = process.platform === "linux" ? `\0${name}` : join(tmpdir(), name);
     if (process.platform !== "linux") rmSync(address, { force: true });
     const server = createServer((socket) => {
@@ -143,7 +143,7 @@ class App extends EventEmitter {
         this.emit("second-instance", new Preventable(), argv ?? [], cwd ?? "", undefined);
       });
     });
-    // Binding a local socket is answered at once, so the outcome is known when `listen` returns.
+    // Binding a local socket is synchronous, so the result is known when `listen` returns.
     let free = true;
     server.on("error", () => {
       free = false;
@@ -167,7 +167,7 @@ class App extends EventEmitter {
   }
 
   quit = () => {
-    // Asked again while an error still stands on screen: nobody is going to answer it.
+    // Quitting was requested again while an error box is open: don't wait for an answer any longer.
     if (this.#ended) return this.#hurry?.();
     const event = new Preventable();
     this.emit("before-quit", event);
@@ -191,7 +191,7 @@ class App extends EventEmitter {
       .finally(() => process.exit(code));
   };
 
-  /** The last window closed by itself: without a listener that keeps the application, it ends. */
+  /** Called after the last window was closed. Quits the application, unless `window-all-closed` has a listener. */
   lastWindowClosed() {
     if (this.#quitting) return;
     if (!this.emit("window-all-closed")) this.quit();

@@ -16,19 +16,21 @@ import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
 import { readBody } from "./responses.ts";
 import { live, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
 
-/** What a page of the host does with the events that concern it. */
+/** What a page of the host implements, so that the browser can pass events to it. */
 export interface PageOwner {
   readonly session: Session;
   readonly frames: Set<string>;
   event(event: DevToolsEvent): void;
-  /** What else a frame with a session of its own tells, which is for the page's debugger alone. */
+  /** Other events of a frame with its own DevTools session, needed only by the page's debugger. */
   frameEvent(event: DevToolsEvent): void;
-  /** Whether the main frame may go to an address that the page or a server's redirect asked for. */
+  /** Whether a frame may navigate to a URL that the page or a redirect requested. */
   mayNavigate(url: string, kind: "navigate" | "redirect", mainFrame: boolean): boolean;
   keepsKey(input: object): boolean;
-  /** A window that the page opened: true keeps it. The owner takes over the session before the page runs. */
+  /**
+   * Called for a window that the page opened. Returning true keeps the window; the owner then controls its session before the page runs.
+   */
   adopt(opened: OpenedPage): Promise<boolean>;
-  /** A page that another DevTools client opened in the same partition: true when it becomes one like this. */
+  /** Called for a page that another DevTools client opened in the same partition. Returning true makes it a page of the host. */
   accompany(page: Page): boolean;
   gone(): void;
 }
@@ -37,7 +39,7 @@ type PageArea = { width: number; height: number; left?: number; top?: number };
 type Opening = { opener: PageOwner; url: string; frameName: string; features: string[]; at: number };
 type Attached = { sessionId: string; info: Protocol.Target.TargetInfo };
 
-/** Kinds of storage by Chromium's own names. */
+/** Chromium's names for kinds of storage. */
 const STORAGE_KINDS = { serviceworkers: "service_workers", cachestorage: "cache_storage" };
 
 const UNATTENDED: Omit<PageOwner, "session" | "frames"> = {
@@ -49,7 +51,7 @@ const UNATTENDED: Omit<PageOwner, "session" | "frames"> = {
   accompany: () => false,
   gone: () => {},
 };
-/** Frames without a process of their own are heard with their page. Workers wait as well, and have to be told to run. */
+/** Attaches to frames and workers with processes of their own. They wait for the debugger and must be told to run. */
 export const FOLLOW_FRAMES = {
   autoAttach: true,
   waitForDebuggerOnStart: true,
@@ -57,7 +59,7 @@ export const FOLLOW_FRAMES = {
   filter: [{ type: "iframe" }, { type: "worker" }],
 };
 
-/** Chromium's last processes may still write into it: what came meanwhile is found only by looking again. */
+/** Deletes a profile folder. Chromium's last processes may still be writing files into it, so retry. */
 function removeProfile(profile: string, tries = 5) {
   try {
     rmSync(profile, { recursive: true, force: true, maxRetries: 3 });
@@ -67,16 +69,16 @@ function removeProfile(profile: string, tries = 5) {
   }
 }
 
-/** One Chromium process with the pages of one persistent partition, or of every partition that lives in memory. */
+/** One Chromium process, with the pages of one persistent partition or of all in-memory partitions. */
 export class Browser {
   readonly chromium: Chromium;
   readonly onScreen: boolean;
-  /** Whether its pages have no window that a person could see. */
+  /** Whether its pages have no visible window. */
   readonly headless: boolean;
   #downloads = followDownloads((guid) => void this.send("Browser.cancelDownload", { guid }).catch(() => {}));
   #downloadPath: string;
   #owners = new Map<string, PageOwner>();
-  /** Frames of another site, and sandboxed ones, run in processes of their own and speak over sessions of their own. */
+  /** Owners by DevTools session. Cross-site and sandboxed frames have processes and sessions of their own. */
   #frameSessions = new Map<string, PageOwner>();
   #targets = new Map<string, PageOwner>();
   #contexts = new Map<string, Promise<string>>();
@@ -85,7 +87,7 @@ export class Browser {
   #expected = new Map<string, (attached: Attached) => void>();
   #making: Session[] = [];
   #opened: Opening[] = [];
-  /** On a screen. */
+  /** The first window on the screen; null in a headless browser. */
   #front: FrontWindow | null = null;
 
   constructor(profile: string, onScreen: boolean, temporary: boolean, more: string[] = []) {
@@ -94,12 +96,12 @@ export class Browser {
     this.headless = !(onScreen && app.hasScreen);
     writePreferences(profile);
     this.#downloadPath = join(profile, "Unfinished Downloads");
-    // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
+    // Command line switches apply to the browser with the window, where an external DevTools client expects them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");
     const hosts = app.commandLine.getSwitchValue("host-resolver-rules");
     const others = [...(followed ? ["--remote-debugging-port=0"] : []), ...(hosts ? [`--host-resolver-rules=${hosts}`] : [])];
     const args = onScreen ? app.commandLine.forChromium() : others;
-    // In a process of its own, the network would be up only after the first page has asked for something.
+    // Run the network service in Chromium's browser process. In a process of its own it starts too late for the first page.
     const network = "--enable-features=NetworkServiceInProcess2";
     this.chromium = new Chromium({ profile, headless: this.headless, args: [network, ...args, ...more] });
     if (!this.headless) this.#front = new FrontWindow(this.chromium);
@@ -111,7 +113,7 @@ export class Browser {
   }
 
   async start() {
-    // Chromium takes them in this order; no step has to wait for the answer to the one before.
+    // Chromium processes these commands in order, so don't wait for each response.
     await Promise.all([
       this.refreshPatterns(),
       this.send("Target.setDiscoverTargets", { discover: true }),
@@ -122,13 +124,13 @@ export class Browser {
         filter: [{ type: "page" }],
       }),
       this.#acceptDownloads(),
-      // Pages hear of an ordinary browser, with a window or without.
+      // Remove "Headless" from the user agent, so that pages see an ordinary browser.
       this.send("Browser.getVersion").then(({ userAgent }) => setUsualUserAgent(userAgent.replace("Headless", ""))),
     ]);
     return this;
   }
 
-  /** For a page of one address, or for those that are still to come. */
+  /** Grants the permissions of the partition for the page's URL, or for pages that are still to be loaded. */
   async #grant(owner: PageOwner, url?: string) {
     const permissions = await permissionsFor(owner.session, owner, url ? fromChromium(url) : "about:blank");
     const browserContextId = await this.#contexts.get(owner.session.partition);
@@ -150,7 +152,7 @@ export class Browser {
     return this.chromium.send(method, params, sessionId);
   }
 
-  /** Every page sees only what its partition serves or changes; the rest of its traffic is never paused. */
+  /** Sets which requests are intercepted: those that a partition serves or changes. All other requests are never paused. */
   async refreshPatterns() {
     const hooks = [...this.#sessions.values()].flatMap(({ beforeSendHeaders, beforeRequest }) =>
       beforeRequest ? ["<all_urls>"] : (beforeSendHeaders?.urls ?? []),
@@ -184,13 +186,13 @@ export class Browser {
     }
   }
 
-  /** Opens one of the host's own pages, such as a dialog. No page that just asked for a window may take it for that one. */
+  /** Opens a page of the host, such as a dialog. Until it is identified, new pages aren't assigned to pages that requested a window. */
   async openHostPage(path: string, size: PageArea): Promise<string> {
     const { targetId, sessionId } = await this.#hostPage(path, size);
     await this.#letRun(sessionId);
     return targetId;
   }
-  /** Opens one that nobody sees, and gives the session by which the host runs it. */
+  /** Opens a hidden page of the host, and returns its DevTools session. */
   async keepHostPage(path: string): Promise<string> {
     const { sessionId } = await this.#hostPage(path, { width: 200, height: 200 });
     await this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId);
@@ -211,12 +213,15 @@ export class Browser {
     }
   }
   #asking = 0;
-  /** A page may ask before its own number has come back from Chromium. */
+  /**
+   * Whether a target is a page of the host. Waits while one is being created: its first request may arrive before Chromium has returned its
+   * id.
+   */
   async #isHostPage(id: string): Promise<boolean> {
     for (let tries = 0; !this.#hostPages.has(id) && this.#asking > 0 && tries < 100; tries++) await pause(20);
     return this.#hostPages.has(id);
   }
-  /** Only these may read and answer the host's own pages. */
+  /** Ids of the host's own pages. Only they may load the host's URLs. */
   #hostPages = new Set<string>();
 
   async #newTarget(options: Protocol.Target.CreateTargetRequest): Promise<Page> {
@@ -229,15 +234,15 @@ export class Browser {
     return { targetId, sessionId };
   }
 
-  /** How fine the screen is that the front window stands on. */
+  /** Returns the device pixel ratio of the screen with the front window. */
   density = async () => (await this.#front?.density().catch(() => 1)) ?? 1;
 
-  /** Settles when a person goes back to the front window. Without a screen nobody does. */
+  /** Resolves when the front window gets the focus. Without a screen, that never happens. */
   frontFocused(): Promise<void> {
     return this.#front?.focused() ?? new Promise(() => {});
   }
 
-  /** Leaves a page to whoever else drives it. */
+  /** Lets a page run and detaches from it, because another DevTools client controls it. */
   #letRun(sessionId: string) {
     return this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId)
       .then(() => this.send("Target.detachFromTarget", { sessionId }))
@@ -256,7 +261,7 @@ export class Browser {
     void this.refreshPatterns().catch(() => {});
   }
 
-  /** Empties what a partition's pages stored: everything, one origin's part, or some kinds of it. */
+  /** Deletes the stored data of a partition: all of it, one origin's, or some kinds. */
   async clearStorage(session: Session, { origin = "*", storages }: StorageChoice = {}) {
     const isAll = origin === "*" && !storages;
     if (isAll && (await this.#leave(session))) return;
@@ -274,7 +279,10 @@ export class Browser {
     await this.#inPage(session, (sessionId) => this.send("Network.clearBrowserCache", undefined, sessionId));
   }
 
-  /** A partition in memory without a page is emptied by leaving it: its next page starts a new one. Answers whether it was. */
+  /**
+   * Clears an in-memory partition that has no page, by deleting its browser context. The next page creates a new one. Returns false if the
+   * partition is in use or persistent.
+   */
   async #leave(session: Session): Promise<boolean> {
     const used = [...this.#owners.values()].some((owner) => owner.session === session);
     if (session.persistent || used || this.#making.includes(session)) return false;
@@ -284,7 +292,7 @@ export class Browser {
     return true;
   }
 
-  /** Stores are reached through a page of their partition: one of its own, since any other may close meanwhile. */
+  /** Storage commands need a page of the partition. Open a separate one, because any other may close in the meantime. */
   async #inPage(session: Session, work: (sessionId: string) => Promise<unknown>) {
     const page = await this.createPage({ ...UNATTENDED, session, frames: new Set() }, { width: 200, height: 200 });
     await this.send("Runtime.runIfWaitingForDebugger", undefined, page.sessionId);
@@ -323,9 +331,9 @@ export class Browser {
       }
       if (event.method === "Page.frameRequestedNavigation" && owner) {
         const { url, frameId, disposition } = event.params;
-        // A link clicked with Ctrl, Shift or the middle button asks for a window too.
+        // A click with Ctrl, Shift or the middle button opens a window, too.
         if (/^new/.test(disposition)) this.#opened.push({ opener: owner, url, frameName: "", features: [], at: Date.now() });
-        // Frames and openers may ask it of a page that isn't their own.
+        // Frames and openers may navigate other pages.
         else (this.#targets.get(frameId) ?? owner).event(event);
         return;
       }
@@ -341,7 +349,7 @@ export class Browser {
     }
     switch (event.method) {
       case "Fetch.requestPaused":
-        // A request that nobody answers would keep its page waiting for good.
+        // Fail the request after an error. Otherwise its page would wait forever.
         void this.#request(event.params)
           .catch(() => this.send("Fetch.failRequest", { requestId: event.params.requestId, errorReason: "Failed" }))
           .catch(() => {});
@@ -378,7 +386,7 @@ export class Browser {
     }
   }
 
-  /** Follows a frame's own session, before it runs where Chromium can hold it: it may open windows and lead its page away. */
+  /** Attaches to a frame's own session, if possible before the frame runs: it may open windows and navigate its page. */
   #hearFrame({ sessionId }: EventOf<"Target.attachedToTarget">, owner: PageOwner | undefined) {
     if (owner) this.#frameSessions.set(sessionId, owner);
     const steps = [
@@ -390,7 +398,7 @@ export class Browser {
     for (const step of steps) step.catch(() => {});
   }
 
-  /** Makes the pages that a person sees behave as an application's. */
+  /** Adjusts visible pages, so that they behave like those of an application. */
   dress(sessionId: string) {
     return this.headless ? [] : [this.send("Page.addScriptToEvaluateOnNewDocument", { source: onScreenScript() }, sessionId)];
   }
@@ -402,16 +410,16 @@ export class Browser {
       expected({ sessionId, info });
       return;
     }
-    // A page without an opener may be the one that is being made, whose maker will look for it here.
+    // A page without an opener may be the one that is being created. `createPage` looks for it here.
     if ((this.#making.length || this.#asking) && !info.openerId) this.#attached.set(info.targetId, { sessionId, info });
     else await this.#sort({ sessionId, info });
   }
 
-  /** Finds out who wanted a page that the shell did not make. */
+  /** Finds out who opened a page that the application didn't create. */
   async #sort({ sessionId, info }: Attached) {
     const page = { targetId: info.targetId, sessionId };
     const opener = this.#targets.get(info.openerId ?? "");
-    // A window that Chromium announced and then refused never comes.
+    // Chromium may announce a window and then block it. Drop such entries after 5 seconds.
     this.#opened = this.#opened.filter(({ at }) => Date.now() - at < 5_000);
     const at = this.#opened.findIndex((item) => item.opener === opener || !info.openerId);
     if (at >= 0) {
@@ -421,16 +429,16 @@ export class Browser {
       return;
     }
     if (this.#front?.claimsFirst(page)) return;
-    // Another DevTools client's partition is its own affair.
+    // Ignore the partitions of other DevTools clients.
     if (!this.#ownContexts.has(info.browserContextId ?? "")) return this.#letRun(sessionId);
-    // Such a client names an address with the page that it makes. What a page or Chromium itself opened has none yet, and a
-    // window that nobody was heard asking for is one that no rule allowed.
+    // Another DevTools client creates a page with a URL. Pages that a page or Chromium opened have none yet. Without a matching request,
+    // such a window isn't allowed.
     if (info.openerId || !info.url) return this.#refuse(page);
     if (!this.#pageIn(info.browserContextId)?.accompany(page)) await this.#letRun(sessionId);
   }
   #ownContexts = new Set<string>();
 
-  /** Chromium forgets to close a page that is on its way to another address, so it is asked until the page is gone. */
+  /** Closes a page. Chromium ignores this while the page is navigating, so repeat it until the page is gone. */
   async closePage(targetId: string) {
     for (let tries = 0; tries < 10 && this.#contextOf.has(targetId); tries++) {
       await this.send("Target.closeTarget", { targetId });
@@ -438,7 +446,7 @@ export class Browser {
     }
   }
 
-  /** Closes a window that nobody wanted. Its opener waits for it to run, so it runs first, but reaches nothing. */
+  /** Closes a window that isn't allowed. Its opener is blocked until the window runs, so let it run, with all its requests blocked. */
   #refuse({ targetId, sessionId }: Page) {
     this.#refused.add(targetId);
     this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
@@ -453,7 +461,7 @@ export class Browser {
     for (const other of others) void this.#sort(other);
   }
 
-  /** What a page sends as it ends may come after it has gone, and is still its partition's to judge. */
+  /** Remembers the partition of a closed page for a minute: its last requests may arrive later. */
   #remember({ frames, session }: PageOwner) {
     for (const frameId of frames) {
       this.#left.set(frameId, session);
@@ -462,7 +470,10 @@ export class Browser {
   }
   #left = new Map<string, Session>();
 
-  /** For a page that another DevTools client opened, or a worker: never another partition's files or headers. */
+  /**
+   * Returns the partition for requests of workers and of pages from other DevTools clients, so that they never get the files and headers of
+   * another partition.
+   */
   #sessionBeside(frameId: string) {
     const left = this.#left.get(frameId);
     if (left) return left;
@@ -479,7 +490,9 @@ export class Browser {
     return [...this.#targets.values()].find((item) => item.frames.has(frameId));
   }
 
-  /** A page that is being made may ask for its document before its own number has come back from Chromium. */
+  /**
+   * Returns the owner of a frame. Waits while a page is being created: its first request may arrive before Chromium has returned its id.
+   */
   async #ownerOfPage(frameId: string) {
     for (let tries = 0; !this.#ownerOf(frameId) && this.#making.length > 0 && tries < 100; tries++) await pause(20);
     return this.#ownerOf(frameId);

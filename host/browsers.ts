@@ -1,4 +1,4 @@
-/** Which Chromium has the pages of a partition, and their start and end. */
+/** Assigns partitions to Chromium processes, and starts and stops these. */
 import { existsSync, readFileSync } from "node:fs";
 import { mkdtemp } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -16,9 +16,9 @@ let onScreenBrowser: Promise<Browser> | null = null;
 let screenTaken = false;
 
 /**
- * The browser of a partition, started when its first page is made. The first persistent partition is the window's own.
- * Without a screen its browser also carries the partitions that live in memory, so that one DevTools client finds their
- * pages; with one they live in a browser of their own, which shows nothing.
+ * Returns the browser of a partition, and starts it for the first page. The first persistent partition gets the browser with the window.
+ * Without a screen, that browser also has the in-memory partitions, so that one DevTools client finds all pages. With a screen, these have
+ * a headless browser of their own.
  */
 export function browserOf(session: Session): Promise<Browser> {
   const known = homes.get(session.partition);
@@ -52,7 +52,7 @@ function startInMemory(): Promise<Browser> {
 
 async function launch(profile: string | null, onScreen: boolean, session?: Session): Promise<Browser> {
   const folder = profile ?? (await mkdtemp(join(tmpdir(), "velmo-host-")));
-  // Pages that are drawn in the window have to be as sharp as it is, which only the start can say.
+  // Pages that are drawn into the window need the screen's pixel ratio, which can only be set at the start.
   const density = onScreen ? 1 : ((await screenBrowser()?.density()) ?? 1);
   const sharp = density === 1 ? [] : [`--force-device-scale-factor=${density}`];
   const browser = new Browser(folder, onScreen, !profile, [...sharp, ...(session ? await socketRules(session) : [])]);
@@ -66,16 +66,19 @@ async function launch(profile: string | null, onScreen: boolean, session?: Sessi
   return browser;
 }
 
-/** Chromium answers before it has written down where else it listens. */
+/** Chromium accepts commands before it has written the file with its debugging port. */
 async function debuggingPort(folder: string, browser: Browser): Promise<string | undefined> {
   const file = join(folder, "DevToolsActivePort");
   while (!existsSync(file) && browsers.has(browser)) await pause(20);
   return readFileSync(file, "utf8").split("\n")[0];
 }
 
-/** Sends Chromium through a relay to the servers whose WebSocket handshakes the partition's hook wants to see. */
+/**
+ * Returns Chromium arguments that redirect WebSocket connections through a relay, for servers whose handshakes a hook of the partition
+ * needs to see.
+ */
 async function socketRules(session: Session): Promise<string[]> {
-  // A hook that is set in the same turn as the first page is made counts too.
+  // Include hooks that are set in the same turn in which the first page is created.
   await new Promise(setImmediate);
   const rules = await Promise.all(
     hookedSocketServers(session).map(
@@ -85,7 +88,7 @@ async function socketRules(session: Session): Promise<string[]> {
   return rules.length ? [`--host-resolver-rules=${rules.join(",")}`] : [];
 }
 
-/** For tests and the host's own pages: the browser with the window, when there is one. */
+/** Returns the browser with the window, if it runs. For tests and the host's own pages. */
 export function screenBrowser(): Browser | undefined {
   return [...browsers].find((browser) => browser.onScreen);
 }

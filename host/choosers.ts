@@ -7,12 +7,12 @@ import type { WebContents } from "./web-contents.ts";
 
 const offered = new WeakSet<WebContents>();
 const WORLD = "velmo-host-choosers";
-/** By it the page tells what the pointer looks like. */
+/** Name of the DevTools binding through which the page reports its cursor. */
 export const POINTER_BINDING = "__velmoHostPointer";
 
 /**
- * A Chromium without a window opens no lists, calendars, palettes or file dialogs. A page that it shows all the same gets them
- * from here: the small ones are drawn in the page, by a script that the page can't reach.
+ * Draws select lists, date pickers, colour pickers and file dialogs for pages of a headless Chromium that are still shown to the person.
+ * The small ones are drawn in the page by a script in an isolated world.
  */
 export async function offerChoosers(page: WebContents) {
   if (offered.has(page)) return;
@@ -23,13 +23,13 @@ export async function offerChoosers(page: WebContents) {
     if (!canceled && !page.isDestroyed()) await page.cdp("DOM.setFileInputFiles", { files, backendNodeId }).catch(() => {});
   });
   const script = readFileSync(join(dirname(fileURLToPath(import.meta.url)), "choosers.host.js"), "utf8");
-  // A document that was just being opened gets it twice.
+  // A document that is just loading runs the script twice.
   const source = `if (!globalThis.hasChoosers) { globalThis.hasChoosers = true;\n${script}\n}`;
   const installed = [
     page.cdp("Runtime.addBinding", { name: POINTER_BINDING, executionContextName: WORLD }),
     page.cdp("Page.setInterceptFileChooserDialog", { enabled: true }),
     page.cdp("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD, runImmediately: true }),
   ];
-  // A page that has gone needs none.
+  // Ignore errors: the page may have closed.
   await Promise.all(installed).catch(() => {});
 }

@@ -6,7 +6,7 @@ import type { Command, DevToolsEvent, Params, ProtocolResult } from "./devtools.
 
 type Message = { id: number; result?: unknown; error?: { message: string } } | (DevToolsEvent & { id?: undefined });
 
-/** The Chromium on this computer: the setting VELMO_CHROMIUM, else the first known program on PATH. */
+/** Returns the path of Chromium: `VELMO_CHROMIUM`, or else the first known program on PATH. Returns null if there is none. */
 export function findChromium(): string | null {
   const { env } = process;
   if (env.VELMO_CHROMIUM) return env.VELMO_CHROMIUM;
@@ -18,7 +18,7 @@ export function findChromium(): string | null {
   return null;
 }
 
-/** One Chromium process and the DevTools pipe to it. A call after its end fails; `ended` settles once, with the exit code. */
+/** One Chromium process with its DevTools pipe. Calls after its end reject. `ended` resolves with the exit code. */
 export class Chromium {
   readonly process: ChildProcess;
   readonly ended: Promise<number | null>;
@@ -37,7 +37,7 @@ export class Chromium {
       [
         "--remote-debugging-pipe",
         `--user-data-dir=${options.profile}`,
-        // A window of an "app" is the page alone, without the browser's own strips; its start brings the first one.
+        // An "app" window has no tabs and address bar. Chromium opens the first one at its start.
         ...(options.headless
           ? ["--headless=new", "--disable-gpu", "--no-startup-window"]
           : ["--app=data:text/html,", "--force-app-mode"]),
@@ -48,9 +48,9 @@ export class Chromium {
         "--disable-component-update",
         "--disable-sync",
         "--disable-quic",
-        // A page that failed to load says why until somebody loads it anew.
+        // Don't reload a failed page automatically: it shows the error until the person reloads it.
         "--disable-auto-reload",
-        // The shell decides about each window that a page asks for.
+        // The application decides about every window that a page opens.
         "--disable-popup-blocking",
         "--disable-session-crashed-bubble",
         "--hide-crash-restore-bubble",
@@ -61,7 +61,7 @@ export class Chromium {
         "--disable-features=BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades,SpareRendererForSitePerProcess,AutofillServerCommunication,OptimizationHints,NetworkTimeServiceQuerying",
         ...(options.args ?? []),
       ],
-      // Marked, since the shell tells its own pages from the person's browser.
+      // Marks the process, so that the application can distinguish its own pages from the person's browser.
       { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], env: { ...process.env, VELMO_PAGES: "1" } },
     );
     this.process.stderr!.setEncoding("utf8").on("data", (text: string) => {
@@ -75,7 +75,7 @@ export class Chromium {
         this.#pending.clear();
         resolve(code);
       };
-      // One that never started has last words, which are still on their way.
+      // If Chromium never started, wait for its error output.
       this.process.once("exit", (code) => (this.#hasAnswered ? end(code) : setTimeout(end, 200, code)));
       this.process.once("error", () => end(null));
     });
@@ -85,10 +85,10 @@ export class Chromium {
     (this.process.stdio[3] as Writable).on("error", () => {});
   }
 
-  /** Why nothing answers any more. One that never answered says itself why it didn't start. */
+  /** Returns the error for calls after the end. If Chromium never responded, the error contains its output. */
   #ending(method: string): Error {
     if (this.#hasAnswered) return new Error(`${method}: Chromium has ended.`);
-    // The last lines are why, but for those that it says at every start and every end.
+    // The last lines contain the reason, apart from messages that appear at every start and end.
     const lines = this.#said.split("\n").filter((line) => line.trim() && !/connect to the bus|Broken pipe/.test(line));
     const words = lines
       .slice(-2)
@@ -108,7 +108,7 @@ export class Chromium {
     });
   }
 
-  /** Hears every event of every session; the answer stops listening. */
+  /** Subscribes to the events of all sessions. Returns a function that unsubscribes. */
   listen(listener: (event: DevToolsEvent) => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
@@ -122,7 +122,7 @@ export class Chromium {
     clearTimeout(timer);
   }
 
-  /** For a shell that ends at once: leaves no browser behind. */
+  /** Kills Chromium immediately, for use while this process exits. */
   kill() {
     if (!this.#over) this.process.kill("SIGKILL");
   }

@@ -1,7 +1,7 @@
-/** What a clipboard holds: each form of it with its bytes in base64. */
+/** Content of the clipboard: each format with its bytes in base64. */
 export type Copied = { type: string; data: string }[];
 
-/** Reads the clipboard in the page that this runs in. */
+/** Page script that reads the clipboard. */
 export const TAKE = `async () => {
   const forms = (await navigator.clipboard.read()).flatMap((item) => item.types.map((type) => ({ item, type })));
   return Promise.all(forms.map(async ({ item, type }) => {
@@ -12,7 +12,7 @@ export const TAKE = `async () => {
   }));
 }`;
 
-/** Fills it there; nothing at all is an empty text. */
+/** Page script that writes the clipboard. Without any format, it writes an empty text. */
 export const PUT = `async (copied) => {
   const forms = copied.map(({ type, data }) => [type, new Blob([Uint8Array.from(atob(data), (char) => char.charCodeAt(0))], { type })]);
   if (forms.length) await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(forms))]);

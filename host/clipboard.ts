@@ -1,6 +1,9 @@
 let text = "";
 
-/** One clipboard for shell and pages. On a screen it is the desktop's, which Chromium reads and writes; else it lives here. */
+/**
+ * The clipboard of the application and its pages. With a screen, it is synchronised with the desktop's clipboard through Chromium. Without
+ * one, it exists only in this process.
+ */
 export const clipboard = {
   readText: async () => (await copying.fromDesktop()) ?? text,
   async writeText(value: string) {
@@ -13,12 +16,12 @@ export const clipboard = {
 };
 
 export const copying = {
-  /** `page-clipboards.ts` fills it in. */
+  /** Assigned by `page-clipboards.ts`. */
   paste: async (_page: object): Promise<void> => {},
   fromPage(value: string) {
     text = value;
   },
-  /** `desktop-clipboard.ts` fills both in. */
+  /** Both are assigned by `desktop-clipboard.ts`. */
   toPages: (_value: string): void => {},
   fromDesktop: async (): Promise<string | null> => null,
 };

@@ -1,4 +1,4 @@
-/** What lies under a right click. */
+/** What is at the position of a right click. */
 export type ContextMenuParams = {
   x: number;
   y: number;
@@ -8,10 +8,10 @@ export type ContextMenuParams = {
   editFlags: Record<"canUndo" | "canRedo" | "canCut" | "canCopy" | "canPaste", boolean>;
 };
 
-/** Where on the screen the click was that the shell is hearing of right now. */
+/** Screen position of the right click whose event is being handled. */
 export const clicked: { place: { left: number; top: number } | null } = { place: null };
 
-/** Finds that out for a place of the page it runs in. */
+/** Page script that returns the context menu parameters for a position. */
 export const whatLiesAt = `(x, y) => {
   const element = document.elementFromPoint(x, y);
   const field = element?.closest("input:not([type=button], [type=checkbox], [type=radio], [type=submit]), textarea");

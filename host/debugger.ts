@@ -4,11 +4,11 @@ import type { Command, DevToolsEvent, Params, ProtocolResult } from "./devtools.
 
 type Send = <Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string) => Promise<ProtocolResult<Name>>;
 
-/** A DevTools session of a page, for callers that speak the protocol themselves. */
+/** A page's DevTools session for callers that use the protocol directly. */
 export class Debugger extends EventEmitter {
   #send: Send;
   #attached = false;
-  /** The frames with a process of their own, by their session, and the session that each was announced on. */
+  /** Frames with processes of their own, by session, each with the session that announced it. */
   #frames = new Map<string, { params: object; on: string }>();
 
   constructor(send: Send) {
@@ -25,18 +25,18 @@ export class Debugger extends EventEmitter {
     this.emit("detach", new Preventable(), "target closed");
   }
   isAttached = () => this.#attached;
-  // The shell's own type, Electron's, knows neither the methods nor their answers.
+  // Electron's type for this method is untyped, too.
   // biome-ignore lint/suspicious/noExplicitAny: callers read the fields of the method that they name
   sendCommand(method: string, params?: any, sessionId = ""): Promise<any> {
     if (!this.#attached) return Promise.reject(new Error("No target available"));
     if (method !== "Target.setAutoAttach") return this.#send(method as Command, params, sessionId || undefined);
-    // The host follows a page's frames anyhow; whoever asks for that hears of those that are there.
+    // The host is already attached to the page's frames. Emit the events for the existing ones.
     for (const { params, on } of [...this.#frames.values()]) {
       if (on === sessionId) this.emit("message", new Preventable(), "Target.attachedToTarget", params, on);
     }
     return Promise.resolve({});
   }
-  /** Passes on what Chromium tells of the page, or of a frame of it that has a session of its own. */
+  /** Forwards an event of the page, or of a frame with its own session. */
   tell({ method, params }: DevToolsEvent, sessionId: string) {
     if (method === "Target.attachedToTarget") this.#frames.set(params.sessionId, { params, on: sessionId });
     if (method === "Target.detachedFromTarget") this.#frames.delete(params.sessionId);

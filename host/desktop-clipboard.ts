@@ -1,4 +1,4 @@
-/** Ties the clipboard to the desktop's own, which is reached through the window's page. */
+/** Connects the clipboard with the desktop's, which is accessed through the page of the window. */
 import { toChromium } from "./addresses.ts";
 import { app } from "./app.ts";
 import { copying } from "./clipboard.ts";
@@ -6,11 +6,11 @@ import { type Copied, PUT, TAKE } from "./clipboard-formats.ts";
 import { webContents } from "./web-contents.ts";
 
 const WORLD = "velmo-clipboard";
-/** Only a page from a web address has a clipboard. */
+/** Only pages with an http URL can use the clipboard. */
 const front = () =>
   webContents.getAllWebContents().find((page) => page.browser?.onScreen && /^https?:/.test(toChromium(page.getURL())));
 
-/** Chromium gives it only to a page that a person is looking at. */
+/** Runs a script that uses the clipboard. Chromium allows that only in a focused page. */
 async function withClipboard(expression: string): Promise<unknown> {
   const page = front();
   if (!page?.browser) return null;
@@ -24,12 +24,12 @@ async function withClipboard(expression: string): Promise<unknown> {
 
 export const writeDesktop = (copied: Copied) => withClipboard(`(${PUT})(${JSON.stringify(copied)})`);
 
-/** Null when it can't be read. */
+/** Returns null if the clipboard can't be read. */
 export async function readDesktop(): Promise<Copied | null> {
   const page = front();
   if (!page?.browser) return null;
   const origin = new URL(toChromium(page.getURL())).origin;
-  // Allowed for this one look: the page itself may not read what people copy elsewhere.
+  // Grant the permission only for this read: the page itself may not read what the person copies elsewhere.
   const allow = (setting: "granted" | "denied") =>
     page.browser!.send("Browser.setPermission", { origin, permission: { name: "clipboard-read" }, setting });
   try {

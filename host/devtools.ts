@@ -1,4 +1,4 @@
-/** The messages of Chromium's DevTools protocol, in the types that its own description gives them. */
+/** Types for the messages of Chromium's DevTools protocol. */
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 
 export type { Protocol } from "devtools-protocol";
@@ -10,10 +10,10 @@ export type Params<Name extends Command> = Commands[Name]["paramsType"][0];
 export type ProtocolResult<Name extends Command> = Commands[Name]["returnType"];
 
 export type EventOf<Name extends keyof Events> = Events[Name][0];
-/** What Chromium tells by itself; with a session when it is about one page. */
+/** An event of Chromium. Events about a page have a session id. */
 export type DevToolsEvent = {
   [Name in keyof Events]: { method: Name; params: EventOf<Name>; sessionId?: string };
 }[keyof Events];
 
-/** A page by its target, and the session over which it is spoken with. */
+/** A page's target id, and the DevTools session for it. */
 export type Page = { targetId: string; sessionId: string };

@@ -27,7 +27,7 @@ type FileBox = {
   filters?: { name: string; extensions: string[] }[];
 };
 
-// Electron takes an optional parent window first; the page of a dialog stands alone either way.
+// Electron accepts an optional parent window as the first argument. It is ignored here.
 type ParentWindow = { contentView: unknown };
 const optionsOf = <T extends object>(first: ParentWindow | null | undefined | T, second?: T) =>
   (!first || "contentView" in first ? second : first) as T;
@@ -59,10 +59,10 @@ ${buttons
   return { response: form ? Number(form.get("button")) : cancelId, checkboxChecked: form?.has("checked") ?? false };
 }
 
-/** A path as a person writes it: from their own folder when it begins with `~`, or with nothing. */
+/** Resolves a path that the person typed, relative to their home folder. `~` is supported. */
 const fromTyped = (text: string) => resolve(homedir(), text.trim().replace(/^~(?=\/|$)/, homedir()));
 
-/** What a folder holds to choose from; hidden things are typed. */
+/** Returns the HTML list of a folder's entries. Hidden ones aren't listed, but can be typed. */
 function placesIn(folder: string, withFiles: boolean): string {
   let names: { name: string; isFolder: boolean }[] = [];
   try {
@@ -71,7 +71,7 @@ function placesIn(folder: string, withFiles: boolean): string {
       .filter(({ name, isFolder }) => !name.startsWith(".") && (isFolder || withFiles))
       .sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || one.name.localeCompare(other.name));
   } catch {
-    // Nothing to see there; a path can still be typed.
+    // The folder can't be read; a path can still be typed.
   }
   const row = (path: string, label: string) =>
     `<li><button name="go" value="${escapeHtml(path)}"><span>${escapeHtml(label)}</span></button>`;
@@ -98,7 +98,7 @@ async function askPath(options: FileBox, { title: usual, button, withFiles, chec
   const next = (form: URLSearchParams) => {
     const chosen = form.get("go");
     if (chosen) {
-      // A name that was typed for a new file goes along into the next folder.
+      // Keep the typed name of a new file when the folder changes.
       const name = options.defaultPath && !withFiles && !isFolder(path) ? basename(form.get("path") ?? path) : "";
       path = isFolder(chosen) ? join(chosen, name) : chosen;
       return page();
@@ -145,14 +145,14 @@ async function showSaveDialog(parent: ParentWindow | null | undefined | FileBox,
   }
 }
 
-/** As in the shipping host, an error box needs no answer to go on; the application waits for it before it ends. */
+/** Shows an error without blocking the caller, as in Electron. The application waits for the answer before it exits. */
 function showErrorBox(title: string, content: string) {
   console.error(`[velmo] ${title}\n${content}`);
   pendingError = showMessageBox({ type: "error", message: title, detail: content, buttons: ["OK"] }).catch(() => {});
 }
 let pendingError: Promise<unknown> | null = null;
 
-/** Settles when the last error box was answered, or when nobody can be there to answer it. */
+/** Resolves when the last error box was answered, or when no person can answer it. */
 export function errorAnswered(): Promise<unknown> {
   if (!pendingError || app.hasScreen) return pendingError ?? Promise.resolve();
   if (!app.commandLine.hasSwitch("remote-debugging-port")) return Promise.resolve();

@@ -7,7 +7,7 @@ import type { Session } from "./session.ts";
 
 type State = "progressing" | "completed" | "cancelled" | "interrupted";
 
-/** One file that a page saves. It lands in the Downloads folder, unless a listener of `will-download` says otherwise. */
+/** A file that a page downloads. It is saved in the Downloads folder, unless a listener of `will-download` sets another path. */
 export class DownloadItem extends EventEmitter {
   readonly getFilename: () => string;
   readonly #stop: () => void;
@@ -58,7 +58,7 @@ function freeName(path: string): string {
   }
 }
 
-/** Follows the downloads of one Chromium: each is offered to its partition first, which may refuse it. */
+/** Handles the downloads of one Chromium process. Each is first offered to its partition, which may cancel it. */
 export function followDownloads(stop: (guid: string) => void) {
   const items = new Map<string, DownloadItem>();
   return {

@@ -1,4 +1,4 @@
-/** One frame of a page, by its address as the shell knows it. */
+/** A frame of a page, with its original URL. */
 export class WebFrameMain {
   readonly frameId: string;
   readonly parent: WebFrameMain | null;

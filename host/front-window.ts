@@ -6,16 +6,16 @@ import { screen } from "./screen.ts";
 const WORLD = "velmo-host-windows";
 
 /**
- * The first window on a screen, from whose page the others are opened: Chromium gives a window without its own strips only to a
- * page that asks for it.
+ * The first window on a screen. All other windows are opened from its page, because Chromium only creates windows without an address bar
+ * for a page that requests them.
  */
 export class FrontWindow {
   readonly #chromium: Pick<Chromium, "send">;
   #page: Page | null = null;
-  /** The window that Chromium opens by itself when it starts, until a page takes it. */
+  /** The window that Chromium opens at its start, until a page uses it. */
   #first: Promise<Page> | null;
   #firstCame: ((page: Page) => void) | null = null;
-  /** Windows that the host opens from there, by the name that each is opened with. */
+  /** Windows that are being opened, by their frame name. */
   readonly #wanted = new Map<string, (page: Page) => void>();
 
   constructor(chromium: Pick<Chromium, "send">) {
@@ -25,7 +25,7 @@ export class FrontWindow {
     });
   }
 
-  /** Chromium's own window, for whoever asks first. */
+  /** Returns Chromium's own window to the first caller, and null to all others. */
   takeFirst(): Promise<Page> | null {
     const first = this.#first;
     this.#first = null;
@@ -35,7 +35,7 @@ export class FrontWindow {
     return first;
   }
 
-  /** For a dialog that comes before any window. */
+  /** Returns Chromium's own window for a dialog that is shown before any other window, centred on the screen. */
   async takeFirstFor(size: { width: number; height: number }): Promise<Page | null> {
     const page = await this.takeFirst();
     if (!page) return null;
@@ -50,7 +50,7 @@ export class FrontWindow {
     return page;
   }
 
-  /** A window, in the middle of this one where it has no place of its own; null when its page can't open one. */
+  /** Opens a window, centred over this one unless it has a position. Returns null if this window's page can't open one. */
   async open({ url, width = 480, height = 320, ...place }: Protocol.Target.CreateTargetRequest): Promise<Page | null> {
     if (!this.#page) return null;
     const { targetId, sessionId } = this.#page;
@@ -65,13 +65,13 @@ export class FrontWindow {
     const came = new Promise<Page>((resolve) => this.#wanted.set(name, resolve));
     const expression = `void window.open(${JSON.stringify(url)},${JSON.stringify(name)},${JSON.stringify(features)})`;
     this.#chromium.send("Runtime.evaluate", { contextId, expression, userGesture: true }, sessionId).catch(() => {});
-    // A page that hangs opens nothing.
+    // A page that hangs can't open a window.
     const page = await Promise.race([came, new Promise<null>((resolve) => setTimeout(resolve, 3_000, null))]);
     this.#wanted.delete(name);
     return page;
   }
 
-  /** How many points of its screen a pixel has. */
+  /** Returns the number of device pixels per CSS pixel. */
   async density(): Promise<number> {
     if (!this.#page) return 1;
     const expression = "devicePixelRatio";
@@ -79,7 +79,7 @@ export class FrontWindow {
     return Number(result.value) || 1;
   }
 
-  /** Settles when a person goes back to this window. */
+  /** Resolves when the window gets the focus. */
   async focused(): Promise<void> {
     if (!this.#page) return new Promise(() => {});
     const contextId = await this.#world(this.#page);
@@ -87,13 +87,13 @@ export class FrontWindow {
     await this.#chromium.send("Runtime.evaluate", { contextId, expression, awaitPromise: true }, this.#page.sessionId);
   }
 
-  /** Whether a page that came is one that was opened here, by the name of its frame. */
+  /** Whether a new page was opened by `open`, according to its frame name. */
   claims(frameName: string, page: Page): boolean {
     const came = this.#wanted.get(frameName);
     came?.(page);
     return came !== undefined;
   }
-  /** Whether it is the window that Chromium opens by itself. */
+  /** Whether a new page is the window that Chromium opens at its start. */
   claimsFirst(page: Page): boolean {
     const came = this.#firstCame;
     this.#firstCame = null;
@@ -105,7 +105,7 @@ export class FrontWindow {
     if (this.#page?.targetId === targetId) this.#page = null;
   }
 
-  /** A world of the page that its scripts can't reach. */
+  /** Returns an isolated world, which the page's scripts can't access. */
   async #world({ targetId, sessionId }: Page) {
     const world = { frameId: targetId, worldName: WORLD };
     return (await this.#chromium.send("Page.createIsolatedWorld", world, sessionId)).executionContextId;

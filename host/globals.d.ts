@@ -1,11 +1,11 @@
 declare namespace NodeJS {
   interface Process {
-    /** Only a packaged Electron application has one. */
+    /** Exists only in a packaged application. */
     readonly resourcesPath?: string;
   }
 }
 
-/** A font as a `data:` address. */
+/** A font as a `data:` URL. */
 declare module "*.woff2?inline" {
   const address: string;
   export default address;

@@ -7,10 +7,10 @@ type HistoryPage = {
   isDestroyed: () => boolean;
 };
 
-/** Where a page has been. Chromium is asked after each navigation; the shell reads the last answer at once. */
+/** The page's history. It is read from Chromium after each navigation, because the application needs it synchronously. */
 export class PageHistory {
   readonly #page: HistoryPage;
-  /** Whether nothing was shown yet but the empty page that Chromium made. */
+  /** Whether the page has shown only Chromium's initial empty page. */
   #isBlank: boolean;
   #entries: { url: string; title: string }[] = [];
   #index = 0;
@@ -20,7 +20,7 @@ export class PageHistory {
     this.#isBlank = isBlank;
   }
 
-  /** What the shell calls. */
+  /** The interface for the application. */
   readonly forShell = {
     canGoBack: () => this.#index > 0,
     canGoForward: () => this.#index < this.#entries.length - 1,
@@ -39,7 +39,7 @@ export class PageHistory {
   }
 
   async read() {
-    // Chromium remembers the first, empty page too; nobody may be led back there.
+    // Remove Chromium's initial empty page from the history, so that the person can't go back to it.
     if (this.#isBlank && !["", "about:blank", "data:text/html,"].includes(this.#page.getURL())) {
       this.#isBlank = false;
       await this.#onceShown("Page.resetNavigationHistory").catch(() => {});
@@ -49,7 +49,7 @@ export class PageHistory {
     this.#entries = found?.entries.map(({ url, title }) => ({ url: fromChromium(url), title })) ?? [];
   }
 
-  /** Chromium tells of a new page a moment before it takes the old one's place, and answers for neither until then. */
+  /** Retries a command. Chromium announces a new page shortly before it replaces the old one, and rejects commands in between. */
   async #onceShown<Name extends Command>(method: Name): Promise<ProtocolResult<Name>> {
     for (let tries = 1; ; tries++) {
       try {

@@ -1,4 +1,7 @@
-/** The part of Electron that the shell uses, on top of an installed Chromium. The build puts it in place of "electron". */
+/**
+ * Replacement for the part of Electron that the application uses, based on an installed Chromium. The build resolves "electron" to this
+ * file.
+ */
 import { registerScheme } from "./addresses.ts";
 import { app } from "./app.ts";
 import "./desktop-clipboard.ts";

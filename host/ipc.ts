@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 
-/** The shell's handlers for what pages send; an event says which page spoke. */
+/** Registry of the application's handlers for page messages. Each event contains its sender. */
 export class IpcMain<Event> extends EventEmitter {
   // biome-ignore lint/suspicious/noExplicitAny: payloads are checked by the shell's handlers
   #handlers = new Map<string, (event: Event, ...args: any[]) => unknown>();

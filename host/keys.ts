@@ -1,17 +1,17 @@
 import { randomUUID } from "node:crypto";
 import type { WebContents } from "./web-contents.ts";
 
-/** Goes with each question about a key, so that no page can ask one. */
+/** Authenticates requests about keys, so that pages can't send them. */
 export const KEY_SECRET = randomUUID();
 
-/** The keys that the application menu answers, as pages report them: modifiers in a fixed order, then the key. */
+/** The keyboard shortcuts of the application menu, in the form in which pages report them: modifiers in a fixed order, then the key. */
 export const menuKeys = {
-  /** `menu.ts` fills both in, so that pages need no menu to know its keys. */
+  /** Both are assigned by `menu.ts`, so that pages don't have to import the menu. */
   all: (): string[] => ["F10"],
   press: (_keys: string, _home: WebContents): void => {},
 };
 
-/** Gives a key to the menu when it answers to it; `home` is the own page of the window that it was pressed in. */
+/** Runs the menu item of a keyboard shortcut. Returns false if there is none. `home` is the main page of the window with the focus. */
 export function menuTakes(event: { key: string; control: boolean; alt: boolean; shift: boolean }, home: WebContents): boolean {
   const key = event.key.length > 1 ? event.key.toUpperCase() : event.key.toLowerCase();
   const name = [event.control && "Ctrl", event.alt && "Alt", event.shift && "Shift", key].filter(Boolean).join("+");

@@ -98,7 +98,7 @@ export class Menu {
     this.items = items;
   }
 
-  /** At the place of the right click that it answers. */
+  /** Opens the menu at the position of the current right click. */
   popup(_options?: object) {
     void openMenu(this, clicked.place);
   }
@@ -134,7 +134,7 @@ menuKeys.press = (keys, home) => {
 };
 
 let open: AbortController | null = null;
-/** Shows a menu as a small page until something is chosen. Asked for again, it goes away, as a menu does. */
+/** Shows a menu as a small page until an item is chosen. A second call closes the menu. */
 async function openMenu(menu: Menu, place: typeof clicked.place = null) {
   if (open) return open.abort();
   open = new AbortController();
@@ -148,14 +148,14 @@ async function openMenu(menu: Menu, place: typeof clicked.place = null) {
   }
 }
 
-/** As people read keys: `CmdOrCtrl+Shift+R` is "Ctrl+Shift+R" here. */
+/** Returns the text for a keyboard shortcut: "Ctrl+Shift+R" for `CmdOrCtrl+Shift+R`. */
 const keyLabel = (accelerator = "") => accelerator.replace(/\b(CmdOrCtrl|CommandOrControl|Control)\b/i, "Ctrl");
 
-/** As its page is laid out. */
+/** Height of the menu page in pixels. Must match its CSS. */
 const heightOf = ({ items }: Menu) =>
   items.reduce((all, { visible, type }) => all + (!visible ? 0 : type === "separator" ? 9 : 30), 12);
 
-/** The application's menu shows all of its menus side by side; one for a place is a single list. */
+/** Returns the HTML of a menu. The application menu shows its submenus side by side, a context menu is a single list. */
 function menuHtml(menu: Menu, isForPlace: boolean): string {
   const items = everyItem(menu);
   const row = (item: MenuItem): string => {

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 
-/** A picture as PNG bytes; its size is read from them. */
+/** An image as PNG bytes, with the size from their header. */
 export class NativeImage {
   readonly #png: Buffer;
 

@@ -12,9 +12,9 @@ type ClientOptions = {
   headers?: Record<string, string>;
 };
 
-/** A request as an event emitter, for callers that need the redirect itself. */
+/** An HTTP request as an event emitter, for callers that need the redirect itself. */
 class ClientRequest extends EventEmitter {
-  /** As in the shipping host: with it on, what is written goes out at once and is never held whole. */
+  /** When true, written data is sent immediately and not buffered, as in Electron. */
   chunkedEncoding = false;
   #options: ClientOptions;
   #headers = new Headers();

@@ -9,7 +9,7 @@ import type { Report } from "./renderer/page-world.ts";
 import type { WebContents } from "./web-contents.ts";
 import { decode, encode } from "./wire.ts";
 
-/** Where the bridge script runs, and whatever else of the host the page must not reach. */
+/** Isolated world for the preload script and everything else of the host that the page must not access. */
 export const WORLD = "velmo-host";
 export const BRIDGE_BINDING = "__velmoHostCall";
 const here = dirname(fileURLToPath(import.meta.url));
@@ -19,13 +19,13 @@ export type IpcMainEvent = { sender: WebContents; senderFrame: WebFrameMain | nu
 export const ipcMain = new IpcMain<IpcMainEvent>();
 
 type Send = <Name extends Command>(method: Name, params?: Params<Name>) => Promise<unknown>;
-/** A call of the bridge script: its kind, the channel or what else it is about, and what comes with it. */
+/** A call of the preload script: kind, channel or other subject, encoded arguments, and id. */
 export type BridgeCall = [kind: string, channel: string, text: string, id: number];
 
-/** What the shell and a page of the application say to each other, through a script that the page can't reach. */
+/** Transports messages between the application and one of its pages, through a script that the page can't access. */
 export class PageBridge {
   readonly #page: WebContents;
-  /** Hears what the page does that Chromium doesn't tell. */
+  /** Receives reports about the page that Chromium has no events for. */
   readonly #reported: (report: Report) => void;
 
   constructor(page: WebContents, reported: (report: Report) => void) {
@@ -33,7 +33,7 @@ export class PageBridge {
     this.#reported = reported;
   }
 
-  /** Has the bridge script begin before each document of the page. */
+  /** Runs the preload script before each document of the page. */
   install(preload: string, send: Send): Promise<unknown>[] {
     pageWorld ??= readFileSync(join(here, "page-world.host.js"), "utf8");
     const { platform, version } = process;
@@ -41,11 +41,11 @@ export class PageBridge {
     const about = JSON.stringify({ platform, argv, env: {}, versions: { node: version.slice(1) } });
     const script = readFileSync(preload, "utf8");
     return [
-      // Else Chromium reads the application's scripts again whenever they make an error, to say where.
+      // Otherwise Chromium parses the application's scripts again for the stack trace of each error.
       send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       send("Runtime.addBinding", { name: BRIDGE_BINDING, executionContextName: WORLD }),
       send("Page.addScriptToEvaluateOnNewDocument", { source: pageWorld }),
-      // Frames inside the page get no bridge: what they show is not the application's own.
+      // Only the top frame gets the preload script: the content of other frames may be external.
       send("Page.addScriptToEvaluateOnNewDocument", {
         worldName: WORLD,
         source: `if (window === window.top) { const process = ${about}, __velmoHostKeySecret = "${KEY_SECRET}";\n${script}\n}`,
@@ -53,12 +53,12 @@ export class PageBridge {
     ];
   }
 
-  /** To the page shown now; one without a bridge script hears nothing, and nothing is kept for later. */
+  /** Sends a message to the current page. It is dropped if the page has no preload script. */
   deliver(kind: "reply" | "fail" | "event", key: string, text: string) {
     this.#call("__velmoHostDeliver", kind, key, text);
   }
 
-  /** Which keys the page leaves to the application menu. */
+  /** Tells the page which keys belong to the application menu. */
   watchKeys() {
     this.#call("__velmoHostKeys", menuKeys.all(), this.#page.listenerCount("before-input-event") > 0);
   }
@@ -73,7 +73,7 @@ export class PageBridge {
   async heard([kind, channel, text, id]: BridgeCall) {
     if (kind === "report") return this.#reported(channel as unknown as Report);
     if (kind === "key") return menuKeys.press(channel, this.#page);
-    // As the frame was when it spoke: a page that has moved on since is answered nothing.
+    // Use the frame as it was at the time of the message. A page that has navigated since gets no response.
     const event: IpcMainEvent = { sender: this.#page, senderFrame: this.#page.mainFrame, returnValue: undefined };
     const args = decode(text) as unknown[];
     if (kind === "send") {

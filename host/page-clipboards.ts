@@ -1,7 +1,4 @@
-/**
- * A Chromium without a window has a clipboard of its own. What people copy in its pages goes to the desktop's, and what is pasted
- * there comes from it.
- */
+/** Synchronises the clipboard of a headless Chromium with the desktop's: copies go to the desktop, and pastes come from it. */
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Browser } from "./browser.ts";
@@ -20,7 +17,7 @@ navigator.clipboard.addEventListener("clipboardchange", () => { changes++; tell(
 const nextChange = async () => { while (told === changes) await new Promise((done) => { tell = done; }); told = changes; };
 </script>`;
 
-/** Reaches the clipboard through a page of the host's own, since most pages of the web may not touch it. */
+/** Accesses the clipboard through a page of the host, because most web pages aren't allowed to. */
 async function open(browser: Browser): Promise<PageClipboard> {
   const path = randomUUID();
   offerPage(path, { html: PAGE, answer: () => undefined });
@@ -40,14 +37,14 @@ async function open(browser: Browser): Promise<PageClipboard> {
       const permission = { name: "clipboard-read" };
       await browser.send("Browser.setPermission", { origin: new URL(HOST_PAGES).origin, permission, setting: "granted" });
       const copied = (await run(`(${TAKE})()`)) as Copied;
-      // What came from the desktop stays as it is there, with forms that no page knows.
+      // Don't write back what came from the desktop: its other formats would be lost.
       if (textOf(copied) === given) continue;
       given = "";
       copying.fromPage(textOf(copied));
       await writeDesktop(copied).catch(() => {});
     }
   }
-  // It ends with its browser.
+  // This ends with an error when the browser closes.
   follow().catch(() => {});
   return {
     put(copied) {
@@ -57,7 +54,10 @@ async function open(browser: Browser): Promise<PageClipboard> {
   };
 }
 
-/** Follows what is copied in the browser of a page that people see; the window's own needs no help. */
+/**
+ * Starts synchronising the clipboard of a visible page's browser. Returns null for the browser with the window, which uses the desktop's
+ * clipboard directly.
+ */
 export function shareClipboard({ browser }: WebContents): Promise<PageClipboard> | null {
   if (!browser || browser.onScreen) return null;
   const known = clipboards.get(browser) ?? open(browser);
@@ -66,7 +66,7 @@ export function shareClipboard({ browser }: WebContents): Promise<PageClipboard>
   return known;
 }
 
-/** Does what a menu or a key asks for where the caret is: "copy", "paste", "undo" … */
+/** Runs an edit command such as "copy", "paste" or "undo" in the focused field. */
 export async function edit(page: WebContents, command: string, key: object = {}) {
   if (command === "paste") {
     const clipboard = await shareClipboard(page)?.catch(() => null);

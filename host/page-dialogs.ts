@@ -3,11 +3,11 @@ import type { EventOf } from "./devtools.ts";
 import { dialog } from "./dialog.ts";
 import type { WebContents } from "./web-contents.ts";
 
-/** The questions that a page's own script asks: `alert`, `confirm` and whether to leave. */
+/** Dialogs of a page's scripts: `alert`, `confirm` and `beforeunload`. */
 export class PageDialogs {
   readonly #page: Pick<WebContents, "cdp" | "emit" | "getURL" | "preferences">;
   #open: AbortController | null = null;
-  /** How often each site has asked here. */
+  /** Number of dialogs by host name. */
   readonly #asked = new Map<string, number>();
 
   constructor(page: Pick<WebContents, "cdp" | "emit" | "getURL" | "preferences">) {
@@ -19,7 +19,7 @@ export class PageDialogs {
     const answer = (accept: boolean) => void this.#page.cdp("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     if (type === "beforeunload") {
       const event = new Preventable();
-      // Nobody who could say no: the page goes.
+      // Leave the page, unless a listener of `will-prevent-unload` keeps it.
       return answer(!this.#page.emit("will-prevent-unload", event) || event.defaultPrevented);
     }
     if (disableDialogs) return answer(false);
@@ -30,7 +30,7 @@ export class PageDialogs {
     this.#open = new AbortController();
     const { signal } = this.#open;
     const { response, checkboxChecked } = await dialog.showMessageBox({
-      // A page of the web never speaks in the application's name.
+      // Show the host name, so that a web page can't pretend to be the application (spoofing).
       ...(preload ? { message } : { message: `${host || "A web page"} says`, detail: message.slice(0, 2_000) }),
       buttons: type === "alert" ? ["OK"] : ["OK", "Cancel"],
       cancelId: 1,
@@ -41,7 +41,7 @@ export class PageDialogs {
     if (!signal.aborted) answer(response === 0);
   }
 
-  /** Another DevTools client may answer it first: then nothing is left to ask. */
+  /** Closes the dialog because another DevTools client has answered it. */
   closed() {
     this.#open?.abort();
   }

@@ -3,7 +3,7 @@ import { Preventable } from "./app.ts";
 import type { EventOf, Protocol } from "./devtools.ts";
 import type { WebContents } from "./web-contents.ts";
 
-/** What Chromium answers for a load that failed, in the numbers that the shipping host uses. */
+/** Electron's numbers for Chromium's load errors. */
 const NET_ERRORS: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -28,20 +28,22 @@ const NET_ERRORS: Record<string, number> = {
   ERR_EMPTY_RESPONSE: -324,
 };
 
-/** Where a page goes: what it asks for itself is put to the shell first, and the shell hears how each way ends. */
+/**
+ * Navigation of a page. The application decides about navigations that the page requests, and gets events about the result of all of them.
+ */
 export class PageNavigation {
   readonly #page: WebContents;
   readonly #onArrived: () => void;
-  /** Where a window was allowed to open: its page may ask for that once without another word. */
+  /** The URL for which the application allowed this window. The page's first navigation to it needs no further decision. */
   #allowed: string | null;
-  /** What the page itself asked for, and not the shell. */
+  /** URLs that the page itself requested, not the application. */
   readonly #requested = new Set<string>();
-  /** Of the last document that was answered. */
+  /** HTTP status of the last document. */
   status = 200;
-  /** Why the load that is under way has failed, if it has. */
+  /** Error of the current load, or "". */
   failure = "";
 
-  /** Where the page is to begin, while it is not made yet; null from then on, when it is led there instead. */
+  /** The first URL of a page that hasn't been created yet; null afterwards, when the page navigates instead. */
   #first: string | null;
 
   constructor(page: WebContents, isMade: boolean, allowed: string | null, onArrived: () => void) {
@@ -57,7 +59,7 @@ export class PageNavigation {
     return address;
   }
 
-  /** Settles with the end of the load. */
+  /** Loads a URL. Resolves when the load has finished, and rejects if it fails. */
   async load(url: string): Promise<void> {
     this.failure = "";
     const finished = new Promise<void>((resolve, reject) => {
@@ -75,13 +77,13 @@ export class PageNavigation {
     });
     finished.catch(() => {});
     const address = toChromium(url);
-    // The host answers for such an address itself, so nothing can keep the page from opening there.
+    // The host itself serves URLs of registered schemes, so the page can be created with this URL.
     if (this.#first !== null && schemeOf(address)) {
       this.#first = address;
       return finished;
     }
     const { errorText } = await this.#page.cdp("Page.navigate", { url: address });
-    // An address that commits an error page reports its failure with that page; one that never commits reports it here.
+    // A load that shows an error page is reported with that page. An aborted load shows none, so report it here.
     if (errorText === "net::ERR_ABORTED") this.fail(errorText, url);
     return finished;
   }
@@ -90,9 +92,9 @@ export class PageNavigation {
     this.#requested.add(url);
   }
 
-  /** The page's script or a link asks to go somewhere; what never becomes a request is decided here. */
+  /** Handles a navigation that the page's script or a link requests. URLs that cause no HTTP request are decided here. */
   asked(address: string) {
-    // A window that opens empty asks for no address at all. To stop that would stop what comes into it next, such as a form.
+    // A window that opens without a URL requests none. Stopping that would also stop what is loaded next, such as a submitted form.
     const url = fromChromium(address) || "about:blank";
     const allowed = this.#allowed;
     this.#allowed = null;
@@ -106,7 +108,7 @@ export class PageNavigation {
   }
 
   mayNavigate(url: string, kind: "navigate" | "redirect", isMainFrame: boolean): boolean {
-    // What the shell itself loads is not a request of the page, and a redirect is checked wherever it started.
+    // Loads by the application aren't requests of the page. Redirects are always checked.
     if (kind === "navigate" && !this.#requested.delete(url)) return true;
     const event = Object.assign(new Preventable(), { url, isMainFrame, isSameDocument: false, frame: this.#page.mainFrame });
     if (kind === "redirect") this.#page.emit("will-redirect", event, url, false, isMainFrame);
@@ -144,7 +146,7 @@ export class PageNavigation {
       return;
     }
     const tell = (status: number) => this.#page.emit("did-navigate", new Preventable(), url, status, "");
-    // The responses of the application's own pages aren't followed; one from the web knows its status itself.
+    // Responses of the application's own pages aren't tracked. For web pages, read the status in the page.
     if (this.#page.preferences.preload && /^https?:/.test(url)) {
       const ask = `performance.getEntriesByType("navigation")[0]?.responseStatus`;
       void this.#page.runIn("velmo-status", ask).then(

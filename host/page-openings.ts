@@ -13,25 +13,25 @@ type WindowOpenDetails = {
 type WindowOpenAnswer = {
   action: "allow" | "deny";
   overrideBrowserWindowOptions?: Record<string, unknown>;
-  /** Shows the new page itself, in place of a window of its own. */
+  /** Shows the new page in a view instead of a window. */
   createWindow?: (options: { webContents: WebContents }) => unknown;
 };
 
 export type WindowOpenHandler = (details: WindowOpenDetails) => WindowOpenAnswer;
 
-/** A window that a page opened and the shell allowed; Chromium has made its page already. */
+/** A window that a page opened and the application allowed. Chromium has already created its page. */
 export type Popup = {
   preferences: WebPreferences;
   opened: Opened;
   options: Record<string, unknown>;
   createWindow?: WindowOpenAnswer["createWindow"];
 };
-/** A page that Chromium has made already, and where it is on its way to. */
+/** A page that Chromium has already created, and the URL that it is loading. */
 export type Opened = { browser: Browser; page: Page; url?: string };
-/** `window.ts` fills it in, so that a page needs no window. */
+/** Assigned by `window.ts`, which avoids a circular import. */
 export const popups = { open: (_popup: Popup): unknown => null };
 
-/** The windows that a page asks for: the shell's handler decides about each. */
+/** Windows that a page opens. The application's handler decides about each. */
 export class PageOpenings {
   readonly #page: WebContents;
   handler: WindowOpenHandler | null = null;
@@ -45,14 +45,14 @@ export class PageOpenings {
       url,
       frameName,
       features: features.join(","),
-      // A page that asks for a window of its own shape gets one without the browser's strips.
+      // A page that specifies window features without a toolbar gets a window without tabs and address bar.
       disposition: features.length && !features.includes("toolbar") ? "new-window" : "foreground-tab",
       referrer: { url: this.#page.getURL() },
     };
     return this.handler?.(details) ?? { action: "allow" };
   }
 
-  /** Keeps a page that Chromium has made, if the shell wants it. */
+  /** Offers a page that Chromium has created to the application. Returns false if it is denied. */
   async adopt({ url: address, frameName, features, ...page }: OpenedPage): Promise<boolean> {
     const { browser, session, preferences } = this.#page;
     const url = fromChromium(address) || "about:blank";

@@ -7,12 +7,12 @@ type SizedPage = {
   browser: { headless: boolean } | null;
 };
 
-/** How large a page is laid out, and how far it is zoomed: a zoomed page has fewer, larger pixels on the same area. */
+/** Size and zoom of a page. A zoomed page has fewer, larger CSS pixels in the same area. */
 export class PageSize {
   readonly #page: SizedPage;
   #size: { width: number; height: number } | null = null;
   zoom = 1;
-  /** How many points of the screen a pixel has where the page is shown. */
+  /** Device pixels per CSS pixel of the screen that shows the page. */
   #density = 1;
 
   constructor(page: SizedPage) {
@@ -20,14 +20,14 @@ export class PageSize {
   }
 
   /**
-   * Before the page runs. Chromium empties its memory cache when a page is given a size for the first time, and the next load
-   * would ask for every file again.
+   * Sets the first size before the page runs. Chromium clears its memory cache when a page gets its first size, and the next load would
+   * request every file again.
    */
   begin(size: { width: number; height: number }, send: SizedPage["cdp"]) {
     return send("Emulation.setDeviceMetricsOverride", { ...size, deviceScaleFactor: 1, mobile: false });
   }
 
-  /** For a page that no Chromium window sizes. */
+  /** Sets the size of a page without a window in Chromium. */
   resize({ width, height }: { width: number; height: number }) {
     this.#size = { width, height };
     void this.#measure();
@@ -39,7 +39,7 @@ export class PageSize {
     void this.#measure();
   }
 
-  /** Whether that is another factor. */
+  /** Sets the zoom factor. Returns false if it is unchanged. */
   setZoom(factor: number): boolean {
     if (factor === this.zoom) return false;
     this.zoom = factor;
@@ -47,7 +47,7 @@ export class PageSize {
     return true;
   }
 
-  /** Chromium may lose the zoom on its way to another page. */
+  /** Sets the zoom again, because Chromium may lose it during a navigation. */
   keepZoom() {
     if (this.zoom !== 1) void this.#measure();
   }
@@ -62,7 +62,7 @@ export class PageSize {
       await this.#override({ width: width / zoom, height: height / zoom, deviceScaleFactor: zoom * this.#density });
       return;
     }
-    // With no size of its own, the page goes on filling its window, whatever size that gets.
+    // Without a fixed size, the page always fills its window.
     if (zoom === 1) await page.cdp("Emulation.clearDeviceMetricsOverride").catch(() => {});
     else await this.#override({ width: 0, height: 0, deviceScaleFactor: 0, scale: zoom });
   }

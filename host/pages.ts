@@ -4,18 +4,18 @@ import { fileURLToPath } from "node:url";
 import typeface from "@fontsource-variable/geist/files/geist-latin-wght-normal.woff2?inline";
 import { app } from "./app.ts";
 
-/** The host's own small pages, dialogs and the application menu, live at addresses that only their own window knows. */
+/** Serves the host's own pages, such as dialogs and the application menu. Their URLs are random and known only to their window. */
 export const HOST_PAGES = "http://velmo-host.localhost/";
 
-/** An answer that is itself a page goes on with the question; any other ends it. */
+/** `answer` handles a submitted form. It returns the HTML of the next page, or undefined when the dialog is finished. */
 type HostPage = { html: string; answer: (form: URLSearchParams) => string | undefined };
 const pages = new Map<string, HostPage>();
 
-/** Shows a page at a path until it is withdrawn. */
+/** Serves a page at a path until it is withdrawn. */
 export function offerPage(path: string, page: HostPage) {
   pages.set(path, page);
 }
-/** Whether it was there. */
+/** Removes a page. Returns false if there was none. */
 export const withdrawPage = (path: string) => pages.delete(path);
 
 export async function servePage(address: string, method: string, body?: Buffer): Promise<Response> {
@@ -37,7 +37,7 @@ export function escapeHtml(text: string): string {
 }
 
 let onScreen: string | null = null;
-/** What every page that a person sees runs first. */
+/** Returns the script that runs first in every visible page. */
 export function onScreenScript(): string {
   onScreen ??= readFileSync(join(dirname(fileURLToPath(import.meta.url)), "on-screen.host.js"), "utf8");
   return onScreen;
@@ -61,7 +61,8 @@ form>menu[role=menu]{flex:1;margin:-34px -18px -14px}menu>li:last-child:has(>hr)
 body::after{content:"";position:fixed;inset:0;border:1px solid light-dark(#17171740,#ffffff38);pointer-events:none}
 .places{flex:1 0 100%;height:220px;overflow:auto;border:1px solid light-dark(#1717171a,#ffffff17);border-radius:8px;background:light-dark(#fff,#1e1e1c);margin-bottom:10px;padding:4px;box-sizing:border-box}`;
 
-// The answer closes the window, so it waits until the press has been seen: whoever presses there by DevTools hears of it first.
+// Wait for a frame before sending the form, because the answer closes the window: a DevTools client that sent the click should get its
+// response first.
 const SCRIPT = `
 document.addEventListener("submit",async(event)=>{event.preventDefault();const body=new URLSearchParams(new FormData(event.target,event.submitter));
   if(!document.hidden)await new Promise(requestAnimationFrame);const sent=await fetch(location.href,{method:"POST",body});
@@ -75,7 +76,7 @@ const ICON = `data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><rect width="40" height="40" rx="10" fill="#171717"/><path d="M12 11.5 20 28l8-16.5" fill="none" stroke="#f8f8f7" stroke-width="4" stroke-linecap="round" stroke-linejoin="round"/></svg>',
 )}`;
 
-/** A page of the host in the studio's look; it is as high as what it says. */
+/** Returns the HTML of a host page in the studio's style. The page adjusts its window's height to the content. */
 export function pageHtml(title: string, body: string): string {
   return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escapeHtml(title)}</title><link rel="icon" href="${ICON}"><style>${STYLE}</style>${
     app.hasScreen ? `<script>${onScreenScript()}</script>` : ""

@@ -1,4 +1,6 @@
-/** Answers the requests that Chromium holds back for the host: as their partition wants it, or with an answer of the host's own. */
+/**
+ * Handles requests that Chromium has paused for the host: with the hooks and handlers of their partition, or with a response of the host.
+ */
 import type { IncomingMessage } from "node:http";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import type { Chromium } from "./chromium.ts";
@@ -12,7 +14,7 @@ import type { Session } from "./session.ts";
 type Paused = EventOf<"Fetch.requestPaused">;
 type DevTools = Pick<Chromium, "send">;
 
-/** What a partition's hooks make of a request, and what it serves itself; the rest goes on its way. */
+/** Applies a partition's hooks to a request, or serves it from the partition's handlers. All other requests continue. */
 export async function answerAs(session: Session, paused: Paused, chromium: DevTools): Promise<unknown> {
   const { requestId, request, resourceType } = paused;
   const url = fromChromium(request.url);
@@ -31,7 +33,7 @@ export async function answerAs(session: Session, paused: Paused, chromium: DevTo
     if (answer.redirectURL) return chromium.send("Fetch.continueRequest", { requestId, url: toChromium(answer.redirectURL) });
   }
   if (schemeOf(request.url)) {
-    // A form that a page is left with is small; what a page sends by itself may be a film.
+    // Form submissions are small, but uploads of scripts may be large (video), so stream them.
     if (resourceType !== "Document" && !["GET", "HEAD"].includes(request.method)) {
       const { method } = request;
       const answer = async (body: IncomingMessage) =>
@@ -63,7 +65,7 @@ export async function answerAs(session: Session, paused: Paused, chromium: DevTo
   return chromium.send("Fetch.continueRequest", { requestId, ...(changed ? { headers: list } : {}) });
 }
 
-/** Small answers go back through DevTools; one that is long or takes its time streams past it. */
+/** Returns small responses through DevTools. Large and slow ones are streamed through the relay. */
 export async function fulfil({ requestId, request }: Paused, response: Response, chromium: DevTools) {
   const answer = toAnswer(response, request.url);
   const page = answer.headers.get("content-type")?.startsWith("text/html");

@@ -2,7 +2,7 @@ import type { Protocol } from "./devtools.ts";
 import type { Session } from "./session.ts";
 
 type Kind = { name: string; type: Protocol.Browser.PermissionType; mediaTypes?: ("audio" | "video")[] };
-/** What pages may ask for, by the names of the shell, and what Chromium calls each. */
+/** Electron's names for permissions, with Chromium's. */
 const PERMISSIONS: Kind[] = [
   { name: "notifications", type: "notifications" },
   { name: "media", type: "audioCapture", mediaTypes: ["audio"] },
@@ -14,8 +14,9 @@ const PERMISSIONS: Kind[] = [
 ];
 
 /**
- * Chromium cannot ask the shell at the moment a page asks, so the partition's handler is asked about everything when a page
- * is made, and for each origin that it shows. Without a handler everything is granted, as in the shipping host.
+ * Returns the permissions to grant for a page. Chromium can't ask the application when a page requests a permission, so the partition's
+ * handler is called for all of them when the page is created, and again for each origin. Without a handler everything is granted, as in
+ * Electron.
  */
 export async function permissionsFor(
   session: Session,

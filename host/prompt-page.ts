@@ -6,20 +6,20 @@ import { session } from "./session.ts";
 type Asking = {
   width: number;
   height: number;
-  /** Its place on the screen; else it opens in the middle of the window. */
+  /** Position on the screen. The default is the centre of the window. */
   left?: number;
   top?: number;
   signal?: AbortSignal;
-  /** Whether it goes away, as a menu does, when the person turns to the window behind it; else it comes back to the front. */
+  /** Whether the page closes when the window behind it gets the focus, as a menu does. Otherwise the page comes to the front again. */
   passing?: boolean;
-  /** What the window shows next, for an answer that isn't the last one. */
+  /** Returns the HTML of the next page, or null if this was the last answer. */
   next?: (form: URLSearchParams) => string | null;
 };
 
-/** Without a screen no page can size its window, so it is high enough for every question. */
+/** Window height in headless mode, where a page can't resize its window. High enough for every dialog. */
 const ENOUGH = 700;
 
-/** Shows a page in a small window of its own and waits for what it sends. Closing the window sends nothing. */
+/** Shows a page in a small window and resolves with the submitted form, or with null if the window is closed. */
 export async function askOnPage(html: string, { signal, next, passing, ...size }: Asking): Promise<URLSearchParams | null> {
   const browser = screenBrowser() ?? (await startForDialog());
   const path = randomUUID();
@@ -38,7 +38,7 @@ export async function askOnPage(html: string, { signal, next, passing, ...size }
     });
     async function stayInFront() {
       while (!over) {
-        // A window that loads another page meanwhile is asked anew.
+        // If the window is loading another page, the script fails. Retry it.
         await browser.frontFocused().catch(() => new Promise((done) => setTimeout(done, 500)));
         if (over) return;
         if (passing) finish(null);
@@ -64,7 +64,7 @@ export async function askOnPage(html: string, { signal, next, passing, ...size }
   });
 }
 
-/** A question before the first window, such as a start that failed, opens the browser that the window would have used. */
+/** Starts the browser for a dialog before the first window, such as an error at the start. The window will use the same browser. */
 function startForDialog() {
   return browserOf(session.fromPartition("persist:velmo"));
 }

@@ -9,8 +9,8 @@ import { hookHeaders } from "./send-request.ts";
 import type { Session } from "./session.ts";
 
 /**
- * DevTools hands bodies over whole. What may be large or endless takes another road: Chromium is told to fetch it from a
- * loopback address that exists for that one request, and both bodies stream.
+ * Loopback servers that stream bodies. DevTools transfers bodies only as a whole. For large or endless ones, Chromium is redirected to a
+ * loopback URL that is valid for one request.
  */
 type Handler = (request: IncomingMessage) => Promise<Response>;
 const waiting = new Map<string, Handler>();
@@ -26,12 +26,12 @@ function listen(server: Server): Promise<number> {
   });
 }
 
-/** An address that gives this answer to the first request that comes, and to no other. */
+/** Returns a URL that handles the first request with `answer`, and no others. */
 export async function relayOnce(answer: Handler): Promise<string> {
   port ??= listen(createHttpServer((request, response) => void serve(request, response)));
   const id = randomUUID();
   waiting.set(id, answer);
-  // A host name of its own: Chromium opens few connections to each, and an endless answer keeps one.
+  // Use a separate host name per request: Chromium limits the connections per host, and an endless response occupies one.
   return `http://${id}.localhost:${await port}/`;
 }
 
@@ -50,17 +50,17 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
     if (body) await pipeline(Readable.fromWeb(body as unknown as NodeStream), response);
     else response.end();
   } catch {
-    // The page sees a broken connection, as it would with the server itself.
+    // The page gets a connection error, as from the server itself.
     response.destroy();
   }
 }
 
-/** Otherwise the second of two small messages waits for the first one's receipt: 40 ms with each call of a page. */
+/** Disables Nagle's algorithm, which would delay the second of two small messages by 40 ms. */
 const NO_WAITING = { noDelay: true };
 
 /**
- * DevTools does not see WebSocket handshakes either. Stands between Chromium and one server, and gives a handshake the
- * headers that the partition's hook wants; everything else passes as it is.
+ * Starts a TCP proxy between Chromium and one server, and returns its port. DevTools can't change WebSocket handshakes, so the partition's
+ * header hook is applied here. Everything else passes unchanged.
  */
 export function relaySockets(session: Session, target: { host: string; port: number }): Promise<number> {
   return listen(
@@ -94,7 +94,7 @@ async function withHook(session: Session, { host, port }: { host: string; port: 
   const requestHeaders = Object.fromEntries(
     lines.map((line) => [line.slice(0, line.indexOf(":")), line.slice(line.indexOf(":") + 1).trim()]),
   );
-  // Every partition of this Chromium comes by here. The hook is for the application's own pages and the server's.
+  // All partitions of this Chromium process use this proxy. Apply the hook only to pages of the application and the server.
   const origin =
     lines
       .find((line) => /^origin:/i.test(line))
@@ -107,7 +107,7 @@ async function withHook(session: Session, { host, port }: { host: string; port: 
   return Buffer.concat([Buffer.from([start, ...changed].join("\r\n"), "latin1"), head.subarray(end)]);
 }
 
-/** The plain WebSocket servers that a partition's hook names, each once. */
+/** Returns the unencrypted WebSocket servers that a partition's hook applies to, without duplicates. */
 export function hookedSocketServers(session: Session): { host: string; port: number }[] {
   const found = new Set((session.beforeSendHeaders?.urls ?? []).flatMap((url) => /^ws:\/\/([^/:*]+:\d+)/.exec(url)?.[1] ?? []));
   return [...found].map((server) => ({ host: server.split(":")[0]!, port: Number(server.split(":")[1]) }));

@@ -2,13 +2,13 @@ import { fromChromium } from "./addresses.ts";
 import type { EventOf } from "./devtools.ts";
 import type { RequestEnd, Session } from "./session.ts";
 
-/** Chromium's kinds of request, by the names that the shell's hooks and observers know. */
+/** Converts Chromium's resource type into Electron's. */
 export function resourceName(type: string): string {
   const names: Record<string, string> = { Document: "mainFrame", XHR: "xhr", Fetch: "xhr", Stylesheet: "stylesheet" };
   return names[type] ?? type.toLowerCase();
 }
 
-/** Follows one page's requests for the observers of its partition, and keeps none when nobody observes. */
+/** Tracks a page's requests for the observers of its partition. Without observers, nothing is stored. */
 export function watchRequests(page: { id: number; session: Session }) {
   const open = new Map<string, RequestEnd>();
 
@@ -49,7 +49,7 @@ export function watchRequests(page: { id: number; session: Session }) {
     failed({ requestId, errorText }: EventOf<"Network.loadingFailed">) {
       const request = open.get(requestId);
       if (!open.delete(requestId) || !request) return;
-      // Chromium gives up on a stylesheet or script that came with an error status; the answer itself was whole.
+      // Chromium reports a stylesheet or script with an error status as failed, although the response was complete.
       if (request.statusCode >= 400) report("completed", request);
       else report("failed", { ...request, error: errorText });
     },

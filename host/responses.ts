@@ -1,4 +1,4 @@
-/** Requests and answers between Chromium and the handlers of a private scheme. */
+/** Converts requests and responses between Chromium and the handlers of custom schemes. */
 import type { IncomingMessage } from "node:http";
 import { Readable } from "node:stream";
 import { fromChromium, toChromium } from "./addresses.ts";
@@ -7,7 +7,7 @@ import type { Protocol } from "./devtools.ts";
 const START_LIMIT = 512 * 1024;
 const START_TIME = 100;
 
-/** An answer's body when it ends soon; else all of it as a stream. */
+/** Returns a short body as a buffer. If the body is long or slow, returns all of it as a stream. */
 export async function readStart(
   response: Response,
   limit = START_LIMIT,
@@ -53,7 +53,7 @@ function joined(chunks: Uint8Array[], reading: ReturnType<Reader["read"]>, reade
 
 const BETWEEN_HOPS = ["content-encoding", "transfer-encoding", "content-length", "connection", "keep-alive"];
 
-/** The answer to a request for `address` as Chromium may see it: its body is plain bytes by now, and addresses are Chromium's. */
+/** Converts a handler's response for Chromium: without headers for compression and connections, and with Chromium's URLs. */
 export function toAnswer(response: Response, address: string): Response {
   const headers = new Headers();
   for (const [name, value] of response.headers) {
@@ -68,7 +68,10 @@ export function readBody(request: Protocol.Network.Request): Buffer | undefined 
   return parts.length ? Buffer.concat(parts) : undefined;
 }
 
-/** The request as a scheme handler sees it: the page's own, without the `Origin` that only Chromium's stand-in address has. */
+/**
+ * Creates the request for a scheme handler, with the original URLs, and without an `Origin` header that only Chromium's replacement URL
+ * has.
+ */
 export function toRequest(
   url: string,
   { method, headers: given }: { method: string; headers: Record<string, string> },

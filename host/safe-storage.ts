@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { app } from "./app.ts";
 
 /**
- * A computer without a keyring has nothing that could protect a secret from its own user. For development and tests a
- * random key, made once per machine and kept outside every data folder, stands in. VELMO_HOST_SECRETS=off plays a
- * computer that has no secret store at all.
+ * Encryption for development and tests on computers without a keyring. The key is random, created once per user, and stored outside the
+ * data folders. It doesn't protect secrets from the user's own programs. `VELMO_HOST_SECRETS=off` simulates a computer without a secret
+ * store.
  */
 function key(): Buffer {
   const folder = join(app.getPath("appData"), "velmo-host");

@@ -4,7 +4,7 @@ import { app } from "./app.ts";
 type Area = { x: number; y: number; width: number; height: number };
 let areas: Area[] | null = null;
 
-/** The desktop's displays as its X server lists them; without a screen, one of a usual size. */
+/** Returns the displays from the X server. Without a screen, returns one of 1920 × 1080. */
 function readAreas(): Area[] {
   const usual = [{ x: 0, y: 0, width: 1920, height: 1080 }];
   if (!app.hasScreen) return usual;

@@ -9,16 +9,16 @@ export type BeforeSendHeaders = (
   details: RequestDetails,
   callback: (answer: { requestHeaders?: Record<string, string>; cancel?: boolean }) => void,
 ) => void;
-/** What a partition does to the headers of its requests, and to which of them. */
+/** A partition's hook for request headers, with the URL patterns that it applies to. */
 export type HeaderHook = { urls: string[]; listener: BeforeSendHeaders } | null;
 
-/** The headers after a partition's hook has had its say. */
+/** Returns the headers after the partition's hook, or null if the hook cancelled the request. */
 export function hookHeaders(hook: HeaderHook, details: RequestDetails): Promise<Record<string, string> | null> {
   if (!hook || !matchesFilter(details.url, hook.urls)) return Promise.resolve(details.requestHeaders);
   const given = details.requestHeaders;
   const name = Object.keys(given).find((key) => key.toLowerCase() === "origin");
   const origin = name && given[name];
-  // The shell knows its own pages by their scheme; on the wire they keep the origin that Chromium gave them.
+  // The hook gets the original origin of the application's pages. The request keeps Chromium's.
   const requestHeaders = name && origin ? { ...given, [name]: fromChromium(origin) } : given;
   return new Promise((resolve) =>
     hook.listener({ ...details, requestHeaders }, (answer) => {
@@ -29,7 +29,7 @@ export function hookHeaders(hook: HeaderHook, details: RequestDetails): Promise<
   );
 }
 
-/** Sends one request as a partition. Bodies stream both ways; a redirect is an answer like any other when the request says so. */
+/** Sends a request for a partition and streams both bodies. With `redirect: "manual"`, a redirect is returned. */
 export async function requestThrough(hook: HeaderHook, request: Request): Promise<Response> {
   const headers = await hookHeaders(hook, {
     url: request.url,
@@ -70,7 +70,7 @@ export async function requestThrough(hook: HeaderHook, request: Request): Promis
   });
 }
 
-/** Whether an address matches one of the hook filters that the shell uses: scheme, host and path with `*`. */
+/** Whether a URL matches a filter: `<all_urls>`, or a URL with `*` as a wildcard. */
 function matchesFilter(address: string, filters: string[]): boolean {
   return filters.some((filter) => {
     if (filter === "<all_urls>") return true;

@@ -3,16 +3,16 @@ import { schemeOf } from "./addresses.ts";
 import { app } from "./app.ts";
 import { type BeforeSendHeaders, type HeaderHook, requestThrough } from "./send-request.ts";
 
-/** One origin's part of what pages stored, and some kinds of it; without them all. */
+/** Limits the deletion to an origin and to some kinds of storage. By default everything is deleted. */
 export type StorageChoice = { origin?: string; storages?: ("serviceworkers" | "cachestorage")[] };
 
-/** What a partition asks of the Chromium that holds its pages. */
+/** The functions of a browser that a partition uses. */
 type PartitionBrowser = {
   refreshPatterns: () => Promise<unknown>;
   clearStorage: (session: Session, options?: StorageChoice) => Promise<unknown>;
   clearCache: (session: Session) => Promise<unknown>;
 };
-/** The browser of a partition, started when it is first asked for; `browsers.ts` fills it in, so that this file needs no browser. */
+/** Returns the browser of a partition, and starts it if necessary. Assigned by `browsers.ts`, which avoids a circular import. */
 export const browsers = {
   of: (_session: Session): Promise<PartitionBrowser> => Promise.reject(new Error("There is no browser yet.")),
 };
@@ -30,7 +30,7 @@ type PermissionHandler = (
   details: { requestingUrl: string; mediaTypes?: ("audio" | "video")[] },
 ) => void;
 
-/** What a partition's observers hear about one request of its pages. */
+/** Details of a request for the observers. */
 export type RequestEnd = {
   id: number;
   url: string;
@@ -45,13 +45,13 @@ export type RequestEnd = {
 };
 type RequestObserver = (details: RequestEnd) => void;
 
-/** One browsing partition: a Chromium profile of its own when persistent, a browser context when it lives in memory. */
+/** A partition: a Chromium profile if it is persistent, otherwise a browser context in memory. */
 export class Session extends EventEmitter {
   readonly partition: string;
   readonly handlers = new Map<string, Handler>();
   beforeSendHeaders: HeaderHook = null;
   beforeRequest: BeforeRequest | null = null;
-  /** Told when a request of this partition's pages is sent elsewhere, and when its answer begins, is there whole, or fails. */
+  /** Observers for requests: called for a redirect, the start of the response, its end, and an error. */
   observers: Record<"redirected" | "started" | "completed" | "failed", RequestObserver | null> = {
     redirected: null,
     started: null,
@@ -60,7 +60,7 @@ export class Session extends EventEmitter {
   };
   permission: PermissionHandler | null = null;
   userAgent: string | null = null;
-  /** The way that its pages take to the network; the computer's own settings without one. */
+  /** Proxy of the partition. By default, the system's settings apply. */
   proxy: { proxyRules?: string; proxyBypassRules?: string } = {};
 
   constructor(partition: string) {
@@ -75,8 +75,8 @@ export class Session extends EventEmitter {
   readonly protocol = {
     handle: (scheme: string, handler: Handler) => {
       this.handlers.set(scheme, handler);
-      // Whoever serves pages will soon show one: Chromium starts while the shell goes on with its own start.
-      // On a screen that would be an empty window, so there it waits for the page.
+      // A partition that serves pages will soon show one, so start Chromium now. With a screen that would show an empty window, so wait for
+      // the page there.
       if (this.persistent && !app.hasScreen) void browsers.of(this).catch(() => {});
     },
   };
@@ -105,7 +105,7 @@ export class Session extends EventEmitter {
     },
   };
 
-  /** A request of the shell's own, sent as this partition: its header hook applies, cookies of its pages do not. */
+  /** Sends a request of the application for this partition. The partition's header hook applies, but its cookies aren't sent. */
   fetch(input: string | Request, init?: RequestInit): Promise<Response> {
     return requestThrough(this.beforeSendHeaders, new Request(input, init));
   }
@@ -114,17 +114,17 @@ export class Session extends EventEmitter {
     this.permission = handler;
   }
 
-  /** Chromium answers by what was granted. */
+  /** Ignored: Chromium decides by the granted permissions. */
   setPermissionCheckHandler(
     _handler: (contents: unknown, permission: string, origin: string, details: { mediaType?: string }) => boolean,
   ) {}
 
-  /** For a partition in memory, and from its next first page on: Chromium can't change the way of one that is in use. */
+  /** Works only for in-memory partitions without a page: Chromium can't change the proxy of a context that is in use. */
   async setProxy(proxy: Session["proxy"]) {
     this.proxy = proxy;
   }
 
-  /** What this computer's settings say, as far as they stand where Chromium looks for them without a desktop. */
+  /** Returns the proxy from the environment variables, which Chromium uses without a desktop. */
   async resolveProxy(url: string) {
     const { protocol, hostname, port } = new URL(url);
     const read = (name: string) => process.env[name] || process.env[name.toUpperCase()];
@@ -144,7 +144,7 @@ export class Session extends EventEmitter {
     return this.userAgent ?? usualUserAgent;
   }
 
-  /** Empties what this partition's pages stored, or what is chosen of it. */
+  /** Deletes the stored data of this partition, or a part of it. */
   async clearStorageData(options?: StorageChoice) {
     await (await browsers.of(this)).clearStorage(this, options);
   }
@@ -153,10 +153,10 @@ export class Session extends EventEmitter {
     await (await browsers.of(this)).clearCache(this);
   }
 
-  /** Chromium keeps sign-ins to web servers with the partition's connections, which end with its pages. */
+  /** Nothing to do: Chromium stores HTTP logins with the partition's connections, which end with its pages. */
   async clearAuthCache() {}
 
-  /** Answers a request for a registered scheme, or none when this partition does not serve it. */
+  /** Serves a request to a registered scheme. Returns null if this partition has no handler for it. */
   async serve(address: string, request: () => Request): Promise<Response | null> {
     const scheme = schemeOf(address);
     const handler = scheme && this.handlers.get(scheme);
@@ -173,7 +173,7 @@ export function setUsualUserAgent(userAgent: string) {
   usualUserAgent = userAgent;
 }
 
-/** Partitions with a page: only these have a browser to tell about a new hook. */
+/** Partitions with a page. Only their browsers need to know about a new hook. */
 export const live = new WeakSet<Session>();
 const sessions = new Map<string, Session>();
 

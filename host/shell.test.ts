@@ -17,7 +17,7 @@ import { shell } from "./shell.ts";
 const MEMORY = "/dev/shm";
 const isOtherDisk = () => existsSync(MEMORY) && statSync(MEMORY).dev !== statSync(tmpdir()).dev;
 
-test.runIf(isOtherDisk())("a folder on another disk goes to the trash whole", async () => {
+test.runIf(isOtherDisk())("a folder on another disk is moved to the trash completely", async () => {
   const home = mkdtempSync(join(tmpdir(), "velmo-trash-"));
   const disk = mkdtempSync(join(MEMORY, "velmo-trash-"));
   vi.stubEnv("XDG_DATA_HOME", home);

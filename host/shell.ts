@@ -4,7 +4,7 @@ import { cp, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 
-/** Hands something to the desktop. VELMO_HOST_OPENED names a file that gets one line for each thing opened, in place of opening it. */
+/** Opens a file or URL in the desktop's program. If `VELMO_HOST_OPENED` names a file, the target is written there instead, one per line. */
 async function open(target: string): Promise<void> {
   const note = process.env.VELMO_HOST_OPENED;
   if (note) return appendFileSync(note, `${target}\n`);
@@ -30,7 +30,7 @@ export const shell = {
       (error: Error) => error.message,
     ),
   showItemInFolder: (path: string) => void open(dirname(path)).catch(() => {}),
-  /** The desktop's own trash folder, with the note that lets a file manager put the item back. */
+  /** Moves an item to the desktop's trash folder, with an info file that lets a file manager restore it. */
   async trashItem(path: string) {
     const item = resolve(path);
     if (!lstatSync(item, { throwIfNoEntry: false })) throw new Error("Failed to move item to trash");
@@ -52,7 +52,7 @@ export const shell = {
   beep: () => {},
 };
 
-/** Moves a file or folder, also to another disk. It is gone here only when all of it is there. */
+/** Moves a file or folder, also to another disk. The original is deleted only after it was copied completely. */
 async function moveTo(from: string, to: string) {
   try {
     renameSync(from, to);

@@ -14,22 +14,21 @@ const BINDING = "__velmoHostViews";
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const here = dirname(fileURLToPath(import.meta.url));
 
-/** How long nothing must move before the last picture is asked for again. */
+/** Idle time in ms before the screencast is restarted to get the last frame. */
 const AT_REST_MS = 100;
 
 type Shown = { view: WebContentsView; stop: () => void; picture: string | null; isDrawing: boolean };
 
 /**
- * Shows pages over a window's own page as one picture with it. Each runs in a Chromium without a window; its frames are
- * drawn in the window's page, and what a person does there goes back as real input. `refresh` follows what the window
- * has now; it may be called as often as anything changes.
+ * Shows overlay pages above a window's own page. Each runs in a headless Chromium; its frames are drawn in the window's page, and the
+ * person's input is sent back as real input events. `refresh` applies the window's current views, and may be called after every change.
  */
 export function layViews(home: WebContents, views: () => readonly WebContentsView[]) {
   const shown = new Map<number, Shown>();
   let installed: Promise<unknown> | null = null;
   let refreshing = false;
   let density = 1;
-  /** What is pasted arrives before the keys that come after it. */
+  /** Queue of input: pasted text must arrive before the keys that follow it. */
   let before: Promise<unknown> = Promise.resolve();
 
   const call = (name: string, ...args: unknown[]) =>
@@ -48,7 +47,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
   function refresh() {
     if (refreshing) return;
     refreshing = true;
-    // What changes in one turn is shown in one step.
+    // Combine all changes of one turn.
     queueMicrotask(() => {
       refreshing = false;
       void show();
@@ -89,7 +88,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     let answered = 0;
     let isBehind = false;
     let rest: NodeJS.Timeout | undefined;
-    // Begun anew with each document: a cast that began on the one before may never see this one.
+    // Restart the screencast for each document: one that began on the previous document may never show the new one.
     const cast = () => {
       isBehind = false;
       page.cdp("Page.stopScreencast").catch(() => {});
@@ -97,7 +96,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     };
     const frame = ({ data, sessionId, metadata }: EventOf<"Page.screencastFrame">) => {
       page.cdp("Page.screencastFrameAck", { sessionId }).catch(() => {});
-      // While several are on their way, Chromium drops others, and the last one may be among them.
+      // While several frames are being sent, Chromium drops others, possibly the last one.
       isBehind ||= (metadata.timestamp ?? 0) * 1_000 < answered;
       answered = Date.now();
       clearTimeout(rest);
@@ -121,7 +120,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     cast();
   }
 
-  /** A window that is busy gets the newest picture next, and none of those between. */
+  /** Draws one frame at a time. Of the frames that arrive meanwhile, only the newest is drawn. */
   async function draw(item: Shown) {
     if (item.isDrawing) return;
     item.isDrawing = true;
@@ -136,7 +135,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     if (input.kind === "ready") {
       density = input.density;
       for (const { view } of shown.values()) view.webContents.showAt(density);
-      // A new document in the window: what was drawn on the old one is drawn again.
+      // The window has a new document: draw the last frames again.
       void show().then(() => {
         for (const [id, { picture }] of shown) if (picture) void call("__velmoViewDraw", id, picture);
       });
@@ -154,7 +153,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
 
   function press(view: WebContentsView, { type, x, y, button, ...more }: Extract<ViewInput, { kind: "mouse" }>) {
     const bounds = view.getBounds();
-    // A zoomed page counts in pixels of its own.
+    // A zoomed page has its own CSS pixels.
     const zoom = view.webContents.getZoomFactor();
     const [width, height] = [bounds.width / zoom, bounds.height / zoom];
     if (type === "mouseReleased" && button === 2)
@@ -167,7 +166,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
         y: y * height,
         button: type === "mouseMoved" || type === "mouseWheel" ? held : BUTTONS[button],
         buttons: more.buttons,
-        // As of any mouse: who draws with pressure would draw nothing.
+        // The usual pressure of a mouse. With 0, pressure-sensitive drawing tools draw nothing.
         force: more.buttons ? 0.5 : 0,
         clickCount: more.clickCount,
         modifiers: more.modifiers,
@@ -210,9 +209,9 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
 
   return {
     refresh,
-    /** Gives a page the keyboard, once it is there. */
+    /** Gives an overlay page the focus as soon as it is shown. */
     focus: (view: WebContentsView) => void show().then(() => call("__velmoViewFocus", view.webContents.id)),
-    /** The page that has the keyboard, or had it when the person went to another window. */
+    /** Returns the page with the focus, or the last one if another window has the focus now. */
     async inUse(): Promise<WebContents> {
       const id = shown.size ? await call("__velmoViewInUse") : 0;
       return shown.get(id)?.view.webContents ?? home;

@@ -2,15 +2,15 @@ import { WebContents, type WebPreferences } from "./web-contents.ts";
 
 export type Rectangle = { x: number; y: number; width: number; height: number };
 
-/** A page laid over a window at a rectangle. The first one of a window is the window's own page; later ones are drawn over it. */
+/** A page in a rectangle of a window. A window's first view is its own page; later ones are drawn over it. */
 export class WebContentsView {
   readonly webContents: WebContents;
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   #visible = true;
   borderRadius = 0;
-  /** The window that shows this view hears of every change through it. */
+  /** Set by the window that shows this view; called after every change. */
   changed: (() => void) | null = null;
-  /** Set on a window's own page, whose size is the window's. */
+  /** True for a window's own page, which always has the window's size. */
   fillsWindow = false;
 
   constructor(options: { webPreferences?: WebPreferences; webContents?: WebContents } = {}) {
@@ -19,7 +19,7 @@ export class WebContentsView {
 
   setBounds(bounds: Rectangle) {
     this.#bounds = { ...bounds };
-    // Also while no window shows it: a page has a size before anybody looks.
+    // Also without a window: a page has a size before it is shown.
     if (!this.fillsWindow && bounds.width > 0 && bounds.height > 0) this.webContents.resize(bounds);
     this.changed?.();
   }

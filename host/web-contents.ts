@@ -32,7 +32,7 @@ export type WebPreferences = {
   sandbox?: boolean;
   backgroundThrottling?: boolean;
   disableDialogs?: boolean;
-  /** Whoever asks again and again can be told to stop. */
+  /** Whether the person can block further dialogs of a page. */
   safeDialogs?: boolean;
 };
 
@@ -72,13 +72,13 @@ export class WebContents extends EventEmitter implements PageOwner {
   #sessionId = "";
   #targetId = "";
   readonly #bridge = new PageBridge(this, (report) => this.#reported(report));
-  /** Where the scripts of each world run in the main frame; the page's own world has no name. */
+  /** Execution context ids of the main frame by the name of the world. The page's own world is "". */
   readonly #worlds = new Map<string, number>();
   #destroyed = false;
   #crashed = false;
   #isKeyKept = false;
   #loading = false;
-  /** How many loads have begun. */
+  /** Number of loads that have started. */
   #loads = 0;
   #named: Promise<void> = Promise.resolve();
   #title = "";
@@ -88,13 +88,13 @@ export class WebContents extends EventEmitter implements PageOwner {
   #size = new PageSize(this);
   #history: PageHistory;
   readonly #openings = new PageOpenings(this);
-  /** The window's own title, shown in place of the page's; set by the window whose content this page is. */
+  /** Title of the window whose own page this is, shown instead of the page's title; otherwise null. */
   windowTitle: string | null = null;
 
   constructor(preferences: WebPreferences = {}, size = { width: 1280, height: 840 }, opened?: Opened) {
     super();
     this.preferences = preferences;
-    // On a screen the first page is there already: Chromium opened it.
+    // With a screen, Chromium has already opened the first page.
     const isMade = opened !== undefined || app.hasScreen;
     this.#navigation = new PageNavigation(this, isMade, opened?.url ?? null, () => {
       this.#crashed = false;
@@ -117,7 +117,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     });
   }
 
-  /** The page's DevTools target, once it can be used. */
+  /** Resolves with the page's DevTools target when the page can be used. */
   get ready() {
     return this.#page;
   }
@@ -168,7 +168,7 @@ export class WebContents extends EventEmitter implements PageOwner {
 
   contextOf = (world: string) => this.#worlds.get(world);
 
-  /** Runs code in the page's own world or in a named one that the page cannot reach. */
+  /** Runs code in the page's own world (""), or in an isolated world that the page can't access. */
   async runIn(world: string, expression: string, userGesture = false): Promise<JsValue> {
     await this.#page;
     const made = { frameId: this.#targetId, worldName: world };
@@ -199,7 +199,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     const mouse = ({ mouseDown: "mousePressed", mouseUp: "mouseReleased", mouseMove: "mouseMoved" } as const)[
       type as "mouseDown"
     ];
-    // As for keys that a person presses: the letter of one that the shell keeps is kept, too.
+    // As for real key presses: if the application intercepts a key, its character is dropped, too.
     const held = { shift: false, control: false, alt: false, meta: false };
     if (type === "keyDown") this.#isKeyKept = this.keepsKey({ type, key: keyCode, code: "", ...held });
     if (!mouse && this.#isKeyKept) return;
@@ -213,10 +213,10 @@ export class WebContents extends EventEmitter implements PageOwner {
     void sent.catch(() => {});
   }
 
-  /** The page's size on screen, for a page that no Chromium window sizes. */
+  /** Sets the size of a page without a window in Chromium. */
   resize = (size: { width: number; height: number }) => this.#size.resize(size);
 
-  /** For a page that is drawn in another one's window: how fine that one's screen is. */
+  /** Sets the device pixel ratio for a page that is drawn in another page's window. */
   showAt = (density: number) => this.#size.showAt(density);
 
   setZoomFactor = (factor: number) => {
@@ -227,16 +227,16 @@ export class WebContents extends EventEmitter implements PageOwner {
   paste = () => void copying.paste(this).catch(() => {});
   setAudioMuted = (_muted: boolean) => {};
   focus = () => void this.cdp("Page.bringToFront").catch(() => {});
-  /** Chromium shows its developer tools only in a browser that joins from outside. */
+  /** Chromium shows its developer tools only in another browser that connects to the debugging port. */
   readonly inspectElement?: (x: number, y: number) => void;
   toggleDevTools = () =>
     console.log("[velmo] Developer tools: start with --remote-debugging-port=9333 and open that port in a browser.");
 
-  /** With `waitForBeforeUnload`, its page may want the person to be asked first: "will-prevent-unload". */
+  /** With `waitForBeforeUnload`, the page may ask for a confirmation first: see `will-prevent-unload`. */
   close = ({ waitForBeforeUnload = false } = {}) => {
     if (this.#destroyed) return;
     if (waitForBeforeUnload) return void this.cdp("Page.close").catch(() => {});
-    // One that still opens is closed once it is there.
+    // A page that is still opening is closed afterwards.
     void this.#page.then(({ targetId }) => this.browser?.closePage(targetId)).catch(() => {});
     this.gone();
   };
@@ -256,7 +256,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   mayNavigate = (url: string, kind: "navigate" | "redirect", isMainFrame: boolean) =>
     this.#navigation.mayNavigate(url, kind, isMainFrame);
 
-  // What Chromium tells of the page ---------------------------------------------------------------------------------
+  // Events from Chromium --------------------------------------------------------------------------------------------
 
   async #prepare(browser: Browser, page: Page, size?: { width: number; height: number }): Promise<Page> {
     this.browser = browser;
@@ -277,9 +277,9 @@ export class WebContents extends EventEmitter implements PageOwner {
     if (size && browser.headless) steps.push(this.#size.begin(size, send));
     const { preload } = this.preferences;
     if (preload) steps.push(...this.#bridge.install(preload, send));
-    // Not for the application's own pages: it copies every message of a socket, and theirs carry whole files.
+    // Not for the application's own pages: Chromium would copy every WebSocket message, and theirs contain whole files.
     else steps.push(send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }));
-    // Asked for in order but not waited for: a page that has no process yet answers only once it may run.
+    // Send all commands at once and in order: a page without a process responds only after it may run.
     await Promise.all([...steps, send("Runtime.runIfWaitingForDebugger")]);
     return page;
   }
@@ -413,7 +413,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     }
   }
 
-  /** Whether the shell keeps a key that its page was about to see. */
+  /** Whether the application intercepts a key before the page gets it. */
   keepsKey(input: object): boolean {
     const event = new Preventable();
     this.emit("before-input-event", event, input);
@@ -442,7 +442,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.emit("page-title-updated", new Preventable(), title, true);
   }
 
-  /** Whoever waits for a page finds its title there too; one that hangs is waited for no longer than this. */
+  /** Emits the end of a load after the page's title is known, with a timeout of 500 ms for pages that hang. */
   async #stopped(load: number) {
     await Promise.race([this.#named, pause(500)]);
     if (load !== this.#loads || !this.#loading || this.#destroyed) return;
@@ -455,11 +455,11 @@ export class WebContents extends EventEmitter implements PageOwner {
     const title = await this.executeJavaScript("document.title").catch(() => "");
     if (title && load === this.#loads) this.#retitle(title);
     await this.showWindowTitle();
-    // The application's own pages report it themselves, and a window's page shows the window's.
+    // The application's own pages report their title, and a window's own page shows the window's title.
     if (!this.preferences.preload && this.windowTitle === null) void this.#followTitle().catch(() => {});
   }
 
-  /** Pages go on changing their titles. It ends with the document. */
+  /** Waits for changes of the page's title, until the document ends. */
   async #followTitle() {
     for (;;) {
       const next = `new Promise((changed) => {
@@ -482,7 +482,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     if (icons.length) this.emit("page-favicon-updated", new Preventable(), icons);
   }
 
-  /** What lies under a right click, for a menu of the shell's own, which opens at that place of the screen. */
+  /** Emits `context-menu` with what is at the position of a right click. The application's menu opens at this position of the screen. */
   async askForMenu(x: number, y: number, place: { left: number; top: number }) {
     if (!this.listenerCount("context-menu")) return;
     const found = await this.runIn(WORLD, `(${whatLiesAt})(${x},${y})`).catch(() => null);
@@ -491,7 +491,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     clicked.place = null;
   }
 
-  /** Chromium shows a page's own title on its window; the shell's windows have a title of their own. */
+  /** Sets the document's title to the window's, because Chromium shows it as the title of the window. */
   async showWindowTitle() {
     if (this.windowTitle === null) return;
     await this.runIn(WORLD, `document.title = ${JSON.stringify(this.windowTitle)}`).catch(() => {});

@@ -34,7 +34,7 @@ let lastId = 0;
 let focused: BaseWindow | null = null;
 const ENTERED = "__velmoHostEntered";
 
-/** The person is in the window that has this page for its own. */
+/** Sets the focused window, by its own page. */
 export function enterWindow(home: WebContents) {
   const window = [...open].find(({ page }) => page === home);
   if (!window || window === focused) return;
@@ -52,7 +52,7 @@ export class BaseWindow extends EventEmitter {
   #views: WebContentsView[] = [];
   #home: WebContentsView | null = null;
   #laid: ReturnType<typeof layViews> | null = null;
-  /** Whether anyone chose where the window stands; else the desktop does. */
+  /** Whether the application has set the window's position. Otherwise the desktop chooses one. */
   #placed: boolean;
   #destroyed = false;
   #closing = false;
@@ -89,18 +89,18 @@ export class BaseWindow extends EventEmitter {
     getBounds: () => this.getContentBounds(),
   }))(this);
 
-  /** The window's own page: the first that it was given. */
+  /** The window's own page, which is the first that was added. */
   get page(): WebContents | undefined {
     return this.#home?.webContents;
   }
 
-  /** The page that the person's keyboard is in: the window's own, or one that is laid over it. */
+  /** Returns the page with the focus: the window's own, or an overlay page. */
   pageInUse = async () => this.#laid?.inUse();
 
-  /** Whatever stands above the window's own page; a view beneath it is alive and seen by nobody. */
+  /** Returns the views above the window's own page. Views below it are running but invisible. */
   #above = () => (this.#home ? this.#views.slice(this.#views.indexOf(this.#home) + 1) : []);
 
-  /** The window's own page is a Chromium window: its size, state and end are the window's. */
+  /** Makes a page the window's own. It is a window in Chromium, with the same size, state and lifetime. */
   #host(view: WebContentsView) {
     const { webContents } = view;
     this.#home = view;
@@ -112,11 +112,11 @@ export class BaseWindow extends EventEmitter {
     webContents.on("host-resized", () => void this.refresh());
     void webContents.ready
       .then(async () => {
-        // Without a screen, nobody goes from one window to another.
+        // Without a screen, the focus never changes.
         if (!webContents.browser?.headless) void this.#followFocus(webContents).catch(() => {});
         await this.#apply(this.#bounds);
         if (this.#state === "maximized") await this.#setState("maximized");
-        // Chromium says nothing when a person, or another DevTools client, changes a window: somebody has to look.
+        // Chromium has no event for a window that the person or another DevTools client moved or resized, so poll.
         this.#watch = setInterval(() => void this.refresh(), 2_000).unref();
       })
       .catch(() => {});
@@ -133,7 +133,7 @@ export class BaseWindow extends EventEmitter {
     return this.#home?.webContents;
   }
 
-  /** How the window stands in Chromium; null while it has none. */
+  /** Returns the window's state in Chromium, or null if it has none yet. */
   async #found() {
     const contents = this.#contents;
     if (!contents || contents.isDestroyed()) return null;
@@ -149,7 +149,7 @@ export class BaseWindow extends EventEmitter {
       windowId: found.windowId,
       bounds: { ...(this.#placed ? { left: x, top: y } : {}), width, height },
     });
-    // Without a screen there is no frame: the page gets the window's whole size, without the browser's own strips.
+    // In headless mode there is no window frame, so the page gets the whole size.
     if (this.#contents?.browser?.headless) this.#contents.resize({ width, height });
   }
 
@@ -159,7 +159,7 @@ export class BaseWindow extends EventEmitter {
       await this.#contents?.browser?.send("Browser.setWindowBounds", { windowId: found.windowId, bounds: { windowState } });
   }
 
-  /** Reads what a person or another client did to the window since. */
+  /** Reads the window's current state from Chromium, and emits events for changes. */
   async refresh() {
     const found = await this.#found().catch(() => null);
     if (!found || this.#destroyed) return;
@@ -188,7 +188,7 @@ export class BaseWindow extends EventEmitter {
     this.emit(event);
   }
 
-  /** Gives one of its pages the keyboard. */
+  /** Gives one of the window's pages the focus. */
   protected focusOn = (view: WebContentsView) => this.#laid?.focus(view);
 
   getBounds = () => ({ ...this.#bounds });
@@ -250,7 +250,7 @@ export class BaseWindow extends EventEmitter {
 
   #closed() {
     if (this.#destroyed) return;
-    // Closed from outside: the window still says so while its last bounds can be read.
+    // The window was closed by other means. Emit `close` while its last bounds can still be read.
     if (!this.#closing) this.emit("close", new Preventable());
     this.#destroyed = true;
     if (this.#watch) clearInterval(this.#watch);
@@ -268,7 +268,7 @@ export class BaseWindow extends EventEmitter {
   }
 }
 
-/** A window that is one page. */
+/** A window with a single page. */
 export class BrowserWindow extends BaseWindow {
   readonly webContents: WebContents;
 
@@ -284,7 +284,7 @@ export class BrowserWindow extends BaseWindow {
 
   loadURL = (url: string) => this.webContents.loadURL(url);
 
-  /** A page that lives where nobody sees it gets an empty window on the screen, which it fills. */
+  /** Opens an empty window on the screen, and shows a page from a headless Chromium in all of it. */
   #showOnScreen(size: { width: number; height: number }) {
     const session = [...open].find(({ page }) => page?.browser?.onScreen)?.page?.session;
     const frame = new WebContents({ session }, size);

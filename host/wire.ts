@@ -1,6 +1,6 @@
 /**
- * Values between a page and the shell, as text. What JSON drops is kept: byte arrays, undefined, dates and
- * non-finite numbers arrive as they were sent. Works in pages and in Node alike.
+ * Serialises values for messages between a page and the main process. It supports values that JSON drops: byte arrays, undefined, dates and
+ * non-finite numbers. Works in pages and in Node.
  */
 const TAG = "\u0000velmo";
 
@@ -58,7 +58,7 @@ function unpack(value: any): unknown {
   }
 }
 
-/** A page that hands over much more runs out of memory, and whatever was open in it is gone. */
+/** Maximum size in bytes of a byte array from a page. Larger ones could crash the page, with the loss of its unsaved data. */
 const MAX_FROM_PAGE = 128 * 1024 * 1024;
 
 function toBase64(bytes: Uint8Array): string {

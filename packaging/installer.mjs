@@ -1,22 +1,22 @@
 // @ts-check
-/** What `electron-builder` is told, and what a package still lacks when it is done. */
+/** The configuration of `electron-builder`, and a check of what a finished package lacks. */
 
 import { fileURLToPath } from "node:url";
 
-/** What macOS lets the application do: run its scripts and libraries, and listen to people who dictate. */
+/** macOS entitlements of the application: running its scripts and libraries, and using the microphone for dictation. */
 const ENTITLEMENTS = fileURLToPath(new URL("entitlements.plist", import.meta.url));
 
 /**
  * @typedef {object} Package
  * @property {"mac" | "win"} target
  * @property {string} flavor
- * @property {string} out the folder in which everything was put together
- * @property {boolean} isUniversal for both kinds of Mac
- * @property {boolean} hasInstaller whether this computer can make one
+ * @property {string} out folder of the collected files and the result
+ * @property {boolean} isUniversal whether it runs on both Mac architectures
+ * @property {boolean} hasInstaller whether this computer can build an installer
  * @property {string} appId
  * @property {string} title
- * @property {string} server the production server's address
- * @property {string} [electron] a folder or archive with Electron's program, in place of a download
+ * @property {string} server URL of the production server
+ * @property {string} [electron] folder or archive with Electron's program, instead of a download
  * @property {string} electronVersion
  * @property {string} icon
  */
@@ -25,7 +25,7 @@ const ENTITLEMENTS = fileURLToPath(new URL("entitlements.plist", import.meta.url
 export function builderSettings({ target, flavor, out, hasInstaller, appId, title, server, electron, electronVersion, icon }) {
   const isTest = flavor === "test";
   return {
-    // By this macOS and Windows know an installed application: a release with another one would stand beside the old one.
+    // The id of the installed application on macOS and Windows. A release with another id would be installed next to the old one.
     appId,
     productName: title,
     electronVersion,
@@ -33,19 +33,19 @@ export function builderSettings({ target, flavor, out, hasInstaller, appId, titl
     directories: { output: `${out}/made`, buildResources: `${out}/none` },
     icon,
     asar: true,
-    // Native parts use Node's stable interface, and there is no compiler to need.
+    // Native modules use Node-API, so they need no rebuild and no compiler.
     npmRebuild: false,
     extraResources: [
       { from: `${out}/engine/\${arch}`, to: "bin" },
-      // Named as a folder of its own, it would lose its `node_modules`.
+      // If the folder itself were the source, its `node_modules` would be left out.
       ...(isTest ? [{ from: `${out}/resources`, to: ".", filter: ["local-server/**"] }] : []),
     ],
-    // Updates are loaded in parts, by comparing a release with the one before: each needs a name of its own.
+    // Updates are downloaded as differences between two releases, so each release needs a file name of its own.
     artifactName: `${title.replaceAll(" ", "-")}-\${version}-\${os}-\${arch}.\${ext}`,
     publish: flavor === "normal" ? { provider: "generic", url: `${server}/downloads` } : null,
-    // Nothing in the environment makes another program of the installed application.
+    // Environment variables must not turn the installed application into another program.
     electronFuses: {
-      // The test flavour's server runs as Node; on Windows, so does what closes a terminal.
+      // The test flavour's server runs as Node. On Windows, so does the program that closes terminals.
       runAsNode: isTest || target === "win",
       enableNodeOptionsEnvironmentVariable: false,
       enableNodeCliInspectArguments: false,
@@ -59,7 +59,7 @@ export function builderSettings({ target, flavor, out, hasInstaller, appId, titl
       entitlements: ENTITLEMENTS,
       entitlementsInherit: ENTITLEMENTS,
       extendInfo: { NSMicrophoneUsageDescription: "Velmo writes down what you say, once you press the microphone." },
-      // The engine keeps its makers' signature.
+      // The engine keeps its vendor's signature.
       signIgnore: ["/Resources/bin/opencode$"],
       ...(flavor === "normal" && { protocols: [{ name: "Velmo", schemes: ["velmo"] }] }),
     },
@@ -72,7 +72,7 @@ export function builderSettings({ target, flavor, out, hasInstaller, appId, titl
 }
 
 /**
- * One sentence for each thing that a release needs and this package has not, with the setting that brings it.
+ * Returns a sentence for everything that a release needs and this package lacks, with the setting that adds it.
  * @param {Pick<Package, "target" | "flavor" | "hasInstaller" | "isUniversal" | "server">} about
  * @param {NodeJS.ProcessEnv} env
  */

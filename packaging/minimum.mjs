@@ -1,7 +1,7 @@
 // @ts-check
 /**
- * `node packaging/minimum.mjs 1.2.0 "What people read"`: makes the file by which the server lets in no older application. It is made
- * only where every platform already has a release that is new enough, or people would be locked out.
+ * `node packaging/minimum.mjs 1.2.0 "Message for people"`: creates the file with the minimum version that the server supports. Fails unless
+ * every platform has a release that is new enough, because people would be locked out otherwise.
  */
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -15,7 +15,7 @@ async function tool(/** @type {string} */ mode) {
   return import(pathToFileURL(join(root, `dist/.tools/${mode}.js`)).href);
 }
 
-/** The version that installed applications find there; null where the platform has no release. */
+/** Returns the latest released version of a platform, or null if it has no release. */
 async function liveVersion(/** @type {string} */ address) {
   const response = await fetch(address, { cache: "no-store", signal: AbortSignal.timeout(10_000) }).catch(() => null);
   if (response?.status === 404) return null;

@@ -1,7 +1,7 @@
 // @ts-check
 /**
- * `npm run package`: makes the application that people install, in `dist/package/`, and says what it still lacks.
- * `docs/releasing.md` tells how to use it. On Linux it makes the package that `--check` runs outside of this folder.
+ * `npm run package`: creates the installable application in `dist/package/`, and lists what it still lacks. See `docs/releasing.md`. On
+ * Linux it creates the package for `--check`, which tests it outside this folder.
  */
 import { spawnSync } from "node:child_process";
 import {
@@ -28,9 +28,9 @@ const manifest = read(join(root, "package.json"));
 /** @type {Record<string, { os?: string[], cpu?: string[], optionalDependencies?: object }>} */
 const lock = read(join(root, "package-lock.json")).packages;
 
-/** As npm names their systems. */
+/** Names of the operating systems for npm. */
 const SYSTEMS = /** @type {const} */ ({ mac: "darwin", win: "win32", linux: "linux" });
-/** A few journeys that need every part: a terminal, the engine, a server over SSH, and an app with its page and data. */
+/** Journeys that together need every part: a terminal, the engine, a server over SSH, and an app with its page and data. */
 const JOURNEYS = ["tasks/terminals", "servers/agent-servers", "cloud/sheet-app"].map((name) => `tests/${name}.journey.ts`);
 
 function stop(/** @type {string} */ reason) {
@@ -64,14 +64,14 @@ if (target === "linux" && (process.platform !== "linux" || flavor !== "test"))
 if (flavor === "staging" && !/^https?:\/\/[^/\s]+$/.test(asked.server ?? "")) stop("Name the staging server: --server=https://…");
 
 const isTest = flavor === "test";
-// Every Mac takes the same download, so the released application is for both kinds; only a Mac can join them.
+// The released application is one universal download for both Mac architectures. Only a Mac can build it.
 const isUniversal = target === "mac" && process.platform === "darwin" && !isTest && !asked.arch;
 const arch = asked.arch ?? (target === "win" ? "x64" : process.arch);
 const cpus = isUniversal ? ["arm64", "x64"] : [arch];
 const out = join(root, "dist/package", `${target}-${flavor}`);
 const appFolder = join(out, "resources/app");
 
-/** The packages that built programs load. */
+/** Returns the npm packages that built programs import. */
 function loadedBy(/** @type {string} */ folder) {
   const files = readdirSync(folder, { recursive: true, encoding: "utf8" });
   const programs = files.filter((name) => name.endsWith(".js") && !name.startsWith("web"));
@@ -81,10 +81,10 @@ function loadedBy(/** @type {string} */ folder) {
   return Object.keys(manifest.dependencies).filter((name) => named.has(name));
 }
 
-/** Installs packages into a folder, in the versions of this project, for the computer that the application is for. */
+/** Installs npm packages into a folder, in this project's versions, for the target system. */
 function install(/** @type {string} */ folder, /** @type {string[]} */ names, /** @type {string} */ cpu) {
   const versions = { ...manifest.optionalDependencies, ...manifest.dependencies };
-  // npm takes only optional packages for another computer than this one, and says nothing of those that it can't get.
+  // npm installs packages for another system only if they are optional, and doesn't report those that it can't install.
   const optionalDependencies = Object.fromEntries(names.map((name) => [name, versions[name]]));
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, "package.json"), JSON.stringify({ private: true, type: "module", optionalDependencies }));
@@ -106,12 +106,12 @@ function install(/** @type {string} */ folder, /** @type {string[]} */ names, /*
   if (missing.length) stop(`npm did not install ${missing.join(", ")}, without which the package would not work.`);
 }
 
-/** Puts together all that lies in the installed application's `resources`. */
+/** Collects the files for the `resources` folder of the installed application. */
 async function gather() {
   rmSync(out, { recursive: true, force: true });
-  // What this computer runs, also right now, stays as it is.
+  // Build into another folder, because the application may be running from the usual one.
   if (target !== "linux") process.env.VELMO_BUILD_FOLDER = join(appFolder, "dist/app");
-  // It would lead the studio elsewhere, while the installed shell follows no such thing.
+  // This variable would connect the studio to another server than the installed application, which ignores it.
   delete process.env.VELMO_DESKTOP_URL;
   const { build } = await import("../scripts/build.mjs");
   await build({
@@ -142,12 +142,12 @@ async function gather() {
 
   if (!isTest) return;
   const server = join(out, "resources/local-server");
-  // Apps are made of the first two and run in the last.
+  // React is bundled into apps, and `workerd` runs them.
   install(server, [...new Set([...loadedBy(join(root, "local-server/build")), "react", "react-dom", "workerd"])], arch);
   cpSync(join(root, "local-server/build"), server, { recursive: true });
 }
 
-/** Walks journeys in a copy that lies where nothing of this project can be found. */
+/** Runs the journeys in a copy outside this project, where none of its files can be found. */
 function check() {
   const elsewhere = mkdtempSync(join(tmpdir(), "velmo-package-"));
   try {
@@ -159,7 +159,7 @@ function check() {
   }
 }
 
-/** Makes the application of what was gathered, and its installer where this computer can. */
+/** Builds the application from the collected files, and its installer if this computer can do that. */
 async function wrap(/** @type {"mac" | "win"} */ target) {
   const { readFlavor, PRODUCTION_SERVER } = await import(pathToFileURL(join(root, "dist/.tools/flavor.js")).href);
   const { appId, name: title } = readFlavor(join(appFolder, "dist/app"));
@@ -191,7 +191,7 @@ async function wrap(/** @type {"mac" | "win"} */ target) {
     stop("The application was not made. Where Electron’s program can’t be downloaded, --electron=… names a folder with it.");
   }
   const made = join(out, "made");
-  // The web site and the application lead to the newest release under one name.
+  // The website and the application link to the newest release with a fixed name.
   const newest = { mac: ["Velmo-Mac.dmg", ".dmg"], win: ["Velmo-Win.exe", ".exe"] }[target];
   const installer = readdirSync(made).find((file) => file.endsWith(newest[1]));
   if (installer && flavor === "normal") cpSync(join(made, installer), join(made, newest[0]));

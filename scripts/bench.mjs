@@ -1,5 +1,8 @@
 // @ts-check
-/** `npm run bench`: how fast things are, each against the same work done bare in the same run. Name a file to run it alone. */
+/**
+ * `npm run bench`: benchmarks that compare each operation with the same work without Velmo, in the same run. Give a file name to run one
+ * file.
+ */
 import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 import { installPackages, installPrograms } from "./setup.mjs";

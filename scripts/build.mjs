@@ -1,5 +1,5 @@
 // @ts-check
-/** Builds what changed: the studio, the shell for its host, and the built-in server. `build({ host })` is also called by the other commands. */
+/** Builds what has changed: the studio, the main process for its host, and the built-in server. Other scripts call `build({ host })`. */
 import { createHash } from "node:crypto";
 import { cpSync, existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -9,7 +9,7 @@ export const root = fileURLToPath(new URL("..", import.meta.url));
 const out = process.env.VELMO_BUILD_FOLDER ?? join(root, "dist/app");
 const stamps = join(out, "../.stamps.json");
 
-/** Whatever decides an output's content: the sources it is made of and how it is made. */
+/** Returns a hash of everything that determines an output: its sources and settings. */
 function fingerprint(/** @type {string[]} */ sources, /** @type {unknown} */ settings, /** @type {string[]} */ without = []) {
   const hash = createHash("sha256").update(JSON.stringify(settings));
   const add = (/** @type {string} */ path) => {
@@ -34,20 +34,20 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
   const { build: run } = await import("vite");
   const config = join(root, "vite.config.ts");
   const serverHost = await hostFor(flavor);
-  // What begins the salt of every password hash: the server's own value, or the test flavour's.
+  // Prefix of the salt of every password hash: the value of the server, or that of the test flavour.
   const passwordSalt =
     process.env.VITE_PASSWORD_SALT ?? (flavor.name === "test" ? Buffer.from("velmo-test-salts").toString("hex") : "");
-  // The payment provider's script; the test flavour's own server plays the provider.
+  // The payment provider's script. The test flavour's server simulates the provider.
   const checkoutScriptUrl =
     process.env.VITE_CHECKOUT_SCRIPT_URL ??
     (flavor.name === "test" ? "/gatekeeper/checkout.js" : "https://checkout.razorpay.com/v1/checkout.js");
-  // What the deployment says of itself.
+  // Settings of the deployment.
   const site = Object.entries(process.env)
     .filter(([name]) => name.startsWith("VITE_"))
     .sort();
   const parts = [
     {
-      // The flavour and the server the studio talks to come from one step, so that they cannot disagree.
+      // The studio and its flavour are built in one step, so that both use the same server.
       name: "studio",
       sources: ["app/web", "app/bridge", "app/common", "server-api", "site"],
       settings: { flavor, serverHost, passwordSalt, checkoutScriptUrl, site },
@@ -65,7 +65,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
         try {
           await run({ configFile: config, mode: "studio", root: join(root, "app/web") });
         } finally {
-          // What is started after the build, and the agent's commands in it, get none of this.
+          // Restore the environment for processes that are started after the build, such as the agent's commands.
           for (const { name, value } of before) {
             if (value === undefined) delete process.env[name];
             else process.env[name] = value;
@@ -123,7 +123,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
   }
 }
 
-/** Puts the coding engine's own program where the shell looks for it: the package's small starter needs an install script. */
+/** Links the engine's program into `bin/`, where the application looks for it. The package's own launcher would need an install script. */
 function linkEngine() {
   const program = process.platform === "win32" ? "opencode.exe" : "opencode";
   const system = process.platform === "win32" ? "windows" : process.platform;
@@ -135,7 +135,7 @@ function linkEngine() {
   linkSync(installed, place);
 }
 
-/** The same rule that the shell follows when it starts, so that page and shell talk to one server. */
+/** Returns the studio's server, with the same function that the application uses at its start. */
 async function hostFor(/** @type {any} */ flavor) {
   const { build: bundle } = await import("vite");
   const file = join(root, "dist/.tools/flavor.js");

@@ -1,7 +1,7 @@
 // @ts-check
 /**
- * Which folder may import from which. Each list is a house, its highest floor first: a folder may use those below it, and none
- * above it or beside it. Whoever needs the same thing as a neighbour moves it to a floor that both stand on.
+ * Import rules between folders. Each package has a list of layers, the highest first. A folder may import from lower layers, not from
+ * higher ones or its own. Code that two folders of a layer need belongs in a lower layer.
  */
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, normalize, relative, sep } from "node:path";
@@ -9,7 +9,7 @@ import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
-/** Folders on one floor stand in one entry. A house's own files, such as its entry, stand above all of its folders. */
+/** The folders of one layer are in one entry. Files directly in a package are above all its folders. */
 const HOUSES = {
   app: [
     ["handlers"],
@@ -43,7 +43,7 @@ const HOUSES = {
   ],
 };
 
-/** What each house may use outside of its own walls. */
+/** Folders outside a package that it may import from. */
 const OUTSIDE = {
   app: ["server-api"],
   "app/web": ["app/bridge", "app/common", "server-api"],
@@ -53,7 +53,7 @@ const OUTSIDE = {
   site: ["app/common"],
 };
 
-/** What stands in the root of the shell and may be used from everywhere in it. */
+/** Files directly in `app/` that all its folders may import. */
 const GROUND = ["app/flavor.ts"];
 
 function filesIn(/** @type {string} */ folder) {
@@ -62,7 +62,7 @@ function filesIn(/** @type {string} */ folder) {
     .filter((name) => /\.(ts|tsx|mjs|js)$/.test(name) && !/\.test\.tsx?$/.test(name));
 }
 
-/** The files of this project that a file uses. */
+/** Returns the files of this project that a file imports. */
 function importsOf(/** @type {string} */ file) {
   const text = readFileSync(join(root, file), "utf8");
   return [...text.matchAll(/(?:\bfrom|\bimport)\s*\(?\s*"(\.[^"?]+)/g)].map(([, path = ""]) =>
@@ -83,7 +83,7 @@ function wrongDoors(/** @type {keyof typeof HOUSES} */ house) {
     if (others.some((other) => file.startsWith(`${other}/`))) continue;
     const room = roomOf(file);
     if (!room) continue;
-    if (floorOf(room) < 0) wrong.push(`${house}/${room} has no floor yet: give it one in scripts/check-layers.mjs.`);
+    if (floorOf(room) < 0) wrong.push(`${house}/${room} has no layer yet: add it in scripts/check-layers.mjs.`);
     for (const target of importsOf(file)) {
       const inside = target.startsWith(`${house}/`) && !others.some((other) => target.startsWith(`${other}/`));
       if (!inside || GROUND.includes(target) || roomOf(target) === room) continue;
@@ -110,5 +110,5 @@ const wrong = [
   .../** @type {(keyof typeof OUTSIDE)[]} */ (Object.keys(OUTSIDE)).flatMap(wrongWalls),
 ];
 for (const line of wrong) console.error(line);
-if (wrong.length) console.error("Which folder stands on which: scripts/check-layers.mjs.");
+if (wrong.length) console.error("The import rules are in scripts/check-layers.mjs.");
 process.exit(wrong.length ? 1 : 0);

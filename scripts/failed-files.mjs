@@ -1,7 +1,10 @@
 // @ts-check
 import { writeFileSync } from "node:fs";
 
-/** Writes down which files of a run failed, one a line, where `FAILED_TEST_FILES` says. A fault without a file is a line of its own. */
+/**
+ * Vitest reporter that writes the failed files of a run to `FAILED_TEST_FILES`, one per line. An error without a file gets the line "no
+ * file".
+ */
 export default class FailedFiles {
   onTestRunEnd(
     /** @type {ReadonlyArray<import("vitest/node").TestModule>} */ modules,

@@ -1,7 +1,7 @@
 // @ts-check
 /**
- * For a release: fetches each archive of the toolchain catalog that has no digest yet, and writes down what it is. Without that an
- * archive is never installed.
+ * For a release: downloads each archive of the toolchain catalog that has no hash yet, and adds its hash and size. Archives without a hash
+ * are never installed.
  */
 import { createHash } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
@@ -33,7 +33,7 @@ for (const { downloads } of Object.values(catalog.toolchains)) {
       Object.assign(archive, await known.get(archive.url));
     }
   }
-  // What was fetched stays, whatever comes of the rest.
+  // Save after each toolchain, in case a later download fails.
   catalog.generatedAt = new Date().toISOString();
   writeFileSync(file, `${JSON.stringify(catalog, null, 2)}\n`);
 }

@@ -1,5 +1,8 @@
 // @ts-check
-/** Draws the public site's pictures and prints its guides, to be committed: `node scripts/print-site.mjs`, after their texts changed. */
+/**
+ * `node scripts/print-site.mjs`: creates the public site's images and PDF guides. Run it after changes of their texts, and commit the
+ * result.
+ */
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";

@@ -1,5 +1,5 @@
 // @ts-check
-/** Installs what this checkout and this computer lack, and nothing twice. */
+/** Installs missing npm packages and programs. */
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
@@ -33,7 +33,7 @@ export function installPackages() {
   writeFileSync(stamp, lock);
 }
 
-/** Programs, and other files by their whole path, by the Debian package that brings them. */
+/** Debian packages, with the programs or files (absolute paths) that show that a package is installed. */
 const PROGRAMS = {
   chromium: ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome"],
   xvfb: ["Xvfb"],
@@ -59,8 +59,8 @@ const PROGRAMS = {
 };
 
 /**
- * The agent searches files with ripgrep, which its engine would fetch from the web, lsof tells which dev server an earlier run left
- * behind, and ffmpeg makes videos of apps: they are installed beside the rest where that can be done, and nobody is asked for them.
+ * Installs missing programs. `ripgrep` (the agent's search, otherwise downloaded by its engine), `lsof` (finds dev servers of an earlier
+ * run) and `ffmpeg` (videos of apps) are optional: they are installed if possible, and never required.
  * @param {(keyof typeof PROGRAMS)[]} needed
  */
 export function installPrograms(needed) {

@@ -1,5 +1,5 @@
 // @ts-check
-/** `npm start`: installs what is missing, builds what changed, and opens the application with its built-in server. */
+/** `npm start`: installs what is missing, builds what has changed, and opens the application with its built-in server. */
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { installPackages, installPrograms } from "./setup.mjs";
@@ -19,7 +19,7 @@ const program = electron
   : { command: process.execPath, args: [join(root, "dist/app/main.host.js"), ...args] };
 const child = spawn(/** @type {any} */ (program.command), program.args, { cwd: root, stdio: "inherit" });
 for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) process.on(signal, () => child.kill(signal));
-// npm passes a signal on to its shell alone, which ends without a word: the application ends with it.
+// npm forwards signals only to its shell, which ends silently. End the application when the parent process changes.
 const parent = process.ppid;
 if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && child.kill("SIGTERM"), 300).unref();
 child.on("exit", (code, signal) => process.exit(signal ? 1 : (code ?? 0)));

@@ -1,7 +1,7 @@
 // @ts-check
 /**
- * `npm test`: installs what is missing, then runs types, lint, the quick unit tests and one journey for each main feature.
- * `npm run test:all` runs every test. `check`, `unit`, `integration` and `journeys` run one kind alone, with or without names of files.
+ * `npm test`: installs what is missing, then runs type checks, lint, the unit tests and one journey for each main feature. `npm run
+ * test:all` runs every test. `check`, `unit`, `integration` and `journeys` run one kind of test, optionally only some files.
  */
 import { spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -13,10 +13,10 @@ installPackages();
 const { build, root } = await import("./build.mjs");
 const bin = (/** @type {string} */ name) => join(root, "node_modules/.bin", name);
 
-/** What went wrong, said once more at the very end: the journeys' long output would bury it. @type {string[]} */
+/** Errors, printed again at the end, because the output of the journeys is long. @type {string[]} */
 const failures = [];
 
-/** Maximum number of failed files that are retried. More of them are no timeouts of a busy machine, but a fault. */
+/** Maximum number of failed files that are retried. If more fail, the cause is a fault and not a busy machine. */
 const MAX_RETRIED = 24;
 
 /** The journeys that `npm test` runs. */
@@ -29,7 +29,10 @@ const MAIN_JOURNEYS = [
   "tests/browser/shared-browser.journey.ts",
 ];
 
-/** Runs to the end and answers whether it went well. Side by side, each prints only when it is done, and only what is wrong. */
+/**
+ * Runs a command and resolves with whether it succeeded. Unless `isLive` is set, its output is printed at the end, and only after a
+ * failure.
+ */
 function run(/** @type {string} */ label, /** @type {string} */ command, /** @type {string[]} */ args, isLive = false) {
   return new Promise((/** @type {(fine: boolean) => void} */ resolve) => {
     const colours = process.stdout.isTTY && isLive ? { FORCE_COLOR: "1" } : {};
@@ -52,7 +55,7 @@ function run(/** @type {string} */ label, /** @type {string} */ command, /** @ty
   });
 }
 
-// The shell is checked against both hosts: a call that one of them lacks does not compile.
+// The main process is checked against both hosts, so that a call which one of them lacks doesn't compile.
 const PROJECTS = {
   "shell on Electron": "app/tsconfig.json",
   "bridge script on Electron": "app/tsconfig.preload.json",
@@ -71,14 +74,14 @@ async function check() {
     run("lint", bin("biome"), ["check", "--error-on-warnings"]),
     run("nothing unused", bin("knip"), ["--no-config-hints"]),
     run("nothing that only tests use", bin("knip"), ["--no-config-hints", "--production"]),
-    run("doors between folders", process.execPath, [join(root, "scripts/check-layers.mjs")]),
+    run("import rules", process.execPath, [join(root, "scripts/check-layers.mjs")]),
   ];
   return (await Promise.all([...types, ...others])).every(Boolean);
 }
 
 /**
- * Runs test projects, or only `files` of them. Failed files are retried twice, each time with fewer workers: on a busy machine a test
- * may time out, and a real fault fails again.
+ * Runs test projects, or only `files` of them. Failed files are retried twice, each time with fewer workers: on a busy machine a test may
+ * time out, while a real fault fails again.
  */
 async function vitest(/** @type {string[]} */ projects, /** @type {string[]} */ files = [], retries = 2) {
   const named = projects.flatMap((project) => ["--project", project]);
@@ -88,7 +91,7 @@ async function vitest(/** @type {string[]} */ projects, /** @type {string[]} */ 
   const folder = mkdtempSync(join(tmpdir(), "velmo-tests-"));
   process.env.FAILED_TEST_FILES = join(folder, "failed");
   try {
-    // Stays empty if the run crashes.
+    // The file stays empty if the run crashes.
     writeFileSync(process.env.FAILED_TEST_FILES, "");
     let fine = await attempt(files);
     for (let tries = 1; !fine && tries <= retries; tries++) {
@@ -108,10 +111,10 @@ async function vitest(/** @type {string[]} */ projects, /** @type {string[]} */ 
   }
 }
 
-/** The Debian packages of the programs that each kind of test starts. @satisfies {Record<string, Parameters<typeof installPrograms>[0]>} */
+/** The Debian packages that each kind of test needs. @satisfies {Record<string, Parameters<typeof installPrograms>[0]>} */
 const PROGRAMS = {
   unit: ["git", "lsof", "openssl"],
-  // Text is as wide in these fonts as on most computers.
+  // Text has the same width in these fonts as on most computers.
   mainJourneys: ["chromium", "openssh-server", "git", "fonts-liberation"],
   integration: [
     "git",
@@ -144,7 +147,7 @@ const PROGRAMS = {
 const install = (/** @type {(keyof typeof PROGRAMS)[]} */ ...kinds) =>
   process.platform === "linux" && installPrograms([...new Set(kinds.flatMap((kind) => PROGRAMS[kind]))]);
 
-/** Files that somebody names fail at once, except on the build machine. */
+/** Files given as arguments aren't retried, except on the build machine. */
 const namedFiles = process.argv.slice(3);
 const retries = namedFiles.length && !process.env.CI ? 0 : 2;
 

@@ -40,7 +40,7 @@ const create = (key: string) =>
     env: { VELMO_POSTHOG_KEY: key, VELMO_POSTHOG_HOST: host },
   });
 
-test("nothing leaves before the person allows it; then the start is told too, and the installation becomes the account", async () => {
+test("sends nothing before the person allows it; then sends the queued events, and links the installation to the account", async () => {
   const analytics = create("key");
   analytics.capture("desktop_app_opened", { locale: "de" });
   await analytics.shutdown();
@@ -69,7 +69,7 @@ test("nothing leaves before the person allows it; then the start is told too, an
   expect(requests).toBe(before);
 });
 
-test("without a key there is nothing; a blank setting counts as none", () => {
+test("without a key nothing is sent; a blank setting counts as missing", () => {
   expect(create("  ")).toBe(NOOP_ANALYTICS);
   writeFileSync(join(folder, CONFIG_FILE), '{ "posthogKey": "file", "posthogHost": "https://eu.example//" }');
   const config = readAnalyticsConfig(folder, { VELMO_POSTHOG_KEY: " " });

@@ -1,4 +1,4 @@
-/** What the shell reports of itself, for people who allow it: through a build's own project key, and never without one. */
+/** Usage analytics of the desktop application, only for people who allow it, and only in builds with a project key. */
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -7,17 +7,19 @@ import { trimAddress } from "../flavor.ts";
 
 export const CONFIG_FILE = "analytics-config.json";
 const DEFAULT_POSTHOG_HOST = "https://us.i.posthog.com";
-/** Events of a start wait until the studio has said whether the person allows them. */
+/**
+ * Maximum number of queued events. They are queued until the studio reports whether the person allows analytics; further ones are dropped.
+ */
 const MAX_HELD = 100;
 
 type Properties = Record<string, unknown>;
 export type Analytics = {
   capture: (event: string, properties?: Properties) => void;
-  /** From now on speaks as this account. Signing out changes nothing. */
+  /** Uses this account for all later events. A sign-out changes nothing. */
   identify: (account: string | null) => void;
-  /** Whether the person who is signed in allows it. Until somebody does, nothing leaves this computer. */
+  /** Sets whether the person who is signed in allows analytics. Nothing is sent before that. */
   allow: (allowed: boolean) => void;
-  /** Sends what is left; never fails. */
+  /** Waits up to 3 seconds for events that are being sent. Never rejects. */
   shutdown: () => Promise<void>;
 };
 
@@ -33,7 +35,7 @@ export function readAnalyticsConfig(appDir: string, env: NodeJS.ProcessEnv): { k
   try {
     file = JSON.parse(readFileSync(join(appDir, CONFIG_FILE), "utf8")) ?? {};
   } catch {
-    // The environment alone decides.
+    // Without a configuration file, the environment decides.
   }
   const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
   return {
@@ -42,21 +44,21 @@ export function readAnalyticsConfig(appDir: string, env: NodeJS.ProcessEnv): { k
   };
 }
 
-/** The anonymous name of this installation. One that can't be kept holds for this run. */
+/** Returns the anonymous id of this installation. If it can't be stored, it is valid for this run only. */
 export function installId(userDataDir: string): string {
   const file = join(userDataDir, "analytics-id");
   try {
     const known = readFileSync(file, "utf8").trim();
     if (/^[0-9a-f-]{36}$/.test(known)) return known;
   } catch {
-    // A first run.
+    // The first run has no id yet.
   }
   const id = randomUUID();
   try {
     mkdirSync(userDataDir, { recursive: true });
     writeFileSync(file, `${id}\n`);
   } catch (error) {
-    console.warn("[velmo] the installation's id could not be kept:", (error as Error).message);
+    console.warn("[velmo] could not store the installation's id:", (error as Error).message);
   }
   return id;
 }
@@ -71,7 +73,7 @@ export function createAnalytics({ appDir, userDataDir, version, env = process.en
   let distinctId = anonymousId;
   let allowed: boolean | null = null;
   let held: object[] = [];
-  /** One after the other: an account has to be known before what it does. */
+  /** Queue of requests: an account must be linked before its first event arrives. */
   let sending = Promise.resolve();
 
   async function post(message: object) {
@@ -91,7 +93,7 @@ export function createAnalytics({ appDir, userDataDir, version, env = process.en
     } else if (allowed === null && held.length < MAX_HELD) held.push(message);
   }
   function record(event: string, own: Properties) {
-    // The service is not to look up where the person lives.
+    // Prevents the service from deriving the person's location from the IP address.
     const properties = { ...own, $geoip_disable: true };
     send({ event, distinct_id: distinctId, properties, timestamp: new Date().toISOString() });
   }
@@ -100,7 +102,7 @@ export function createAnalytics({ appDir, userDataDir, version, env = process.en
     capture(event, own) {
       const properties: Properties = { platform: "desktop", app_version: version, os: process.platform, arch: process.arch };
       Object.assign(properties, own);
-      // An installation without an account gets no profile of a person.
+      // Creates no person profile for an installation without an account.
       if (distinctId === anonymousId) properties.$process_person_profile = false;
       record(event, properties);
     },

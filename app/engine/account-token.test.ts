@@ -2,7 +2,7 @@ import type { BaseWindow, WebContents } from "electron";
 import { expect, test, vi } from "vitest";
 import { createTokenReader } from "./account-token.ts";
 
-test("the shell's own token comes first, an older studio's stands in, and an outage signs nobody out", async () => {
+test("reads the stored token first, then the token of an older studio page, and keeps the last one during an outage", async () => {
   vi.useFakeTimers();
   const state = { kept: null as string | null, url: "velmo://app/", page: "ada:1" as string | null };
   const identify = vi.fn();
@@ -23,7 +23,7 @@ test("the shell's own token comes first, an older studio's stands in, and an out
   expect(await read()).toBe("ada:1");
   state.kept = "bob:2";
   expect(await read()).toBe("bob:2");
-  // Signed out while the studio cannot be read.
+  // The person signs out while no studio page can be read.
   state.kept = null;
   reader.forget();
   expect(await read()).toBeNull();

@@ -5,20 +5,20 @@ const BETWEEN_LOOKS = 150;
 const READ_PAGE_TOKEN = `(() => { try { return localStorage.getItem("authToken"); } catch { return null; } })()`;
 
 type Collaborators = {
-  /** The token that the shell itself keeps. */
+  /** Returns the session token that the application itself stores. */
   kept: () => string | null;
   homePage: (window: BaseWindow) => WebContents | undefined;
   isStudio: (url: string) => boolean;
-  /** Told the account whenever a token was read. */
+  /** Called with the account name after each change of the token, or with null after a sign-out. */
   identify: (account: string | null) => void;
 };
 
-/** The account of a token: what stands before its first colon. */
+/** Returns the account name: the part of the token before the first colon. */
 const accountFromToken = (token: string | null) => /^([^\s:]+):\S+$/.exec(token ?? "")?.[1] ?? null;
 
 /**
- * Reads the session token of the person who is signed in: the shell's own, else the one that an older studio keeps in its
- * page. While a window shows no studio page, the last reading stands, so that an outage signs nobody out.
+ * Reads the session token of the person who is signed in: the token that the application stores, otherwise the `localStorage` token of an
+ * older studio page. While the window shows no studio page, the last known token is returned, so that an outage signs nobody out.
  */
 export function createTokenReader({ kept, homePage, isStudio, identify }: Collaborators) {
   let lastGoodToken: string | null = null;
@@ -50,7 +50,7 @@ export function createTokenReader({ kept, homePage, isStudio, identify }: Collab
 
   return {
     readAuthToken,
-    /** The person signed out: no earlier reading stands in for them any more. */
+    /** Discards the last known token after a sign-out. */
     forget: () => void note(null),
   };
 }

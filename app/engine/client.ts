@@ -1,4 +1,4 @@
-/** The workspace's calls to the engine's own HTTP interface. */
+/** HTTP client for the engine's API. */
 import type { BaseWindow } from "electron";
 import type { Engine } from "./engine.ts";
 import { boundSessionPayload, engineHttpError } from "./engine-failures.ts";
@@ -6,16 +6,16 @@ import { boundSessionPayload, engineHttpError } from "./engine-failures.ts";
 const CALL_TIMEOUT = 15_000;
 
 export type EngineAccess = Pick<Engine, "codeServerOrigin" | "engineHeaders" | "ensureCodeAgent"> & {
-  /** Gives a message to a task the tools and instructions that it needs. */
+  /** Adds the tools and instructions that a message needs. */
   scopeMessage?: (sessionId: string, message: unknown, dir: string | null) => unknown;
-  /** Waits until a task can take a message. */
+  /** Waits until a task can accept a message. */
   readyFor?: (sessionId: string, dir: string | null) => Promise<unknown>;
 };
 
 type CallOptions = {
   dir?: string | null;
   body?: unknown;
-  /** In ms; 0 waits for as long as it takes. */
+  /** In ms; 0 means no timeout. */
   timeout?: number;
   window?: BaseWindow | null;
 };
@@ -29,10 +29,10 @@ export function createEngineClient(access: EngineAccess) {
     readyFor = async () => {},
   } = access;
   const headers = (more: Record<string, string> = {}) => ({ ...engineHeaders(), ...more });
-  /** The engine's origin. With a window it is started when needed; without one only a running engine answers. */
+  /** Returns the engine's origin. With a window the engine is started if needed; without one the result is null unless it runs. */
   const getOrigin = async (window: BaseWindow | null) => codeServerOrigin() ?? (window && (await ensureCodeAgent(window)).origin);
 
-  /** The answer's content, or null when it is empty. Fails with an error that says what failed. */
+  /** Returns the parsed response, or null if it is empty. Throws an error that names the request that failed. */
   async function call<Answer>(
     method: "GET" | "POST" | "PATCH",
     route: string,
@@ -59,8 +59,8 @@ export function createEngineClient(access: EngineAccess) {
     headers,
     getOrigin,
     /**
-     * Sends a text into a task. The application's own words are `synthetic`: the agent reads them, the person did not say them.
-     * So is what goes along with the person's text as `forAgent`.
+     * Sends a text to a task. `synthetic` marks text that the application wrote: the agent reads it, but the person didn't say it.
+     * `forAgent` adds such a text to the person's message.
      */
     async say(sessionId: string, dir: string | null, text: string, { synthetic = false, forAgent = "" } = {}) {
       await readyFor(sessionId, dir);

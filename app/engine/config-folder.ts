@@ -1,23 +1,25 @@
-/** The engine's own settings folder: nothing in it comes from the person's other programs, or from the folder of a task. */
+/** The engine's configuration folder. It contains nothing from the person's other programs or from a task's folder. */
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 /**
- * The engine loads the plugins of a task's folder after those of its own settings, whatever its settings say. One that never
- * ends its loading keeps every later one out.
+ * Source of a plugin that never finishes loading. The engine loads plugins of the task's folder after this one, whatever its settings say,
+ * so they never load.
  */
 const NO_PLUGINS = "await new Promise(() => {});\n";
 
-/** Without this the engine would install a package into its settings folder at each start. */
+/**
+ * A lock file that lists the plugin package. Without it, the engine would install the package into its configuration folder at each start.
+ */
 const NOTHING_TO_INSTALL = JSON.stringify({ packages: { "": { dependencies: { "@opencode-ai/plugin": "*" } } } });
 
 /**
- * An empty list in place of the engine's own one of all public models, which takes it seconds and half of its memory before its first
- * answer. The models that it works with stand in its configuration.
+ * An empty list that replaces the engine's list of all public models. Loading that list takes seconds and half of the engine's memory. The
+ * models in use are in the engine's configuration.
  */
 export const PUBLIC_MODELS_FILE = "public-models.json";
 
-/** Takes the place of the engine's shell tool, which would start commands with the engine's password in their environment. */
+/** Replaces the engine's `bash` tool, which would start commands with the engine's password in their environment. */
 const SHELL_TOOL = `export default {
   description: ${JSON.stringify(
     `Runs one shell command in the project folder and gives its output. The shell is POSIX; nothing can be typed into a running command. Use the file tools to read, search and edit. You may also pass "workdir" (a folder inside the project, instead of cd) and "timeout" (milliseconds: a command is ended after 120000, wherever it is, so give a script with much to do more; installs, builds and tests have long ones by themselves).`,
@@ -43,7 +45,7 @@ const SHELL_TOOL = `export default {
 };
 `;
 
-/** Makes the folder anew for a start of the engine: whatever else was put into it is gone. */
+/** Recreates the folder before the engine starts, and deletes everything else that was put into it. */
 export function prepareAgentHome(configFolder: string) {
   for (const name of [
     "plugin",

@@ -8,30 +8,30 @@ type Settings = {
   models: CodeModels;
   proxy: { url: string; key: string };
   mcp: McpEntries;
-  /** The file with the agent's instructions. */
+  /** Path of the file with the agent's instructions. */
   instructions: string;
 };
 
 const AGENT_VOICE =
   "You are Velmo. You build software together with the person who writes to you, in a folder that they chose, and you work by the instructions below.";
 
-/** Everything the engine is told at its start. The commands it runs can read it, so it holds no session token. */
+/** Returns the engine's configuration. Commands that the engine runs can read it, so it contains no session token. */
 export function engineConfiguration({ model, models, proxy, mcp, instructions }: Settings): Config {
   const lent = MCP_KEYS.flatMap((key) => (mcp[key] ? [[key, mcp[key]] as const] : []));
   const configuration = {
     model,
     ...(lent.length && { mcp: Object.fromEntries(lent) }),
     instructions: [instructions],
-    // The engine decides nothing by itself: it asks about every call, and Velmo judges it.
+    // The engine decides nothing itself: it requests permission for every call, and the tool policy decides.
     permission: { "*": "ask" },
-    // Its prompt takes the place of the engine's own, which speaks for another product.
+    // Replaces the engine's own prompt, which names another product.
     agent: {
       build: { prompt: AGENT_VOICE },
       general: { prompt: AGENT_VOICE },
-      // It looks around and reports; without this the rules above would lend it tools that write.
+      // Read-only subagent. Without this, the rule above would give it tools that write.
       explore: { permission: { edit: "deny" } },
     },
-    // A refusal is an answer: the agent reads it and goes on.
+    // After a rejected call the agent continues: it reads the reason.
     experimental: { continue_loop_on_deny: true },
     enabled_providers: ["velmo"],
     provider: {
@@ -43,11 +43,11 @@ export function engineConfiguration({ model, models, proxy, mcp, instructions }:
       },
     },
   };
-  // The client library's type knows only the engine's own tools among the permissions.
+  // The client library's type lists only the engine's own tools as permissions.
   return configuration as unknown as Config;
 }
 
-/** How the engine reaches a tool server of the shell. */
+/** Returns the engine's configuration entry for a tool server of the application. */
 export function remoteEntry({ url, token }: { url: string; token: string }, timeout?: number): McpEntry {
   const headers = { Authorization: `Bearer ${token}` };
   return { type: "remote", url, headers, enabled: true, oauth: false, ...(timeout !== undefined && { timeout }) };

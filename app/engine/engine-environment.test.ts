@@ -15,7 +15,7 @@ const settings = {
   offline: false,
 };
 
-test("gives the engine its own program, settings, tasks and password, whatever the person's environment says", () => {
+test("gives the engine its own program, settings, tasks and password, whatever the person's environment contains", () => {
   const credentials = engineCredentials();
   const env = {
     PATH: ["/usr/bin", "/velmo/bin"].join(delimiter),
@@ -40,7 +40,7 @@ test("gives the engine its own program, settings, tasks and password, whatever t
   expect(changes.OPENCODE_SERVER_PASSWORD).not.toBe(engineCredentials().password);
 });
 
-test("only the engine's own spawn sees its environment, also when that throws", async () => {
+test("only the engine's process gets its environment, also when spawn throws", async () => {
   vi.stubEnv("SSH_AUTH_SOCK", "/agent");
   vi.stubEnv("SSH_AGENT_PID", undefined);
   vi.stubEnv("XDG_CONFIG_HOME", "/ada/settings");

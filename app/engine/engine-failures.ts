@@ -1,8 +1,8 @@
-/** What is sent to the engine stays small enough to store, and its failures are told in words a person can use. */
+/** Limits the size of messages to the engine, and converts the engine's errors into readable text. */
 import { boundOutput } from "../common/bound-output.ts";
 import { formatSessionStorageError } from "../common/session-storage-error.ts";
 
-/** A message for the engine whose long texts are cut, so that none is too large to be stored. */
+/** Returns the message with long texts truncated to `limit` characters, so that the engine can store it. */
 export function boundSessionPayload<Body>(body: Body, limit = 200_000): Body {
   const parts = (body as { parts?: unknown } | null | undefined)?.parts;
   if (!Array.isArray(parts)) return body;
@@ -21,7 +21,7 @@ type Details = { name?: string; code?: string; message?: string };
 
 export type EngineHttpError = Error & { status: number; data?: Details };
 
-/** The error of a failed engine call. Of the engine's answer it keeps three short details and nothing else. */
+/** Returns the error for a failed engine call. Only three short details of the response are included. */
 export async function engineHttpError(answer: Response, what: string): Promise<EngineHttpError> {
   let data: Details | undefined;
   try {
@@ -34,14 +34,14 @@ export async function engineHttpError(answer: Response, what: string): Promise<E
       message: short(error?.data?.message ?? error?.message),
     };
   } catch {
-    // A proxy's page or an empty answer says nothing more than the status.
+    // The response isn't JSON, such as a proxy's error page: the status says enough.
   }
   const details = [data?.name, data?.code, data?.message].filter(Boolean).join(": ");
   const error = new Error(`${what} answered ${answer.status}${details ? ` (${details})` : ""}`);
   return Object.assign(error, { status: answer.status }, data && { data });
 }
 
-/** Runs a write whose storage failure must not end the caller's work. Every other failure is thrown on. */
+/** Runs a write and returns its storage errors as a sentence instead of throwing them. All other errors are thrown. */
 export async function persistSession<Value>(
   write: () => Promise<Value>,
   { onError }: { onError?: (sentence: string) => void } = {},

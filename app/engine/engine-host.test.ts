@@ -18,7 +18,7 @@ afterEach(() => {
 });
 
 describe.skipIf(process.platform === "win32")("an engine that cannot start", () => {
-  /** A program by the engine's name that writes down that it ran, and does as told. */
+  /** Creates a fake engine program that records each run and executes `script`. */
   function hostWith({ script = "exit 3", token = "ada:1" as string | null, missing = false } = {}) {
     writeFileSync(join(folder, OPENCODE_EXE), `#!/bin/sh\necho ran >> "${folder}/runs"\n${script}\n`);
     chmodSync(join(folder, OPENCODE_EXE), 0o755);
@@ -49,7 +49,7 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
     [{ missing: true }, "missing", 0],
     // Each start tries a second port, in case the first was taken.
     [{ script: "exit 3" }, "failed", 4],
-  ])("%j: says why, closes what it opened, and tries again when asked again", async (how, reason, times) => {
+  ])("%j: returns the reason, closes what it opened, and starts again at the next request", async (how, reason, times) => {
     const { host, tools, runs } = hostWith(how);
     for (const _again of [1, 2]) expect(await host.startForStudio(null)).toEqual({ ok: false, reason });
     await host.shutdownCodeAgent();
@@ -58,7 +58,7 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
     expect(existsSync(join(folder, "code-server.json"))).toBe(false);
   });
 
-  test("says that it can't read its tasks, once: they are set aside for a new start", async () => {
+  test("reports damaged task data once, and moves it to a backup for the next start", async () => {
     const store = join(folder, "agent-store/opencode");
     mkdirSync(store, { recursive: true });
     for (const name of ["opencode.db", "opencode.db-wal"]) writeFileSync(join(store, name), "garbage");
@@ -71,7 +71,7 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
     expect(readdirSync(join(store, aside!))).toEqual(["opencode.db", "opencode.db-wal"]);
   });
 
-  test("belongs to nobody once the account changed: it ends before it is up, and is not used", async () => {
+  test("ends and is never used if the account changes while it starts", async () => {
     const { host, runs, account } = hostWith({ script: "exec sleep 60" });
     const stopped = vi.fn();
     host.events.on("stopped", stopped);
@@ -85,7 +85,7 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
   });
 });
 
-test("finds the engine in the first place that has it, whatever the file named for development is called", () => {
+test("uses the first folder that has the engine, also when the development override has another file name", () => {
   const places = { shipped: join(folder, "app"), home: join(folder, "home"), override: join(folder, "other-name") };
   expect(engineFolder({ ...places, override: undefined, platform: "win32", env: {} })).toBeNull();
   writeFileSync(join(folder, OPENCODE_EXE), "");

@@ -20,49 +20,49 @@ const MIN_ROOM = 1024 * 1024;
 
 export type HostSettings = {
   dataFolder: string;
-  /** The server's model services: `code` for the engine, `phone` for the mobile runtime. */
+  /** Paths of the server's model services: `code` for the engine, `phone` for the mobile runtime. */
   routes: Routes & { code: string };
-  /** A model that the person's environment asks for, by the engine's full id. */
+  /** Model from the person's environment, with the engine's full id. */
   modelOverride: string | null;
-  /** The test flavour reaches no public address. */
+  /** True for the test flavour, which must not reach public addresses. */
   offline: boolean;
   readToken: (window: BaseWindow | null) => Promise<string | null>;
   findEngine: () => string | null;
-  /** Said when the engine's program is missing. */
+  /** URL for the error message when the engine's program is missing. */
   productSite: string;
   projectFolder: () => string;
-  /** Writes the agent's instructions into a folder and gives the file. */
+  /** Writes the agent's instructions into a folder and returns the path of the file. */
   instructionsPath: (folder: string) => string;
-  /** Called with each new engine. Nobody else knows of it before this completes. */
+  /** Called with each new engine before anything else can use it. */
   beforeUse: (origin: string, authorization: string) => Promise<unknown>;
   note: EngineNote;
 };
 type Collaborators = HostSettings & {
   /** Runs the agent's commands. */
   commands: Pick<Commands, "run" | "end">;
-  /** Whether a task may not go on. */
+  /** Whether a task must not continue. */
   isHeld?: IsHeld;
 };
 
 const coded = (message: string, code: string) => Object.assign(new Error(message), { code });
 const signedOut = () => coded("Sign in to Velmo first.", "NEEDS_AUTH");
 
-/** One start of the engine and all that was made for it. */
+/** One run of the engine with the resources that were opened for it. */
 type Run = {
-  /** Aborted when nobody wants this run any more; the start then goes no further. */
+  /** Aborted when this run is no longer wanted. Its start then stops at the next step. */
   over: AbortController;
-  /** Ends the engine's own process at once, and nothing else. */
+  /** Kills the engine's process immediately, without closing anything else. */
   kill: AbortController;
-  /** The account it works for, once known. */
+  /** Session token of the account that the engine works for, once known. */
   token: string | null;
-  /** Its port, from just before its process exists. */
+  /** The engine's port, set just before its process is spawned. */
   port: number | null;
   engine: RunningEngine | null;
   ready: Promise<RunningEngine>;
   closers: (() => Promise<unknown>)[];
 };
 
-/** Keeps one coding engine: started when first needed, for the account signed in then, and never two at once. */
+/** Manages the coding engine: it is started when first needed, for the account that is signed in, and never runs twice. */
 export function createEngineHost(collaborators: Collaborators) {
   const { dataFolder, routes, modelOverride, offline, readToken, findEngine, productSite, note, commands, isHeld } =
     collaborators;
@@ -70,7 +70,7 @@ export function createEngineHost(collaborators: Collaborators) {
   const toolSets: ToolSet[] = [];
   let lent: readonly string[] = [];
   let current: Run | null = null;
-  /** Completes when every earlier run has ended: two engines would meet in the same store. */
+  /** Resolves when all earlier runs have ended: two engines must not use the same store. */
   let ended: Promise<unknown> = Promise.resolve();
 
   async function ensureCodeAgent(window: BaseWindow | null): Promise<RunningEngine> {
@@ -82,7 +82,7 @@ export function createEngineHost(collaborators: Collaborators) {
   async function checkEngine() {
     const known = current;
     if (!known?.engine || (await answers(known.engine.origin)) || current !== known) return;
-    console.warn("[velmo] the coding engine ended by itself");
+    console.warn("[velmo] the coding engine exited unexpectedly");
     void end(known);
   }
 
@@ -90,7 +90,7 @@ export function createEngineHost(collaborators: Collaborators) {
     const made = { over: new AbortController(), kill: new AbortController(), token: null, port: null, engine: null, closers: [] };
     const ready = Promise.resolve().then(() => start(run, window, ended));
     const run: Run = Object.assign(made, {
-      // If the run was ended on purpose, that reason says more than the error that followed.
+      // If the run was stopped on purpose, report that reason and not the error that followed from it.
       ready: ready.catch((error) => Promise.reject(made.over.signal.aborted ? made.over.signal.reason : error)),
     });
     run.ready.catch(() => {
@@ -148,7 +148,7 @@ export function createEngineHost(collaborators: Collaborators) {
     const name = model.replace("velmo/", "");
     const config = engineConfiguration({
       model,
-      // The engine asks for none that it wasn't told of; the server has one for every name.
+      // The engine requests only models from its configuration, while the server accepts any name.
       models: { [name]: codeModelEntry(name), ...(catalog?.models ?? FALLBACK_CODE_MODELS) },
       proxy,
       mcp: tools,
@@ -157,21 +157,21 @@ export function createEngineHost(collaborators: Collaborators) {
     const spawn = async () => {
       const port = await freePort();
       signal.throwIfAborted();
-      // Noted before it exists: a shell that dies while its engine starts must leave a trace of it.
+      // Record the port before the process exists: if this process dies during the start, the next one can find the engine and end it.
       note.rememberCodeServer(port);
       run.port = port;
       return withEngineEnvironment(changes, workingFolder, () =>
         createOpencodeServer({ hostname: "127.0.0.1", port, timeout: START_LIMIT, config, signal: run.kill.signal }),
       );
     };
-    // Another program may take the port before the engine does; a second one is hardly ever taken too.
+    // Retry once with another port: another program may have taken the first one.
     const server = await spawn().catch((error) => {
       if (signal.aborted || !/^Server exited/.test(error?.message)) throw error;
       return spawn();
     });
     const { origin } = new URL(server.url);
     await collaborators.beforeUse(origin, authorization);
-    // Nobody watched the account while there was no engine to stop.
+    // Check the account again: before the engine ran, no change of the account could stop it.
     const now = await readToken(window);
     signal.throwIfAborted();
     if (now !== token) {
@@ -183,7 +183,7 @@ export function createEngineHost(collaborators: Collaborators) {
     return run.engine;
   }
 
-  /** Starts what is lent to the engine. A set that does not start is missing, and the engine works without it. */
+  /** Starts the tool servers for the engine. If one fails to start, the engine works without it. */
   async function startTools(run: Run, details: EngineRun): Promise<McpEntries> {
     const own = toolSets.map(async ({ label, start }) => {
       try {
@@ -198,11 +198,11 @@ export function createEngineHost(collaborators: Collaborators) {
     return Object.assign({}, ...(await Promise.all(own)));
   }
 
-  /** Ends the current run, also in the middle of its start. */
+  /** Ends a run, also while it is starting. */
   function end(run: Run, reason = new Error("The coding engine was stopped while it was starting.")): Promise<unknown> {
     current = null;
     run.over.abort(reason);
-    // Who follows the engine ends first, while it still answers.
+    // Notify the listeners first, while the engine still responds.
     emitSafely(events, "stopped");
     const closing = close(run);
     ended = Promise.all([ended, closing]);
@@ -212,13 +212,13 @@ export function createEngineHost(collaborators: Collaborators) {
   async function close(run: Run) {
     if (run.port) await Promise.all([stopEnginesOn(run.port), commands.end()]);
     run.kill.abort();
-    // A start that was called off goes no further than its current step, and may have opened more by then.
+    // An aborted start finishes its current step, which may open more resources. Close them afterwards.
     await run.ready.catch(() => {});
     await Promise.all(run.closers.splice(0).map((closeOne) => closeOne().catch(() => {})));
     if (run.port) note.forget(run.port);
   }
 
-  /** The engine belongs to one account: another one, or none, ends it. */
+  /** Ends the engine if it belongs to another account than the one that is signed in now. */
   function holdTo(token: string | null) {
     if (current?.token && current.token !== token) void end(current, token ? undefined : signedOut());
   }
@@ -240,14 +240,14 @@ export function createEngineHost(collaborators: Collaborators) {
           setStoreAside(engineStore(dataFolder, token));
           return { ok: false, reason: "damaged" };
         }
-        // The engine doesn't say that it could not write: it ends with whatever it was about to do.
+        // The engine doesn't report a failed write, it just exits, so check the free disk space.
         const hasNoRoom = (await freeBytesAt(dataFolder)) < MIN_ROOM;
         return { ok: false, reason: isDiskFull(error) || hasNoRoom ? "disk" : "failed" };
       }
     },
     async shutdownCodeAgent() {
       if (current) return void (await end(current));
-      // What a crashed run left behind ends too, and the next start waits for that.
+      // Also end what a crashed run left behind. The next start waits for that.
       ended = ended.then(() => Promise.all([note.cleanupStaleOpencodeServe(), commands.end()]));
       await ended;
     },
@@ -260,12 +260,15 @@ export function createEngineHost(collaborators: Collaborators) {
   return {
     ...host,
     holdTo,
-    /** Ends the engine's process without waiting: for the moment in which the shell's own process exits. */
+    /** Kills the engine's process without waiting, for use while this process exits. */
     abandon: () => current?.kill.abort(),
   };
 }
 
-/** Whether an engine still answers there. One that was just killed may take a connection, and says nothing; a busy one is late. */
+/**
+ * Whether an engine responds at this origin. A timeout counts as yes, because a busy engine is slow. A killed one may accept the
+ * connection, but then fails.
+ */
 function answers(origin: string): Promise<boolean> {
   return fetch(origin, { method: "HEAD", signal: AbortSignal.timeout(2_000) }).then(
     () => true,

@@ -1,11 +1,11 @@
-/** Each account has tasks of its own on this computer: another one that signs in sees none of them. */
+/** Storage of the engine's tasks. Each account has its own folder on this computer, so that another account sees none of them. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { sha256 } from "../common/sha256.ts";
 
 /**
- * Where the engine keeps the tasks of a token's account. The first account has the folder that earlier versions used for
- * everybody; the others have one beside it.
+ * Returns the folder for the account's tasks. The first account uses the folder in which earlier versions stored all tasks; each other
+ * account has its own folder in `agent-stores`.
  */
 export function engineStore(dataFolder: string, token: string): string {
   const account = sha256(token.split(":", 1)[0] ?? "").slice(0, 24);
@@ -18,15 +18,15 @@ export function engineStore(dataFolder: string, token: string): string {
   return readFileSync(owner, "utf8").trim() === account ? first : join(dataFolder, "agent-stores", account);
 }
 
-/** Whether the engine ended because it can't read its tasks any more. */
+/** Whether the engine exited because its database is damaged. */
 export const isStoreDamaged = (error: unknown) =>
   /file is not a database|disk image is malformed|SQLITE_(?:CORRUPT|NOTADB)/.test((error as Error).message);
 
-/** The engine makes a new store when it finds none. The old one stays beside it. */
+/** Moves a damaged database into a backup folder. The engine then creates a new one. */
 export function setStoreAside(store: string) {
   const folder = join(store, "opencode");
   const files = readdirSync(folder).filter((name) => /\.db(?:-\w+)?$/.test(name));
-  // Each window that waited for the engine hears of the failure.
+  // Another window may have moved the files already: each window that waited for the engine gets the error.
   if (!files.length) return;
   const aside = `damaged-${Date.now()}`;
   mkdirSync(join(folder, aside));
@@ -34,7 +34,7 @@ export function setStoreAside(store: string) {
   console.warn(`[velmo] the tasks could not be read; they are kept in ${join(folder, aside)}`);
 }
 
-/** Where the engine puts outputs that are too long for the conversation, for the agent to read there. */
+/** Folders in which the engine stores outputs that are too long for the conversation. The agent may read them. */
 export const longOutputFolders = (dataFolder: string, token: string) => [
   join(engineStore(dataFolder, token), "opencode", "tool-output"),
 ];

@@ -1,4 +1,4 @@
-/** What the rest of the shell may ask of the coding engine, and what it lends to it. */
+/** The interface of the coding engine for the rest of the application, and the types of the tools that it gets. */
 import type { EventEmitter } from "node:events";
 import type { BaseWindow } from "electron";
 import type { LocalStart } from "../bridge/records.ts";
@@ -6,20 +6,20 @@ import type { ToolSpec } from "../tools/tool-server.ts";
 
 export type EngineHeaders = { Authorization: string };
 
-/** One run of the engine: a new one has a new port and a new password. */
+/** One run of the engine. Each run has a new port and a new password. */
 export type RunningEngine = {
-  /** Scheme, host and port of its HTTP interface. */
+  /** Scheme, host and port of the engine's HTTP API. */
   origin: string;
-  /** Every request to it must carry these. */
+  /** Headers that every request to the engine needs. */
   headers: EngineHeaders;
-  /** The session token of the account it works for, for the product server alone. */
+  /** Session token of the account that the engine works for. Send it only to the product server. */
   token: string;
 };
 
 export type EngineEvents = {
-  /** The engine listens. Whoever follows it begins here. */
+  /** The engine accepts requests. Subscribe to its events from here on. */
   started: [engine: RunningEngine];
-  /** The engine is about to end, or its start was called off. Nothing may be asked of it any more. */
+  /** The engine is about to stop, or its start was cancelled. Send it no more requests. */
   stopped: [];
 };
 
@@ -29,12 +29,12 @@ export type McpEntry = { enabled: true; timeout?: number } & (
   | { type: "local"; command: string[]; environment: Record<string, string>; cwd?: string }
 );
 
-/** The tool sets the engine may be lent, in the order in which it is told of them. */
+/** Keys of the tool sets that the engine can get, in the order of its configuration. */
 export const MCP_KEYS = [
   "velmo_screenshots",
   "velmo_browser",
   "velmo_mobile",
-  // Velmo's own tools for the phone, such as sending it a file. `velmo_mobile` is the runtime that drives it.
+  // Velmo's own tools for the phone, such as sending a file to it. `velmo_mobile` is the runtime that controls the phone.
   "ooahz_gczmf",
   "velmo_preview",
   "velmo_build",
@@ -44,23 +44,23 @@ export const MCP_KEYS = [
 ] as const;
 export type McpEntries = Partial<Record<(typeof MCP_KEYS)[number], McpEntry>>;
 
-/** What a tool set may need to know of the run that it is started for. */
+/** The details of an engine run that a tool set may need when it starts. */
 export type EngineRun = {
   window: BaseWindow | null;
-  /** The road to the product server's models that needs no session token. */
+  /** Proxy to the product server's models that needs no session token. */
   proxy: { url: string; key: string };
 };
 
-/** A set of tools, served by a server of its own that is made anew for each run of the engine. */
+/** A set of tools with an MCP server of its own, which is recreated for each run of the engine. */
 export type LentTools = {
   key: keyof McpEntries;
-  /** What the log calls it when it does not start: the engine then runs without it. */
+  /** Name for the log if the tool set doesn't start. The engine then runs without it. */
   label: string;
   spec: ToolSpec;
-  /** How long the engine waits for one call, in ms. */
+  /** Timeout in ms for one call. */
   timeout?: number;
 };
-/** The general form, for tools that are no such server. `start` is called at each start of the engine, `close` at its end. */
+/** The general form, for tools that aren't served by `startToolServer`. `start` runs at each start of the engine, `close` at its end. */
 export type ToolSet = {
   label: string;
   start: (run: EngineRun) => Promise<{ entries: McpEntries; close?: () => Promise<void> }>;
@@ -68,23 +68,23 @@ export type ToolSet = {
 
 export type Engine = {
   /**
-   * The running engine, started when there is none. All who ask at once get the same one. Fails with the code
-   * `NEEDS_AUTH` when nobody is signed in and `OPENCODE_MISSING` when its program is not there.
+   * Returns the running engine, or starts it. Simultaneous callers get the same engine. Rejects with the code `NEEDS_AUTH` if nobody is
+   * signed in, and with `OPENCODE_MISSING` if the engine's program isn't found.
    */
   ensureCodeAgent: (window: BaseWindow | null) => Promise<RunningEngine>;
-  /** The same as an answer for the studio. */
+  /** Like `ensureCodeAgent`, but returns errors as a result for the studio. */
   startForStudio: (window: BaseWindow | null) => Promise<LocalStart>;
-  /** For who notices that the engine fell silent: when its process is gone, everybody hears that it stopped. */
+  /** Call this when the engine stops responding. If its process is gone, the `stopped` event is emitted. */
   checkEngine: () => Promise<void>;
-  /** Ends the engine, also one that is still starting. Completes when its processes are gone; never fails. */
+  /** Stops the engine, also while it is starting. Resolves when its processes are gone, and never rejects. */
   shutdownCodeAgent: () => Promise<void>;
-  /** The running engine's origin; null while none runs. */
+  /** Returns the running engine's origin, or null. */
   codeServerOrigin: () => string | null;
-  /** What a request to the running engine must carry; empty while none runs. */
+  /** Returns the headers for requests to the running engine, or an empty object. */
   engineHeaders: () => EngineHeaders | Record<string, never>;
-  /** Lends tools to the agent from the next start on. */
+  /** Adds tools for the agent, from the next start of the engine on. */
   lendTools: (tools: LentTools | ToolSet) => void;
-  /** The keys of the tool sets that the latest engine was given. */
+  /** Returns the keys of the tool sets that the latest engine was given. */
   lentTools: () => readonly string[];
   events: EventEmitter<EngineEvents>;
 };

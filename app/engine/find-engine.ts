@@ -5,16 +5,16 @@ import { dirname, join } from "node:path";
 export const OPENCODE_EXE = process.platform === "win32" ? "opencode.exe" : "opencode";
 
 type Places = {
-  /** A program named for development; only its folder counts. */
+  /** Path of a program for development. Only its folder is used. */
   override?: string;
-  /** The application's own folder, or its resources once installed. */
+  /** The application's folder, or its resources folder when installed. */
   shipped: string;
   home?: string;
   env?: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
 };
 
-/** Where the engine's program may be, the best place first. */
+/** Returns the folders that may contain the engine's program, in order of preference. */
 export function opencodeSearchDirs({
   override,
   shipped,
@@ -32,7 +32,7 @@ export function opencodeSearchDirs({
   ];
 }
 
-/** The folder that holds the engine's program; null when it is nowhere. */
+/** Returns the folder of the engine's program, or null if it isn't found. */
 export function engineFolder(places: Places): string | null {
   return opencodeSearchDirs(places).find((folder) => existsSync(join(folder, OPENCODE_EXE))) ?? null;
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { codeModelsFromCatalog, fetchCodeCatalog } from "./model-catalog.ts";
 
-test("takes the server's own models, each once, the first as the default", () => {
+test("uses only the server's own models, without duplicates, and the first one as the default", () => {
   const data = [
     { id: "other/big", name: "Big" },
     { id: " velmo/pro ", name: "Velmo Pro" },
@@ -19,7 +19,7 @@ test("takes the server's own models, each once, the first as the default", () =>
     expect(codeModelsFromCatalog(nothing)).toBeNull();
 });
 
-test("goes on without the list when the server refuses, talks nonsense or takes too long", async () => {
+test("returns null when the server rejects the request, sends invalid data or times out", async () => {
   const never: typeof fetch = (_url, init) =>
     new Promise((_resolve, reject) => init?.signal?.addEventListener("abort", () => reject(new Error("late"))));
   const answers = [async () => new Response("{}", { status: 401 }), async () => new Response(""), never];

@@ -1,4 +1,4 @@
-/** What the engine is told of a model. Without the two fields in the middle it takes it for text-only and drops pictures. */
+/** A model in the engine's configuration. Without `attachment` and `modalities`, the engine treats it as text-only and drops images. */
 export type CodeModel = {
   name: string;
   attachment: true;
@@ -9,8 +9,8 @@ export type CodeModels = Record<string, CodeModel>;
 export type CodeCatalog = { models: CodeModels; defaultModel: string };
 
 /**
- * In tokens. Before a chat gets longer than this, the engine sums it up and goes on. Without a limit it learns of the end from the
- * model's refusal, and then forgets all that the agent did since the last message.
+ * Context window and output limit in tokens. Before a chat exceeds the context window, the engine summarises it and continues. Without the
+ * limit, the engine notices only when the model rejects the request, and loses all of the agent's work since the last message.
  */
 const LIMIT = { context: 200_000, output: 32_000 };
 
@@ -21,13 +21,13 @@ export const codeModelEntry = (name: string): CodeModel => ({
   limit: LIMIT,
 });
 
-/** The model that every server offers, for when the list cannot be read. */
+/** The model that every server offers, used when the list can't be read. */
 export const FALLBACK_CODE_MODELS: CodeModels = { "velmo/pro": codeModelEntry("Velmo Pro") };
 export const FALLBACK_CODE_MODEL = "velmo/velmo/pro";
 
 const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 
-/** The server's list as the engine's models; null when it names none. The first is the default. */
+/** Converts the server's list into the engine's models, with the first as the default. Returns null if the list contains none. */
 export function codeModelsFromCatalog(catalog: unknown): CodeCatalog | null {
   const rows = (catalog as { data?: unknown } | null)?.data;
   if (!Array.isArray(rows)) return null;
@@ -42,7 +42,7 @@ export function codeModelsFromCatalog(catalog: unknown): CodeCatalog | null {
 
 type Options = { fetch?: typeof fetch; timeout?: number; signal?: AbortSignal };
 
-/** The models of the person's server; null when it does not say in time. Never fails. */
+/** Fetches the models of the person's server. Returns null after an error or a timeout. */
 export async function fetchCodeCatalog(proxyUrl: string, token: string, options: Options = {}): Promise<CodeCatalog | null> {
   const { fetch: get = fetch, timeout = 8_000, signal } = options;
   const late = AbortSignal.timeout(timeout);

@@ -1,4 +1,7 @@
-/** Files the engine's runs with the product server: when a task begins to work, and how that ended. No content of it. */
+/**
+ * Reports the engine's runs to the product server: when a task starts working, and how that ended. Reports contain nothing of the task's
+ * content.
+ */
 import { randomUUID } from "node:crypto";
 import type { TurnOutcome } from "../bridge/engine-events.ts";
 import type { Turns } from "./events/turns.ts";
@@ -17,7 +20,7 @@ const STATUS: Record<TurnOutcome, Outcome> = {
   interrupted: "cancelled",
 };
 
-/** A run is one turn of a task, its helpers' work included. */
+/** Creates a tracker for runs. A run is one turn of a task, including its subagents. */
 export function createCodeRunTracker(report: (report: RunReport) => void, makeId: () => string = randomUUID, now = Date.now) {
   const runs = new Map<string, string>();
   return {
@@ -32,22 +35,22 @@ export function createCodeRunTracker(report: (report: RunReport) => void, makeId
       if (!runId) return;
       runs.delete(task);
       const status = STATUS[outcome];
-      // The engine's own words may quote the person's work.
+      // Don't send the engine's error text: it may quote the person's work.
       report({ phase: "end", runId, status, ...(status === "failed" && { error: "Velmo Code hit an error and stopped." }) });
     },
   };
 }
 
 type Watch = {
-  /** Where the product server takes reports. */
+  /** URL for reports on the product server. */
   address: string;
-  /** The session token of the account that the engine works for now. */
+  /** Returns the session token of the account that the engine works for. */
   token: () => string;
   turns: Pick<Turns, "on">;
   onError: (error: Error) => void;
 };
 
-/** Reports the engine's runs in all its folders. A report that can't be delivered is told to `onError` and dropped. */
+/** Reports the engine's runs in all folders. A report that can't be delivered is passed to `onError` and dropped. */
 export function watchCodeRuns({ address, token, turns, onError }: Watch) {
   const runs = createCodeRunTracker((report) => {
     fetch(address, {

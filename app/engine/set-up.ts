@@ -21,12 +21,12 @@ type Collaborators = {
   uiUrl: string;
   appUrl: string;
   session: SessionStore;
-  /** The test flavour's engine reaches no public address. */
+  /** True for the test flavour, whose engine must not reach public addresses. */
   offline: boolean;
   devEnv: (name: string) => string | undefined;
-  /** The agent's instructions as they ship with the application. */
+  /** Path of the agent's instructions that ship with the application. */
   instructionsFile: string;
-  /** Local work: where it begins, and which folders the engine's existing tasks may keep. */
+  /** Functions of the local workspace that the engine needs, such as its start folder and its backups. */
   workspace: () => {
     startFolder: () => string;
     seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
@@ -34,13 +34,13 @@ type Collaborators = {
     previewRunAutoAllowed: (folder: string, anew: boolean) => boolean;
     agreeToRun: (folder: string) => void;
   };
-  /** Whether any server is saved. */
+  /** Whether the person has saved a server. */
   hasServers: () => boolean;
-  /** Told the account when another one, or none, is signed in. */
+  /** Called with the account when it changes, or with null after a sign-out. */
   identify: (account: string | null) => void;
 };
 
-/** The coding engine of this application: for the account that is signed in, until it signs out or the shell ends. */
+/** Creates the application's coding engine. It runs for the account that is signed in, until the sign-out or the end of the application. */
 export function setUpEngine(collaborators: Collaborators) {
   const { windows, uiUrl, appUrl, session, offline, devEnv, workspace, identify } = collaborators;
   const dataFolder = app.getPath("userData");
@@ -66,7 +66,7 @@ export function setUpEngine(collaborators: Collaborators) {
       code: devEnv("VELMO_CODE_PROXY_URL") ?? `${appUrl}/api/code/v1`,
       phone: `${appUrl}/api/code/phone/v1`,
     },
-    // The person's own engine may have models of other providers.
+    // Use only Velmo's models: the variables may be meant for an engine of the person's own, with other providers.
     modelOverride: [process.env.VELMO_CODE_MODEL, process.env.OPENCODE_MODEL].find((id) => id?.startsWith("velmo/")) ?? null,
     offline,
     readToken: tokens.readAuthToken,
@@ -97,26 +97,26 @@ export function setUpEngine(collaborators: Collaborators) {
     address: `${appUrl}/api/agent-runs`,
     token: () => workingFor,
     turns: supervised.feed.turns,
-    onError: (error) => console.warn("[velmo] could not file a Code run:", error.message),
+    onError: (error) => console.warn("[velmo] could not report an engine run:", error.message),
   });
 
   return {
     ...engine,
     ...supervised,
-    /** The application's last run ended before its engine did. */
+    /** Whether the application's last run ended before its engine did. */
     brokeOff,
     scopeMessage,
     currentCodeProject,
-    /** What a task is called. */
+    /** Returns the title of a task. */
     titleOf: async (task: string) =>
       localTaskTitle((await supervised.client.call<{ title?: string }>("GET", sessionRoute(task)))?.title),
     readAuthToken: tokens.readAuthToken,
-    /** Compares the engine's account with the one a window shows, and ends the engine of any other. */
+    /** Reads the account that a window shows, and ends the engine if it belongs to another one. */
     async lookAtToken(window: BaseWindow) {
       const token = await tokens.readAuthToken(window);
       if (!window.isDestroyed()) holdTo(token);
     },
-    /** The same at once, when the studio has just signed in or out. */
+    /** Does the same immediately after the studio signed in or out. */
     accountChanged() {
       const token = session.get();
       if (!token) tokens.forget();

@@ -15,17 +15,17 @@ test.each([
   [null, 4096, false],
 ])("%s on %i: %s", (command, port, stale) => expect(isStaleServeCommand(command, port)).toBe(stale));
 
-describe.skipIf(process.platform === "win32")("the note of an engine", () => {
+describe.skipIf(process.platform === "win32")("the record of an engine", () => {
   const folder = mkdtempSync(join(tmpdir(), "velmo-note-"));
   const file = join(folder, "code-server.json");
   const { rememberCodeServer, cleanupStaleOpencodeServe, forget } = createEngineNote(file);
-  /** A stand-in by the engine's name that runs a command in another process group. */
+  /** Starts a fake engine that runs a command in another process group. */
   function engine(port: number, { stubborn = false } = {}) {
     const script = `${stubborn ? 'trap "" TERM; ' : ""}(exec setsid sleep ${port}) & wait; wait`;
     return spawn("sh", ["-c", `${script} # opencode serve --hostname=127.0.0.1 --port=${port}`], { stdio: "ignore" });
   }
 
-  test("ends that engine, whatever it runs, and no other", async () => {
+  test("ends that engine with its child processes, and no other engine", async () => {
     const [port, other] = [await freePort(), await freePort()];
     const [left, own] = [engine(port, { stubborn: true }), engine(other)];
     await new Promise((resolve) => setTimeout(resolve, 100));
@@ -39,7 +39,7 @@ describe.skipIf(process.platform === "win32")("the note of an engine", () => {
     await expect.poll(() => own.signalCode).toBe("SIGTERM");
   });
 
-  test("stays when it names another engine, or none", async () => {
+  test("stays if it contains another port or an invalid one", async () => {
     rememberCodeServer(4097);
     forget(4096);
     expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({ port: 4097, startedBy: process.pid });

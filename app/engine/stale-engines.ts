@@ -1,4 +1,7 @@
-/** Engines are known by the port that was noted for them: no engine of the person's own, or of another build, is touched. */
+/**
+ * Ends engines that an earlier run left behind. An engine is identified by its recorded port, so that the person's own engines and those of
+ * other builds aren't touched.
+ */
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { endProcesses, endWindowsTree, listProcesses } from "../programs/processes.ts";
 
@@ -6,24 +9,24 @@ const GRACE = 2_000;
 
 const isPort = (port: number) => Number.isInteger(port) && port > 0;
 
-/** Whether a command line is an engine serving on that port. */
+/** Whether a command line belongs to an engine that serves on this port. */
 export function isStaleServeCommand(command: unknown, port: number): boolean {
   if (typeof command !== "string" || !isPort(port)) return false;
   return new RegExp(`opencode(\\.exe)?"? serve .*--port=${port}( |$)`, "i").test(command);
 }
 
-/** The engines on a port and every process below them: the commands that the agent runs are groups of their own. */
+/** Returns the processes of the engine on a port with all their descendants. The agent's commands have process groups of their own. */
 async function enginesOn(port: number): Promise<number[]> {
   const all = await listProcesses();
   const found = all.filter(({ pid, cmd }) => pid !== process.pid && isStaleServeCommand(cmd, port)).map(({ pid }) => pid);
-  // The list grows while it is walked: children of children follow.
+  // The array grows during the loop, so that all descendants are found.
   for (const engine of found) {
     for (const { pid, ppid } of all) if (ppid === engine && !found.includes(pid)) found.push(pid);
   }
   return found;
 }
 
-/** Ends the engine on a port with everything it runs, and waits until it is gone. Never fails. */
+/** Ends the engine on a port with all its descendants, and waits until they are gone. Never rejects. */
 export async function stopEnginesOn(port: number) {
   try {
     const found = await enginesOn(port);
@@ -34,7 +37,7 @@ export async function stopEnginesOn(port: number) {
   }
 }
 
-/** The note by which a later start finds an engine that outlived its shell. */
+/** Records the engine's port in a file, so that a later start can end an engine that outlived the application. */
 export function createEngineNote(file: string) {
   function notedPort(): number | null {
     try {
@@ -45,7 +48,7 @@ export function createEngineNote(file: string) {
     }
   }
 
-  /** Removes the note, unless it names another engine by now. */
+  /** Deletes the record, unless it already contains the port of another engine. */
   function forget(port: number) {
     if (notedPort() === port) rmSync(file, { force: true });
   }
@@ -55,12 +58,12 @@ export function createEngineNote(file: string) {
       try {
         writeFileSync(file, JSON.stringify({ port, startedBy: process.pid }), { mode: 0o600 });
       } catch {
-        // Then a later start cannot find this engine; this one can still run.
+        // Continue without the record: only a later start needs it to find this engine.
       }
     },
     forget,
     isThere: () => notedPort() !== null,
-    /** Ends the engine that the note names. Never fails. */
+    /** Ends the recorded engine. Never rejects. */
     async cleanupStaleOpencodeServe() {
       const port = notedPort();
       if (port === null) return;

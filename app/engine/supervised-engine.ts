@@ -1,4 +1,4 @@
-/** The engine together with what holds it to the person's word: the judge of its calls, its commands, and Stop. */
+/** The engine together with everything that controls it: the tool policy, the agent's commands, and Stop. */
 import { join } from "node:path";
 import { createEngineClient, type EngineAccess } from "./client.ts";
 import { createCommands } from "./commands/commands.ts";
@@ -68,14 +68,14 @@ export function createSupervisedEngine(given: Settings) {
   });
   return {
     host,
-    /** Calls to the running engine. */
+    /** HTTP client for the running engine. */
     client,
-    /** What the engine does: its events, and where each task's turn begins and ends. */
+    /** The engine's events, and the beginning and end of each task's turn. */
     feed,
-    /** What the agent asks to be allowed. */
+    /** The agent's permission requests. */
     requests,
     stops,
-    /** What a task's commands started and what still runs, by the commands; also what they left in the background. */
+    /** Processes that a task's commands started and that still run, also in the background, listed by command. */
     programs: {
       running: async (task: string) => (await commands.running(feed.turns.sessionsOf(task))).map(({ label }) => label),
       end: (task: string) => commands.endLeft(feed.turns.sessionsOf(task)),

@@ -1,4 +1,4 @@
-/** Stop means stop: from the person's click on, no file of the task changes and none of its commands starts. */
+/** Stops tasks. After the person clicks Stop, no file of the task changes and none of its commands starts. */
 import { setTimeout as pause } from "node:timers/promises";
 import { isRecord } from "../common/is-record.ts";
 import { type EngineClient, sessionRoute } from "./client.ts";
@@ -6,10 +6,13 @@ import type { Commands } from "./commands/commands.ts";
 import type { Turns } from "./events/turns.ts";
 import type { Requests } from "./permissions/permission-requests.ts";
 
-/** A folder of the engine is ready when each of these has answered. Hanging up on one, or a stop before, breaks the folder. */
+/**
+ * Requests that all succeed once the engine has loaded a folder. If one of them is cancelled, or the task was stopped while the folder was
+ * loading, the folder stays broken.
+ */
 const FOLDER_PARTS = ["/config/providers", "/mcp", "/experimental/tool/ids", "/skill", "/command", "/agent"];
 const BETWEEN_LOOKS = 40;
-/** An engine that does not answer any more is not waited for. */
+/** Timeout in ms for stopping a task, in case the engine doesn't finish. */
 const PATIENCE = 60_000;
 
 type Collaborators = {
@@ -22,13 +25,13 @@ type Statuses = Record<string, { type?: string } | undefined>;
 
 export function createTaskCancellation({ client, turns, requests, commands }: Collaborators) {
   const underWay = new Map<string, Promise<void>>();
-  /** Tasks that were seen at work after their last look. */
+  /** Stopped tasks that started working again since the last abort. */
   const resisting = new Set<string>();
 
-  /** Folders that this engine has set up: nothing breaks them any more. */
+  /** Folders that this engine has loaded. They can't break any more. */
   const ready = new Set<string>();
 
-  /** Waits until the engine has set a folder up, and sets it up anew when an earlier start was broken off. */
+  /** Waits until the engine has loaded a folder, and reloads the folder if loading it was interrupted before. */
   async function settle(dir: string | null) {
     if (ready.has(dir ?? "")) return;
     await setUp(dir);
@@ -46,7 +49,7 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
         ),
       );
     if ((await look()).every(Boolean)) return;
-    console.warn(`[velmo] the engine could not work in ${dir} any more: setting it up anew`);
+    console.warn(`[velmo] the engine could not work in ${dir} any more: reloading the folder`);
     await client.call("POST", "/instance/dispose", { dir });
     await look();
   }
@@ -76,21 +79,21 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
     }
   }
 
-  /** Stops a task with all its helpers, and completes when none of them works any more. */
+  /** Stops a task with all its subagents. Resolves when none of them works any more. */
   function stop(session: string, dir: string | null = null): Promise<void> {
     const task = turns.taskOf(session);
     turns.hold(task);
     const known = underWay.get(task);
     if (known) return known;
     const stopping = end(task, turns.folders.folderOf(task, dir))
-      // An engine that is gone works on nothing.
+      // If the engine has ended, nothing is left to stop.
       .catch((error) => console.warn(`[velmo] stopping ${task}:`, (error as Error).message))
       .finally(() => underWay.delete(task));
     underWay.set(task, stopping);
     return stopping;
   }
 
-  // A message that was on its way when the person pressed Stop, or a helper's last word to its agent.
+  // A message was already on its way when the person clicked Stop, or a subagent sent its last result to its parent.
   turns.on("resisted", (task) => {
     resisting.add(task);
     void stop(task);
@@ -101,10 +104,10 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
   });
 
   return {
-    /** The engine ended: the next one knows no folder yet. */
+    /** Forgets all folders after the engine ended. */
     clear: () => ready.clear(),
     stop,
-    /** Before the person's next message: waits for a stop that is under way, and for the folder. */
+    /** Call this before the person's next message. Waits until a running stop has finished and the folder is loaded. */
     async readyFor(session: string, dir: string | null) {
       const task = turns.taskOf(session);
       while (underWay.has(task)) await underWay.get(task);

@@ -45,7 +45,7 @@ test.each<[string | undefined, string | null]>([
     "code/x",
     undefined,
   ].map((target): [string | undefined, null] => [target, null]),
-])("%s leads to %s", (target, address) => expect(upstreamUrl(routes, target)).toBe(address));
+])("the target %s leads to %s", (target, address) => expect(upstreamUrl(routes, target)).toBe(address));
 
 test.each([
   ["an earlier key", "/code/models", { headers: { authorization: "Bearer abc" } }, 401, "unauthorized"],
@@ -53,14 +53,14 @@ test.each([
   ["another method", "/code/models", { method: "PUT" }, 405, "method not allowed"],
   ["a path outside", "/code/%2e%2e%2fx", {}, 404, "not found"],
   ["too much", "/code/x", { method: "POST", body: Buffer.alloc(50 * 1024 * 1024 + 1) }, 413, "request too large"],
-])("refuses %s", async (_what, path, init: RequestInit, status, sentence) => {
+])("rejects %s", async (_what, path, init: RequestInit, status, sentence) => {
   received = undefined;
   const response = await ask(path, init);
   expect([response.status, await message(response)]).toEqual([status, sentence]);
   expect(received).toBeUndefined();
 });
 
-test("brings the person's token to the server, and neither cookies nor packed bytes back", async () => {
+test("adds the person's token to the request, and removes cookies and compression from the response", async () => {
   answer = (_request, response) => {
     response.writeHead(200, { "content-encoding": "gzip", "set-cookie": "a=b", "x-model": "pro" });
     response.end(gzipSync("hello"));
@@ -87,7 +87,7 @@ test.each([
   ["an error of its own", 503, '{"error":{"message":"Busy."}}', 503, "Busy."],
   ["an endless text", 400, `{"error":{"message":"${"x".repeat(5_000)}"}}`, 400, generic(400)],
   ["nothing", 404, "null", 404, generic(404)],
-])("a failure with %s (%i) is put in words", async (_what, status, body, passed, sentence) => {
+])("an error response with %s (%i) becomes a readable message", async (_what, status, body, passed, sentence) => {
   answer = (_request, response) => response.writeHead(status).end(body);
   const response = await ask("/code/models");
   expect([response.status, await message(response)]).toEqual([passed, sentence]);
@@ -99,7 +99,7 @@ describe("a streamed answer", () => {
     response.write("data: one\n\n");
   };
 
-  test("arrives as it is made, and ends with a readable event when the server breaks off", async () => {
+  test("is forwarded while it is generated, and ends with a readable event if the server disconnects", async () => {
     let breakOff = () => {};
     let half = (_text: string) => {};
     answer = (request, response) => {
@@ -109,7 +109,7 @@ describe("a streamed answer", () => {
     };
     const reader = (await ask("/code/chat/completions")).body?.pipeThrough(new TextDecoderStream()).getReader();
     expect((await reader?.read())?.value).toBe("data: one\n\n");
-    // The break may come in the middle of an event.
+    // The connection may break in the middle of an event.
     half("data: tw");
     await new Promise((resolve) => setTimeout(resolve, 50));
     breakOff();
@@ -128,15 +128,18 @@ describe("a streamed answer", () => {
     ["nothing at all", "", false],
     ["half of it", event({ content: "Hi" }, null), false],
     ["calls that never came", event({}, "tool_calls"), false],
-  ])("that ends with %s is whole, or said to be broken: the engine would ask again without end", async (_what, sent, isWhole) => {
-    for (const end of ["data: [DONE]\n\n", ""]) {
-      answer = (_request, response) => response.writeHead(200, { "content-type": "text/event-stream" }).end(sent + end);
-      const text = await (await ask("/code/chat/completions")).text();
-      expect(text.startsWith(sent)).toBe(true);
-      expect(text.includes("broke off")).toBe(!isWhole);
-      expect(text.includes("[DONE]")).toBe(isWhole && end !== "");
-    }
-  });
+  ])(
+    "that ends with %s is complete or reported as interrupted, because the engine would retry forever",
+    async (_what, sent, isWhole) => {
+      for (const end of ["data: [DONE]\n\n", ""]) {
+        answer = (_request, response) => response.writeHead(200, { "content-type": "text/event-stream" }).end(sent + end);
+        const text = await (await ask("/code/chat/completions")).text();
+        expect(text.startsWith(sent)).toBe(true);
+        expect(text.includes("broke off")).toBe(!isWhole);
+        expect(text.includes("[DONE]")).toBe(isWhole && end !== "");
+      }
+    },
+  );
 
   const wish = { role: "user", content: "Add tea" };
   const reminder = { role: "user", content: "Remember the plan" };
@@ -146,14 +149,14 @@ describe("a streamed answer", () => {
     ["says a word", [wish], event({ content: "\n" }, null) + event({ content: '"' }, null), false],
     ["has nothing to add to its work", [wish, { role: "tool" }], "", false],
     ["has nothing to say to a reminder", [wish, { role: "tool" }, reminder], "", false],
-  ])("that %s is told as what it is", async (_what, messages, said, isEmpty) => {
+  ])("that %s is reported as empty only if it is", async (_what, messages, said, isEmpty) => {
     const sent = `${said}${event({}, "stop")}data: [DONE]\n\n`;
     answer = (_request, response) => response.writeHead(200, { "content-type": "text/event-stream" }).end(sent);
     const text = await (await ask("/code/chat/completions", { method: "POST", body: JSON.stringify({ messages }) })).text();
     expect(text.includes("gave an empty answer")).toBe(isEmpty);
   });
 
-  test("ends at the server when the client hangs up", async () => {
+  test("ends at the server when the client disconnects", async () => {
     const over = new Promise((resolve) => {
       answer = (request, response) => {
         stream(request, response);
@@ -167,7 +170,7 @@ describe("a streamed answer", () => {
     await over;
   });
 
-  test("is taken from the server no faster than the client reads it", async () => {
+  test("is read from the server no faster than the client reads it", async () => {
     let sent = 0;
     answer = (_request, response) => {
       const more = () => {
@@ -186,7 +189,7 @@ describe("a streamed answer", () => {
   });
 });
 
-test("says so when the server cannot be reached, and does not start without a token or a web address", async () => {
+test("reports an unreachable server, and doesn't start without a token or an http URL", async () => {
   const lost = await startTokenProxy(TOKEN, { code: "http://127.0.0.1:1/v1" });
   const response = await fetch(`${lost.url}/code/models`, { headers: { authorization: lost.key } });
   expect([response.status, await message(response)]).toEqual([502, "Velmo could not be reached."]);

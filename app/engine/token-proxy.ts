@@ -19,15 +19,15 @@ const KEPT_FROM_SERVER = new Set(
 );
 const KEPT_FROM_CLIENT = new Set("content-encoding content-length transfer-encoding connection keep-alive set-cookie".split(" "));
 
-/** Where each first segment of a path leads: the address of a model service. */
+/** Maps the first segment of a path to the URL of a model service. */
 export type Routes = Record<string, string>;
-/** Whether a task was stopped: by the engine's session that calls, and the one that opened it. */
+/** Whether a task was stopped, by the engine session that sends the request and its parent session. */
 export type IsHeld = (session: string, opener: string | undefined) => boolean;
 export type TokenProxy = { url: string; key: string; close: () => Promise<void> };
 
 /**
- * Carries model calls of this computer to the person's server with the session token, which the callers never see: they
- * have a key that opens nothing but these routes, and only until `close`.
+ * Loopback proxy that forwards model requests of local programs to the person's server and adds the session token. The programs never see
+ * the token. Their key is valid only for these routes, until `close`.
  */
 export async function startTokenProxy(
   token: string,
@@ -52,7 +52,8 @@ export async function startTokenProxy(
     response.once("close", () => hungUp.abort());
     if (response.destroyed) return;
     const held = () => isHeld(headerOf(request, "x-session-id"), headerOf(request, "x-parent-session-id") || undefined);
-    // A stopped agent hears nothing more, so it does nothing more. The engine hangs up once it has understood.
+    // Delay the request while its task is stopped: without an answer the agent does nothing. The engine disconnects when it has processed
+    // the stop.
     if (body?.includes('"tools"')) await whileHeld(held, response);
     if (response.destroyed) return;
     let upstream: IncomingMessage;
@@ -81,7 +82,7 @@ export async function startTokenProxy(
     return new Promise((resolve, reject) => {
       const sent = (target.startsWith("https:") ? https : http).request(target, options, resolve);
       sent.on("error", (error: NodeJS.ErrnoException) => {
-        // The server had closed the kept connection just before it was used again: nothing reached it.
+        // Retry: the server had closed this idle keep-alive connection, so the request never arrived.
         if (sent.reusedSocket && error.code === "ECONNRESET") resolve(ask(target, request, body, signal));
         else reject(error);
       });
@@ -96,7 +97,7 @@ export async function startTokenProxy(
   return { url: server.url, key, close: server.close };
 }
 
-/** The address behind a request's target; null for everything that is not plainly below one of the routes. */
+/** Returns the upstream URL for a request, or null if its path isn't clearly below one of the routes (path traversal). */
 export function upstreamUrl(routes: Routes, target: unknown): string | null {
   if (typeof target !== "string" || !target.startsWith("/")) return null;
   const mark = target.indexOf("?");
@@ -118,7 +119,7 @@ function refuse(response: ServerResponse, status: number, message: string) {
   if (!response.destroyed) sendJson(response, status, errorBody(message));
 }
 
-/** Waits until the task may go on, or the engine hung up. */
+/** Waits until the task may continue or the engine disconnects. */
 async function whileHeld(held: () => boolean, response: ServerResponse) {
   while (held() && !response.destroyed) await pause(100);
 }
@@ -142,7 +143,7 @@ async function passBack(upstream: IncomingMessage, response: ServerResponse, hel
   const headers = Object.entries(upstream.headers).filter(([name]) => !KEPT_FROM_CLIENT.has(name));
   response.writeHead(status, Object.fromEntries(headers));
   if (start) return response.end(start);
-  // An event stream's first word may take long: its reader should know by then that it was accepted.
+  // Send the headers now: the first event of a stream may take long, and the client should know that the request was accepted.
   response.flushHeaders();
   const isStream = /event-stream/i.test(String(upstream.headers["content-type"]));
   const whole = isStream ? check : null;
@@ -167,8 +168,8 @@ async function passBack(upstream: IncomingMessage, response: ServerResponse, hel
 }
 
 /**
- * What ends an answer that is not whole. The engine asks again, without end, after everything that sounds as if it would pass;
- * in this form it takes the sentence as the last word.
+ * Returns the last event for an answer that is incomplete. The engine retries forever after errors that look temporary; with the code
+ * `invalid_prompt` it shows the message and stops.
  */
 function lastWord(message: string): string {
   const inner = JSON.stringify({ type: "error", error: { code: "invalid_prompt", message } });
@@ -178,8 +179,8 @@ const BROKEN_OFF = lastWord("The model’s answer broke off before it was comple
 const EMPTY = lastWord("The model gave an empty answer. Press Try again to ask once more.");
 
 /**
- * Follows a streamed answer: the engine takes an end without a reason, or one that promises calls and has none, as a reason to ask
- * again, and an answer without a word as the end of the work.
+ * Checks a streamed answer for two faults. The engine would retry forever after an answer that ends without a reason, or that announces
+ * tool calls and contains none. It would take an empty answer for the end of the work.
  */
 function createAnswerCheck(request: Buffer | undefined) {
   let complete = false;
@@ -193,7 +194,7 @@ function createAnswerCheck(request: Buffer | undefined) {
     return calls || words || !opensTurn(request) ? null : EMPTY;
   };
   return {
-    /** False for the mark of the end, which waits until the answer is known to be whole. */
+    /** Returns false for the end marker `[DONE]` of an incomplete answer, which `rest` replaces with an error. */
     take(chunk: Buffer): boolean {
       const text = chunk.toString("utf8");
       calls ||= /"tool_calls"\s*:\s*\[\s*\{/.test(text);
@@ -212,14 +213,17 @@ function createAnswerCheck(request: Buffer | undefined) {
   };
 }
 
-/** Whether a request to the model brings what the person says, and nothing that was done about it. */
+/** Whether a model request ends with the person's message, not with tool results. */
 function opensTurn(request: Buffer | undefined): boolean {
   const { messages = [] } = JSON.parse(request?.toString("utf8") || "{}") as { messages?: { role: string }[] };
   const before = messages.findLast(({ role }) => role !== "user");
   return messages.at(-1)?.role === "user" && before?.role !== "tool";
 }
 
-/** An event is of use only when it is whole: half a line, left by a server that breaks off, would spoil the last event. */
+/**
+ * Splits a stream at line ends. If the server disconnects in the middle of a line, the incomplete line would corrupt the error event that
+ * follows.
+ */
 async function* wholeLines(body: Readable): AsyncGenerator<Buffer> {
   const held: Buffer[] = [];
   for await (const chunk of body as AsyncIterable<Buffer>) {
@@ -239,7 +243,7 @@ const drained = (response: ServerResponse) =>
     response.once("drain", go).once("close", go);
   });
 
-/** A failure's whole text; null when it is longer than any that is passed on, or breaks off. */
+/** Returns the body of an error response, or null if it is too long or incomplete. */
 async function readError(body: Readable): Promise<Buffer | null> {
   const chunks: Buffer[] = [];
   let size = 0;
@@ -256,7 +260,7 @@ async function readError(body: Readable): Promise<Buffer | null> {
   return whole.toString("utf8").length > MAX_ERROR ? null : whole;
 }
 
-/** The sentence to put in place of a failure that the engine could not show; null when it can. */
+/** Returns a readable message for an error response that the engine can't display, or null if it can. */
 function restatedFailure(body: Buffer | null, status: number): string | null {
   let said: unknown;
   try {
@@ -264,7 +268,7 @@ function restatedFailure(body: Buffer | null, status: number): string | null {
     if (typeof error?.message === "string" && error.message) return null;
     said = typeof error === "string" ? error : message;
   } catch {
-    // Not JSON: a page of something between here and the model.
+    // The body isn't JSON, such as the error page of a proxy.
   }
   const sentence = typeof said === "string" ? said.trim().slice(0, MAX_SENTENCE) : "";
   return sentence || `Velmo’s model service answered with an error (HTTP ${status}). Please try again.`;

@@ -32,11 +32,11 @@ test.each([
   ["報".repeat(85), ".pdf", `${"報".repeat(66)}.pdf`],
   ["report", ".tar.gz", "report"],
   ["report", "pdf", "report"],
-])("%j with %j is saved as %j", (name, extension, expected) => {
+])("%j with the extension %j is saved as %j", (name, extension, expected) => {
   expect(withExtension(sanitizeFileName(name), readExtension(extension))).toBe(expected);
 });
 
-test("proposes the first free name", () => {
+test("suggests the first free name", () => {
   const taken = (last: number) => (path: string) => {
     const number = /^report(?: \((\d+)\))?\.pdf$/.exec(basename(path))?.[1] ?? "0";
     return Number(number) <= last;
@@ -59,21 +59,21 @@ test.each([
   expect(placeFor(join("/home/me", chosen), wanted)).toEqual({ target: join("/home/me", name), overwrite });
 });
 
-test("a failure names the system that it happened on", () => {
+test("an error message names the operating system", () => {
   const said = (code: string, platform: NodeJS.Platform) => describeWriteError({ code }, "/home/me/a.pdf", platform);
   expect(said("EACCES", "win32")).toMatch(/^Windows did not allow writing "a.pdf"/);
   expect(said("EACCES", "linux")).toMatch(/^The computer did not allow writing "a.pdf"/);
   expect(said("ENAMETOOLONG", "darwin")).toMatch(/too long for this computer/);
 });
 
-describe("writing", () => {
+describe("writing a file", () => {
   let folder: string;
   beforeEach(() => {
     folder = mkdtempSync(join(tmpdir(), "velmo-exports-"));
   });
   afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-  test("keeps a link, and who may read the file", async () => {
+  test("preserves links and file permissions", async () => {
     const target = join(folder, "report.pdf");
     writeFileSync(target, "before");
     chmodSync(target, 0o600);
@@ -83,7 +83,7 @@ describe("writing", () => {
     expect(statSync(target).mode & 0o777).toBe(0o600);
   });
 
-  test("replaces a file by a whole one only, and leaves nothing else behind", async () => {
+  test("replaces a file atomically, and leaves no temporary files", async () => {
     const target = join(folder, "report.pdf");
     writeFileSync(target, "before");
     await expect(writeFileAtomically(target, "text")).rejects.toThrow("did not arrive as file data");
@@ -103,7 +103,7 @@ describe("writing", () => {
     expect(readdirSync(folder)).toEqual(["report.pdf", "taken.pdf"]);
   });
 
-  test("clears away what an interrupted save left, but not a save under way", async () => {
+  test("deletes temporary files of interrupted saves, but not of running ones", async () => {
     writeFileSync(join(folder, "old.pdf.0123abcd.velmo-partial"), "half");
     const writing = writeFileAtomically(join(folder, "new.pdf"), Buffer.alloc(8_000_000, 1));
     while (!readdirSync(folder).some((name) => name.startsWith("new.pdf"))) await new Promise((resolve) => setImmediate(resolve));
@@ -115,7 +115,7 @@ describe("writing", () => {
   test.each([
     [new Uint8Array(), "The export came back empty (0 bytes), so nothing was saved."],
     [[1, 2], "The export did not arrive as file data, so nothing was saved."],
-  ])("refuses %j", (bytes, message) => {
+  ])("rejects %j", (bytes, message) => {
     expect(() => toBuffer(bytes)).toThrow(message);
   });
 });

@@ -5,15 +5,18 @@ const EXTENSION = /(?<=[^/\\])\.[a-z0-9]{1,10}$/i;
 const FORBIDDEN = /[<>:"/\\|?*\u0000-\u001f]/g;
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)[0-9¹²³])$/i;
 const LONGEST_BASE = 150;
-/** Many disks take names of 255 bytes, and some letters need four. A number, an extension and a save's own ending still fit. */
+/**
+ * Maximum length in bytes. Many file systems allow 255 bytes, and some characters need four. The rest is for a number, the extension and
+ * the suffix of the temporary file.
+ */
 const MAX_BYTES = 200;
 
-/** A dot with 1 to 10 letters or digits, in lower case; none for anything else. */
+/** Returns a valid extension in lower case: a dot with 1 to 10 letters or digits. Returns "" for anything else. */
 export function readExtension(value: unknown): string {
   return typeof value === "string" && /^\.[a-z0-9]{1,10}$/i.test(value) ? value.toLowerCase() : "";
 }
 
-/** Without the dashes, dots and blanks at both ends. */
+/** Removes dashes, dots and spaces from both ends. */
 function bare(text: string): string {
   const isEdge = (at: number) => /[-.\s]/.test(text.charAt(at));
   let start = 0;
@@ -26,11 +29,14 @@ function bare(text: string): string {
 function cut(text: string, more: number): string {
   let short = text.slice(0, LONGEST_BASE + more);
   while (Buffer.byteLength(short) > MAX_BYTES + more) short = short.slice(0, -1);
-  // A letter made of two halves must not lose one of them.
+  // Don't split a surrogate pair.
   return short.replace(/[\uD800-\uDBFF]$/, "");
 }
 
-/** A file name that every platform accepts, as close to the text as possible; `more` is the room for a number at its end. */
+/**
+ * Returns a file name that is valid on every platform and as close to the text as possible. `more` is the number of extra characters for a
+ * number at the end.
+ */
 export function sanitizeFileName(value: unknown, fallback = "export", more = 0): string {
   const text = String(value ?? "").normalize("NFC");
   const extension = EXTENSION.exec(text)?.[0] ?? "";
@@ -49,7 +55,7 @@ export function withExtension(name: string, extension: string): string {
   return name.endsWith(extension) ? name : name + extension;
 }
 
-/** The first free one of "name.pdf", "name (1).pdf", "name (2).pdf" and so on; the one numbered 999 when all are taken. */
+/** Returns the first free path of "name.pdf", "name (1).pdf", "name (2).pdf" and so on, or the one with 999 if all are taken. */
 export function uniquePath(folder: string, name: string, exists: (path: string) => boolean): string {
   const dot = name.lastIndexOf(".");
   const [base, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];
@@ -60,7 +66,10 @@ export function uniquePath(folder: string, name: string, exists: (path: string) 
 
 type Wanted = { suggested: string; extension: string; exists: (path: string) => boolean };
 
-/** Where a file goes that the person gave this path. What is there already is replaced only under the name they agreed to. */
+/**
+ * Returns where to save a file for the path that the person chose. An existing file is overwritten only if the person confirmed exactly
+ * this name.
+ */
 export function placeFor(chosen: string, { suggested, extension, exists }: Wanted): { target: string; overwrite: boolean } {
   const folder = dirname(chosen);
   const name = withExtension(sanitizeFileName(basename(chosen), suggested, " (999)".length), extension);

@@ -1,2 +1,2 @@
-/** What people saved from the studio since the start, by its path. Only these are shown in their folder when a page asks. */
+/** Paths of the files that the person saved since the start. A page may only reveal these in their folder. */
 export const savedFiles = new Set<string>();

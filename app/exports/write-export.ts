@@ -6,10 +6,10 @@ import { replaceFile } from "../common/atomic-write.ts";
 export const PARTIAL_SUFFIX = ".velmo-partial";
 export const MAX_SAVE_BYTES = 1024 ** 3;
 
-/** A failure whose message is meant for the person who saves. */
+/** An error whose message is shown to the person. */
 export class SaveError extends Error {}
 
-/** The bytes of an export; fails with a sentence when there are none, too many, or something else. */
+/** Validates the data of an export. Throws a sentence if it is empty, too large or not binary. */
 export function toBuffer(bytes: unknown): Buffer {
   const isBuffer = bytes instanceof ArrayBuffer;
   if (!isBuffer && !(bytes instanceof Uint8Array))
@@ -19,7 +19,7 @@ export function toBuffer(bytes: unknown): Buffer {
   return isBuffer ? Buffer.from(bytes) : Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }
 
-/** What a person can do about a file that could not be written. */
+/** Returns an error message that tells the person what to do. */
 export function describeWriteError(error: unknown, target: string, platform = process.platform): string {
   const { code, message } = error as NodeJS.ErrnoException;
   const name = basename(target);
@@ -44,13 +44,13 @@ export function describeWriteError(error: unknown, target: string, platform = pr
   }
 }
 
-/** The temporary files of saves under way, which no clean-up may take away. */
+/** Temporary files of running saves, which the clean-up must not delete. */
 const underWay = new Set<string>();
 
-/** Writes the whole file or none of it, and gives its size. Without `overwrite` it fails where something has that name. */
+/** Writes a file atomically and returns its size. Without `overwrite` it rejects if the file exists. */
 export async function writeFileAtomically(place: string, bytes: unknown, { overwrite = true } = {}): Promise<number> {
   const data = toBuffer(bytes);
-  // A link stays one, and a private file private.
+  // Write to the target of a link, and preserve the file's permissions.
   const target = overwrite ? await realpath(place).catch(() => place) : place;
   const before = overwrite ? await stat(target).catch(() => null) : null;
   const temporary = `${target}.${randomBytes(4).toString("hex")}${PARTIAL_SUFFIX}`;
@@ -74,7 +74,7 @@ export async function writeFileAtomically(place: string, bytes: unknown, { overw
   }
 }
 
-/** Removes what saves that a quit or a crash cut short left in the folder, and gives the names. */
+/** Deletes temporary files that interrupted saves left in the folder, and returns their names. */
 export async function removeLeftoverPartials(folder: string): Promise<string[]> {
   const names = (await readdir(folder).catch(() => [])).filter(
     (name) => name.endsWith(PARTIAL_SUFFIX) && !underWay.has(join(folder, name)),

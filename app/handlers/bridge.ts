@@ -1,4 +1,4 @@
-/** The shell's side of the bridge: how a handler is registered on a channel of the table, and who may call it. */
+/** The main process's side of the bridge: registers handlers on its channels, and checks who may call them. */
 import { app, type BaseWindow, ipcMain, type WebContents, type WebFrameMain } from "electron";
 import type { AnswerOf, PayloadOf, RequestChannel, SendChannel } from "../bridge/channels.ts";
 import type { Windows } from "../window/main-window.ts";
@@ -7,9 +7,9 @@ import { offlinePage } from "../window/offline.ts";
 import { openWindows } from "../window/open-windows.ts";
 import { appSenderCheck, isOfflinePageSender } from "./sender-check.ts";
 
-/** A message as it arrived: the sending page, and the frame of it that spoke. */
+/** A message with its sender: the page, and the frame in it. */
 export type Message = { sender: WebContents; senderFrame: WebFrameMain | null };
-/** A message that a window's studio page sent; `window` is that window. */
+/** A message from a window's studio page. */
 export type StudioMessage = Message & { window: BaseWindow };
 
 type Answering<Channel extends RequestChannel, From> = (
@@ -19,23 +19,23 @@ type Answering<Channel extends RequestChannel, From> = (
 type Acting<Channel extends SendChannel, From> = (message: From, payload: PayloadOf<Channel>) => void;
 
 /**
- * Registers handlers on the channels of the table. What a page sends is never trusted: a payload's fields are `unknown`,
- * and an absent payload arrives as an empty record.
+ * Creates the functions that register handlers. A page's data is never trusted: the fields of a payload are `unknown`, and a missing
+ * payload becomes an empty object.
  */
 export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiUrl: string; folder: string }) {
   const ipcSender = appSenderCheck(app.isPackaged, uiUrl);
   const showing = (page: WebContents) => openWindows().find((window) => windows.homeView(window)?.webContents === page);
 
-  /** The window that shows the sending page, else the first one open. */
+  /** Returns the window that shows the sending page, or else the first open window. */
   const senderWindow = ({ sender }: Message) => showing(sender) ?? openWindows()[0] ?? null;
 
-  /** The window whose studio page sent the message; null for every other sender. */
+  /** Returns the window whose studio page sent the message, or null for any other sender. */
   function studioWindow(message: Message): BaseWindow | null {
     const window = senderWindow(message);
     return window && isStudioSender(message, windows.homeView(window), uiUrl) ? window : null;
   }
 
-  /** Answers requests from any page of the application. */
+  /** Handles requests from any page of the application. */
   function handleFromApp<Channel extends RequestChannel>(channel: Channel, handler: Answering<Channel, Message>) {
     ipcMain.handle(channel, (message, payload) => {
       ipcSender.assert(message);
@@ -43,7 +43,7 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
     });
   }
 
-  /** Acts on one-way messages from any page of the application, and from the one other kind of sender that `alsoFrom` accepts. */
+  /** Handles one-way messages from any page of the application, and from other senders that `alsoFrom` accepts. */
   function onFromApp<Channel extends SendChannel>(
     channel: Channel,
     handler: Acting<Channel, Message>,
@@ -59,7 +59,10 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
     studioWindow,
     handleFromApp,
     onFromApp,
-    /** Answers requests from a window's studio page. Other callers get the answer `refused`, or hear only "Not allowed.". */
+    /**
+     * Handles requests from a window's studio page. Other pages of the application get `refused`, all other senders the error "Not
+     * allowed.".
+     */
     handleFromStudio<Channel extends RequestChannel>(
       channel: Channel,
       handler: Answering<Channel, StudioMessage>,
@@ -74,17 +77,17 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
         return refused;
       });
     },
-    /** Acts on one-way messages from a window's studio page; all others are dropped. */
+    /** Handles one-way messages from a window's studio page. Messages from other senders are dropped. */
     onFromStudio<Channel extends SendChannel>(channel: Channel, handler: Acting<Channel, StudioMessage>) {
       onFromApp(channel, ({ sender, senderFrame }, payload) => {
         const window = studioWindow({ sender, senderFrame });
         if (window) handler({ sender, senderFrame, window }, payload);
       });
     },
-    /** Whether the offline page, shown in a window's home view, sent the message. */
+    /** Whether the message comes from the offline page in a window's home view. */
     fromOfflinePage: (message: Message) =>
       showing(message.sender) !== undefined && isOfflinePageSender(message, offlinePage(folder)),
-    /** Shows an address in the window's home view; a load that fails reports itself through the page's events. */
+    /** Loads a URL in the window's home view. Load errors are reported by the page's events. */
     loadHome(window: BaseWindow | null, url: string) {
       const page = windows.homeView(window)?.webContents;
       if (page && !page.isDestroyed()) void page.loadURL(url).catch(() => {});

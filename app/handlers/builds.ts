@@ -22,7 +22,7 @@ const capabilities = { exportKey: true };
 
 type BuildChannel = Extract<RequestChannel, `build:${string}`>;
 
-/** What a person does with a folder's build. Nobody else may: a page that an agent made is refused. */
+/** Handlers for the build of a folder. Only the studio may call them, never a page that an agent made. */
 export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, builds, signing }: ShellServices) {
   function answer<Channel extends BuildChannel>(
     channel: Channel,
@@ -39,14 +39,14 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
     handleFromStudio(channel, handler, refuse("Not allowed.") as AnswerOf<Channel>);
   }
 
-  /** The build of a folder that is open to the person; null for every other value. */
+  /** Returns the build of a folder that the person may use, otherwise null. */
   function buildOf(folder: unknown, window: BaseWindow): ProjectBuild | null {
     const dir = folder ?? workspace.folderFor(window);
     const isOpen = isPlainAbsoluteFolder(dir) && (workspace.isAllowedDirectory(dir) || builds.isKnown(dir));
     return isOpen && statSync(dir, { throwIfNoEntry: false })?.isDirectory() ? builds.buildFor(dir) : null;
   }
 
-  /** Answers for the build of the folder that the page names. */
+  /** Handles requests about the build of the folder that the page names. */
   function answerFor<Channel extends Exclude<BuildChannel, "build:settings" | "build:qr-stop">>(
     channel: Channel,
     work: (
@@ -76,14 +76,14 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
   });
 
   answerFor("build:status", (own) => {
-    // An agent may make its project in a folder of its own.
+    // An agent may create its project in a subfolder.
     const build = builds.latestIn(own.dir) ?? own;
     return { ...done, snapshot: { ...build.snapshot(), logs: builds.linesOf(build) }, capabilities };
   });
 
   answerFor("build:save-artifact", (build, { file }, { window }) => {
     const artifact = artifactOf(build, file);
-    // A game for the web is a whole folder.
+    // A web build of a game is a folder, which can't be saved as a file.
     return artifact && artifact.bytes !== null ? saveCopy(artifact.file, window) : noArtifact;
   });
 
@@ -99,7 +99,7 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
     return done;
   });
 
-  /** The page that shows the install link. */
+  /** Id of the page that shows the install link. */
   let shower: number | null = null;
   const watch = createDocumentWatch((page) => {
     if (page === shower) builds.phoneInstall.stop();
@@ -129,7 +129,7 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
   });
 }
 
-/** One of the files or folders that the folder's builds made, as long as it is there. */
+/** Returns the existing file or folder that this folder's builds made, if the path matches one. */
 const artifactOf = ({ made }: ProjectBuild, file: unknown): BuildArtifact | undefined =>
   [...made.values()].find((artifact) => typeof file === "string" && sameFolder(artifact.file, file) && existsSync(artifact.file));
 

@@ -6,19 +6,22 @@ import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
 const notARequest = { ok: false, error: "That is not a request about a task’s changes." } as const;
-/** Nothing is concluded from a folder that is away, such as one on a drive that is not connected. */
+/** A missing folder doesn't mean that its changes are lost: its drive may be disconnected. */
 const folderAway = {
   ok: false,
   error: "This task’s folder isn’t where it was. Its changes are here again once it is back.",
 } as const;
 const LONGEST_PATH = 999;
 
-/** No paths means every change. */
+/** `paths` is null for all changes. */
 type ChangeRequest = { ok: true; changes: ChangeTracker; dir: string; task: string; paths: string[] | null };
 
 const isTask = (task: unknown): task is string => typeof task === "string" && /^[\w-]{1,100}$/.test(task);
 
-/** The paths that a page names: null for every change, undefined for what is no list of paths and must never become that. */
+/**
+ * Returns the paths that a page names, null for all changes, or undefined if the value is invalid. An invalid value must never mean all
+ * changes.
+ */
 function readPaths(paths: unknown): string[] | null | undefined {
   if (paths === undefined || paths === null) return null;
   const isPath = (path: unknown): path is string => typeof path === "string" && path.length <= LONGEST_PATH;
@@ -52,7 +55,7 @@ export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellS
     const request = await changeRequest(payload);
     if (!request.ok) return request;
     const { changes, dir, task, paths } = request;
-    // What still runs would write the files again.
+    // Running processes would write the files again.
     if (!paths) await services.engine.programs.end(task);
     return { ok: true as const, results: await changes.reject(task, dir, paths, payload.evenSaved === true) };
   });

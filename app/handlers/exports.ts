@@ -10,7 +10,9 @@ import type { Bridge } from "./bridge.ts";
 
 const failed = (error: unknown): SavedFile => ({ ok: false, error: (error as Error).message });
 
-/** Saves what the studio exports where the person wants it, tells of what pages save by themselves, and shows such files in their folder. */
+/**
+ * Handlers that save the studio's exports where the person wants them, report downloads of pages, and reveal saved files in their folder.
+ */
 export function registerExportIpc({ handleFromStudio, onFromStudio, primaryWindow, sendToStudio }: Bridge) {
   let lastSaveFolder: string | null = null;
 

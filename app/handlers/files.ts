@@ -29,17 +29,17 @@ function isDraftEdit(edit: unknown): edit is DraftEdit {
   );
 }
 
-/** Windows runs such a script in place of showing it, unless the person has chosen a program for them. */
+/** Scripts that Windows runs instead of showing them, unless the person has chosen a program for their type. */
 const RUN_BY_WINDOWS = /\.(?:jse?|vb[es]|ws[fh])$/i;
 const CHOSEN_PROGRAMS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\FileExts";
 
-/** Opens a file in its program. Answers what went wrong. */
+/** Opens a file in its program. Returns an error message, or "". */
 async function openToRead(path: string): Promise<string> {
   const ending = process.platform === "win32" && RUN_BY_WINDOWS.exec(path)?.[0];
   if (!ending) return shell.openPath(path);
   const choice = runWindowsProgram("reg.exe", ["query", `${CHOSEN_PROGRAMS}\\${ending}\\UserChoice`]);
   if (await choice.catch(() => null)) return shell.openPath(path);
-  // What the person writes there outlasts this application.
+  // Detached: the editor must stay open when this application quits.
   const editor = spawn(win32.join(SYSTEM32, "notepad.exe"), [path], { detached: true, stdio: "ignore" });
   return new Promise((resolve) => {
     editor.once("error", ({ message }) => resolve(message)).once("spawn", () => resolve(""));
@@ -47,14 +47,17 @@ async function openToRead(path: string): Promise<string> {
   });
 }
 
-/** The Files tab. Which folder may be used is decided here; every path then stays inside it, links followed. */
+/**
+ * Handlers of the Files tab. They check that the folder is approved; the functions that they call keep every path inside it, also through
+ * links.
+ */
 export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellServices) {
   function inFolder<Answer>(dir: unknown, work: (folder: string) => Answer): Answer | typeof noFolder {
     const folder = approvedFolder(services, dir);
     return folder ? work(folder) : noFolder;
   }
 
-  /** What the person does here is their own, whatever a task is doing in the folder meanwhile. */
+  /** Attributes changes in this folder to the person, even if a task is working there. */
   const byPerson = <Answer>(folder: string, paths: unknown[], work: () => Promise<Answer>): Promise<Answer> => {
     const named = paths.filter((path) => typeof path === "string");
     return services.workspace.changes.byPerson(folder, named, work);

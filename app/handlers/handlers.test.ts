@@ -8,7 +8,7 @@ import type { ShellServices } from "./services.ts";
 
 type Handler = (message: object, payload: object) => unknown;
 
-/** The studio's side: sends what a page would, past the caller checks, which have tests of their own. */
+/** Creates a fake studio that calls the handlers directly. The sender checks have their own tests. */
 function studio(services: Partial<ShellServices>) {
   const handlers = new Map<string, Handler>();
   const register = (channel: string, handler: Handler) => handlers.set(channel, handler);
@@ -30,13 +30,13 @@ describe("files and changes", () => {
   const ask = studio({ workspace } as unknown as ShellServices);
   beforeEach(() => vi.clearAllMocks());
 
-  test("only for a folder that the person opened", async () => {
+  test("work only in a folder that the person opened", async () => {
     for (const channel of ["file-read", "file-write", "file-open", "changes-list", "changes-reject"]) {
       expect(await ask(`local:${channel}`, { dir: tmpdir(), sessionId: "a/b" })).toEqual(noFolder);
     }
   });
 
-  test("a save names the version it edits", async () => {
+  test("a save must name the version that it edits", async () => {
     const save = (request: object) => ask("local:file-write", { dir, path: "a.txt", content: "x", ...request });
     for (const request of [{}, { baseVersion: 1 }, { baseVersion: undefined }])
       expect(await save(request)).toEqual({ ok: false, error: "Nothing says which version this edits." });
@@ -59,7 +59,7 @@ describe("files and changes", () => {
     expect(accept).toHaveBeenCalledWith("ses_1-a", dir, paths);
   });
 
-  test("a folder that is away has neither lost nor undone its changes", async () => {
+  test("the changes of a missing folder are neither lost nor undone", async () => {
     renameSync(dir, `${dir}-away`);
     for (const about of ["list", "accept", "reject", "restore"])
       expect(await ask(`local:changes-${about}`, { dir, sessionId: "ses_1" })).toMatchObject({ ok: false });
@@ -75,13 +75,13 @@ describe("files and changes", () => {
     { sessionId: "a/b" },
     { sessionId: "a".repeat(101) },
     { sessionId: undefined },
-  ])("what is no list of changes never becomes every change: %#", async (request) => {
+  ])("an invalid list of paths never means all changes: %#", async (request) => {
     expect(await ask("local:changes-accept", { dir, sessionId: "ses_1", ...request })).toEqual(notAboutChanges);
     expect(accept).not.toHaveBeenCalled();
   });
 });
 
-describe("what is laid over the window", () => {
+describe("the views over the window", () => {
   const rect = { x: 0, y: 10.5, width: 300, height: 200 };
   const preview = { showPreview: vi.fn(), hidePreview: vi.fn() };
   const tabs = { show: vi.fn(), hide: vi.fn(), navigate: () => true };
@@ -93,7 +93,7 @@ describe("what is laid over the window", () => {
   const ask = studio({ preview, browser } as unknown as ShellServices);
   beforeEach(() => vi.clearAllMocks());
 
-  test("a project's page on this computer", async () => {
+  test("show a local project page", async () => {
     for (const url of ["http://localhost:5173/", "http://127.0.0.1:3000/a", "http://[::1]:8080"])
       await ask("local:preview", { rect, url, run: 3 });
     await ask("local:preview", { rect, url: "http://localhost:5173/", run: "3" });
@@ -116,13 +116,13 @@ describe("what is laid over the window", () => {
     { rect: { ...rect, x: -1 }, url: "http://localhost:5173/" },
     { rect: { ...rect, width: Number.POSITIVE_INFINITY }, url: "http://localhost:5173/" },
     { rect: { ...rect, height: "200" }, url: "http://localhost:5173/" },
-  ])("nothing else: %j", async (request) => {
+  ])("show nothing else: %j", async (request) => {
     await ask("local:preview", request);
     expect(preview.showPreview).not.toHaveBeenCalled();
     expect(preview.hidePreview).toHaveBeenCalledOnce();
   });
 
-  test("a tab by its id", async () => {
+  test("show a browser tab by its id", async () => {
     await ask("browser:show", { id: "tab_1", rect });
     expect(tabs.show).toHaveBeenCalledWith("tab_1", rect);
     for (const request of [{ id: "a b", rect }, { id: "a".repeat(65), rect }, { id: "tab_1", rect: null }, {}])
@@ -135,7 +135,7 @@ describe("what is laid over the window", () => {
   });
 });
 
-test("a new task's folder is named after its first words, and every refusal is no folder", async () => {
+test("a new task's folder is named after the first words of the message, and an error returns no folder", async () => {
   const newTaskFolder = vi.fn(async (_window: unknown, text: string) =>
     text ? { ok: true, dir: "/work/new" } : { ok: false, message: "No." },
   );

@@ -17,7 +17,7 @@ import { registerTerminalIpc } from "./terminals.ts";
 import { registerWindowIpc } from "./window.ts";
 import { registerWorkspaceIpc } from "./workspace.ts";
 
-/** Registers every channel that the shell itself serves. Called once for the process, never for each window. */
+/** Registers all channels of the main process. Call this once per process, not per window. */
 export function registerShellIpc(bridge: Bridge, services: ShellServices) {
   registerAuthIpc(bridge, services);
   registerWindowIpc(bridge, services);

@@ -1,8 +1,8 @@
 import type { WebContents } from "electron";
 
 /**
- * Gives a function that watches a page from its first call on. `gone` hears of the page, by its id, whenever its document ends: by a
- * reload, a crash or with the page. What that document held open is nobody's then.
+ * Returns a function that starts watching a page. `gone` is called with the page's id whenever its document ends: after a reload, a crash
+ * or the end of the page. Resources of that document can then be released.
  */
 export function createDocumentWatch(gone: (page: number) => void) {
   const watched = new WeakSet<WebContents>();

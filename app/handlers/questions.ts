@@ -4,7 +4,7 @@ import type { ShellServices } from "./services.ts";
 
 export function registerQuestionIpc({ handleFromStudio }: Bridge, services: ShellServices) {
   const detach = (page: number) => services.questions.detach(page);
-  // A chat that is gone must not keep a question to itself.
+  // A closed chat must not keep a question to itself.
   const watch = createDocumentWatch(detach);
 
   handleFromStudio("remote:questions-attach", ({ sender }) => {

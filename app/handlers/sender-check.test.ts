@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { appSenderCheck, type Frame, isOfflinePageSender, senderRejection } from "./sender-check.ts";
 
-/** A frame inside the others, the innermost address first. */
+/** Creates a frame within parent frames, the innermost URL first. */
 const framed = (...urls: string[]): Frame | null => {
   const [url, ...above] = urls;
   return url === undefined ? null : { url, parent: framed(...above) };
@@ -33,7 +33,7 @@ test.each([
   ],
   ["32 frames", framed(...Array(32).fill("velmo://app/")), null],
   ["33 frames", framed(...Array(33).fill("velmo://app/")), { origin: null, reason: inside }],
-])("judges %s by its frames", (_name, senderFrame, refusal) => {
+])("checks a sender by all its frames: %s", (_name, senderFrame, refusal) => {
   expect(senderRejection({ senderFrame })).toEqual(refusal);
 });
 
@@ -41,7 +41,7 @@ test.each([
   [true, "http://localhost:5173", ["velmo://app"]],
   [false, "http://localhost:5173/", ["velmo://app", "http://localhost:5173"]],
   [false, "velmo://app", ["velmo://app"]],
-])("a development studio's address counts only in development (packaged: %s, %s)", (packaged, uiUrl, allowed) => {
+])("accepts the URL of a development studio only in development (packaged: %s, %s)", (packaged, uiUrl, allowed) => {
   expect(appSenderCheck(packaged, uiUrl).allowed).toEqual(allowed);
 });
 
@@ -51,7 +51,7 @@ test.each([
   ["file://server/opt/velmo%20app/chrome/offline.html", false],
   ["file:///opt/velmo%2Fapp/chrome/offline.html", false],
   ["https://example.com/opt/velmo%20app/chrome/offline.html", false],
-])("knows the offline page: %s", (url, expected) => {
+])("recognises the offline page: %s", (url, expected) => {
   const page = "/opt/velmo app/chrome/offline.html";
   expect(isOfflinePageSender({ senderFrame: framed(url) }, page)).toBe(expected);
   expect(isOfflinePageSender({ senderFrame: framed(url, "velmo://app/") }, page)).toBe(false);

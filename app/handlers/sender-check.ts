@@ -1,12 +1,12 @@
 /**
- * Whether a message's caller is the application. Every page that the home view loads has the bridge script, sign-in pages
- * of others included, so arriving proves nothing: the sending frame and every frame above it decide, by parsed address.
+ * Checks whether an IPC message comes from the application. Every page in the home view has the preload script, including external sign-in
+ * pages, so a message alone proves nothing. The parsed URLs of the sending frame and all its parents decide.
  */
 import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { BUNDLED_UI_URL } from "../window/studio-scheme.ts";
 
-/** The origin of the built-in studio. */
+/** Origin of the built-in studio. */
 export const APP_ORIGIN = BUNDLED_UI_URL;
 const MAX_FRAMES = 32;
 
@@ -14,7 +14,7 @@ export type Frame = { readonly url: string; readonly parent: Frame | null };
 export type Message = { readonly senderFrame: Frame | null };
 export type Refusal = { origin: string | null; reason: string };
 
-/** Scheme, `//` and host with port in lower case; none for what does not parse or names a user before its host. */
+/** Returns scheme and host with port in lower case. Returns null for an invalid URL or one with a user name. */
 export function frameOrigin(url: unknown): string | null {
   if (typeof url !== "string" || !URL.canParse(url)) return null;
   const { protocol, host, username, password } = new URL(url);
@@ -23,7 +23,7 @@ export function frameOrigin(url: unknown): string | null {
 
 const withoutUser = (url: string) => url.replace(/\/\/[^/?#]*@/, "//");
 
-/** Why the message may not be handled, or null when it may. */
+/** Returns the reason to reject a message, or null if it is allowed. */
 export function senderRejection(message: Message, allowedOrigins: readonly string[] = [APP_ORIGIN]): Refusal | null {
   if (!message.senderFrame) return { origin: null, reason: "no sender frame" };
   const allowed = new Set(allowedOrigins.map(frameOrigin));
@@ -48,8 +48,8 @@ export function senderRejection(message: Message, allowedOrigins: readonly strin
 }
 
 /**
- * The process's one checker; it logs what it refuses. A development studio may have an address of its own; a packaged
- * application's may not.
+ * Creates the sender check of the process, which logs rejected messages. In development the studio may have another origin; a packaged
+ * application ignores it.
  */
 export function appSenderCheck(isPackaged: boolean, uiUrl: string) {
   const development = isPackaged ? null : frameOrigin(uiUrl);
@@ -63,7 +63,7 @@ export function appSenderCheck(isPackaged: boolean, uiUrl: string) {
     allowed,
     /** Whether the message may be handled. */
     allows: (message: Message) => refusalOf(message) === null,
-    /** Fails with the code `IPC_SENDER_REFUSED` when it may not. */
+    /** Throws an error with the code `IPC_SENDER_REFUSED` if the message isn't allowed. */
     assert(message: Message) {
       const refusal = refusalOf(message);
       if (!refusal) return;
@@ -73,7 +73,7 @@ export function appSenderCheck(isPackaged: boolean, uiUrl: string) {
   };
 }
 
-/** Whether the message comes from the offline page, shown on its own and not inside another page. */
+/** Whether the message comes from the offline page as the top frame. */
 export function isOfflinePageSender({ senderFrame }: Message, offlinePage: string): boolean {
   try {
     if (!senderFrame || senderFrame.parent) return false;

@@ -20,7 +20,7 @@ export function registerServerIpc({ handleFromStudio, onFromStudio, sendToStudio
   handleFromStudio("remote:settings", () => services.servers.settings());
   handleFromStudio("remote:set-settings", (_message, settings) => services.servers.setSettings(settings));
 
-  // Another document of the same page knows nothing of them.
+  // A reloaded page can't use the terminals of its earlier document.
   const watch = createDocumentWatch((page) => services.servers.terminals.closeOwnedBy(page));
   handleFromStudio("remote:term-open", ({ sender, window }, { id, cols, rows }) => {
     const { terminals } = services.servers;

@@ -15,11 +15,11 @@ import type { Servers } from "../remote/set-up.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { LocalTerminals } from "../terminals/local-terminals.ts";
 
-/** The services behind the channels. */
+/** The services that the handlers use. */
 export type ShellServices = {
   session: SessionStore;
   bringForward: () => void;
-  /** Null in every build but the test flavour. */
+  /** Null except in the test flavour. */
   openTestMenu: ((window: BaseWindow) => void) | null;
   allowAnalytics: (allowed: boolean) => void;
   workspace: WorkspaceService;

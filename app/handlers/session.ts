@@ -1,7 +1,7 @@
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
-/** The session token's channels, and the way back to the window after a sign-in in the system browser. */
+/** Channels for the session token, and for focusing the window after a sign-in in the system browser. */
 export function registerAuthIpc({ handleFromApp, onFromApp }: Bridge, services: ShellServices) {
   const { session, bringForward } = services;
   handleFromApp("auth:get", () => session.get());

@@ -1,7 +1,7 @@
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
-/** Where the home view goes when its page asks: back to the studio, to the Agents page, or to a page in another window. */
+/** Channels for navigation that a page requests: back to the studio, to the Agents page, or to a page in a new window. */
 export function registerWindowIpc(bridge: Bridge, services: Pick<ShellServices, "openTestMenu">) {
   const { onFromApp, onFromStudio, senderWindow, fromOfflinePage, loadHome, createWindow, coworkersPageUrl, uiUrl } = bridge;
   onFromApp("shell:retry-home", (message) => loadHome(senderWindow(message), uiUrl), fromOfflinePage);

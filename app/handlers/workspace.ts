@@ -1,7 +1,7 @@
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
-/** What a window shows of local work, and whatever its studio asks for there. */
+/** Channels for a window's state of local work and the actions of its studio. */
 export function registerWorkspaceIpc({ handleFromStudio }: Bridge, services: ShellServices) {
   handleFromStudio("ws:get", ({ window }) => services.workspace.get(window));
   handleFromStudio("ws:action", ({ window }, action) => services.workspace.act(window, action));

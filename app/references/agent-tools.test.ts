@@ -39,7 +39,7 @@ afterEach(() => vi.unstubAllEnvs());
 const numbered = (count: number, line = (at: number) => `line ${at}`) =>
   `${Array.from({ length: count }, (_, at) => line(at + 1)).join("\n")}\n`;
 
-test("a repository is fetched with the person's word, whatever it holds stays inert, and nothing outside of it is read", async () => {
+test("fetches a repository with the person's approval, runs nothing in it, and reads nothing outside it", async () => {
   const witness = join(github.home, "ran");
   const script = join(github.home, "witness.sh");
   writeFileSync(script, `#!/bin/sh\necho "$0 $*" >> "${witness}"\ncat\n`, { mode: 0o755 });
@@ -48,7 +48,7 @@ test("a repository is fetched with the person's word, whatever it holds stays in
   for (const name of ["post-checkout", "reference-transaction"]) {
     writeFileSync(join(hooks, name), readFileSync(script), { mode: 0o755 });
   }
-  // Settings that people have, which a repository could use.
+  // Settings of the person that a repository could use to run programs.
   github.config(
     `[filter "own"]\n\tsmudge = ${script}\n\trequired = true\n[core]\n\tfsmonitor = ${script}\n\thooksPath = ${hooks}\n\tautocrlf = true\n[init]\n\ttemplateDir = ${join(github.home, "template")}\n[submodule]\n\trecurse = true\n`,
   );
@@ -132,7 +132,7 @@ test("a repository is fetched with the person's word, whatever it holds stays in
   expect(existsSync(witness)).toBe(false);
 });
 
-test("each project asks once, and its references outlive the cache", async () => {
+test("each project asks once, and its references survive a deleted cache", async () => {
   const first = github.commit("acme/theme", { "a.css": "a{}" }, (git) => void git("checkout", "-q", "-B", "main"));
   const repo = "acme/theme";
   answer = 1;
@@ -155,14 +155,14 @@ test("each project asks once, and its references outlive the cache", async () =>
 
   rmSync(root, { recursive: true });
   expect(await call("read", { repo, path: "b.css" })).toBe("acme/theme: b.css\n1: b{}");
-  // A damaged copy is no part of a repository around it.
+  // Git must not take a damaged copy for a part of a surrounding repository.
   const kept = join(root, "acme__theme/_default/.git");
   cpSync(kept, join(root, ".git"), { recursive: true });
   rmSync(join(kept, "HEAD"));
   expect(await call("search", { repo, pattern: "b" })).toBe("b.css:1:b{}");
   expect(asked).toHaveLength(4);
 
-  // A name without a branch means the one without, else the only one.
+  // A name without a branch means the reference without a branch, or else the only one of that repository.
   await call("add", { repo, ref: "next", directory: "/work/new" });
   expect(await call("read", { repo, directory: "/work/new" })).toMatch(/^acme\/theme@next: \./);
   await call("add", { repo, ref: second, directory: "/work/new" });
@@ -176,7 +176,7 @@ test("each project asks once, and its references outlive the cache", async () =>
   );
 });
 
-test("a fetch that fails says why, and costs neither the old copy nor any room", async () => {
+test("a failed fetch returns the reason, keeps the old copy and leaves no files behind", async () => {
   github.commit("acme/area-403", { "a.txt": "old" });
   const large = (git: (...args: string[]) => string, dir: string) => {
     // One small file under thousands of names.

@@ -1,4 +1,4 @@
-/** The agent's tools to read other repositories beside its project. Only adding one asks the person. */
+/** The agent's tools for reading other repositories. Only adding a repository needs the person's permission. */
 import { basename } from "node:path";
 import { isRecord } from "../common/is-record.ts";
 import { GITHUB } from "../github/links.ts";
@@ -81,7 +81,7 @@ export const REFERENCE_TOOLS: readonly ToolDescriptor[] = [
   },
 ];
 
-/** A reference of one project, with the commit that was fetched when it was attached. */
+/** A reference of a project, with the commit that was fetched when it was added. */
 type Attached = Reference & { sha: string; at: number };
 
 type Collaborators = {
@@ -102,7 +102,7 @@ export function createReferenceTools({ store, references, resolveToolDir, ask }:
     return Array.isArray(kept) ? kept.filter((item) => isRecord(item) && isReference(item) && typeof item.sha === "string") : [];
   }
 
-  /** The one that the agent means: by its whole name, or by its repository where only one of that is attached. */
+  /** Finds a reference by its full name, or by its repository if only one reference of that is attached. */
   function attachedReference(dir: string, asked: string): Attached | undefined {
     const name = asked.toLowerCase();
     const attached = attachedReferences(dir);
@@ -116,7 +116,7 @@ export function createReferenceTools({ store, references, resolveToolDir, ask }:
     return ["References attached to this project (read-only):", ...lines].join("\n");
   }
 
-  /** No answer counts that comes after the call was stopped. */
+  /** Ignores an approval that arrives after the call was stopped. */
   async function fetchApproved(reference: Reference, dir: string): Promise<boolean> {
     const answer = await ask(fetchQuestion(reference, basename(dir))).catch(() => null);
     return answer?.response === FETCH_APPROVED && !callStopped();
@@ -151,12 +151,12 @@ export function createReferenceTools({ store, references, resolveToolDir, ask }:
     };
   }
 
-  /** Runs on the copy of the attached reference that a call names. */
+  /** Calls `work` with the copy of an attached reference. */
   async function inReference(dir: string, asked: string, work: (copy: string, name: string) => Promise<ToolResult>) {
     const reference = attachedReference(dir, asked);
     if (!reference) return failure(`${asked} is not attached to this project.\n${describeReferences(dir)}`);
     const name = referenceName(reference);
-    // Its copy is there, unless somebody emptied the cache.
+    // This returns the existing copy, unless the cache was deleted.
     const fetched = await references.fetchReference(reference, { signal: currentSignal() });
     return fetched.ok ? work(fetched.dir, name) : failure(`${name}: ${fetched.message}`);
   }
@@ -193,7 +193,7 @@ export function createReferenceTools({ store, references, resolveToolDir, ask }:
   const tools: Record<string, (dir: string, args: ToolArguments) => Promise<ToolResult>> = { add, read, search };
 
   return async function callReferenceTool(name: string, args: ToolArguments): Promise<ToolResult> {
-    // Here a path lies in the reference, and never names the project's folder.
+    // `path` is relative to the reference here, and must not select the project's folder.
     const { path: _inReference, ...place } = args;
     return tools[name]!(await resolveToolDir(place), args);
   };

@@ -3,9 +3,9 @@ export type FetchFailure = { ok: false; category: string; message: string };
 const WORDINGS: readonly [category: string, said: RegExp, message: string][] = [
   [
     "auth",
-    // The bare number may stand in the repository's own name.
+    // Don't match the bare number 403: the repository's name may contain it.
     /could not read Username|Authentication failed|terminal prompts disabled|(?:error:|HTTP) 403\b|not found/i,
-    // The task's page knows by its beginning that a sign-in would help.
+    // The task's page recognises this beginning and offers a sign-in.
     "GitHub did not give access to that repository: it does not exist, or it is private and GitHub is not signed in (Velmo shows the user a sign-in card in the chat; call this tool again once they say it is connected).",
   ],
   [
@@ -20,7 +20,7 @@ const WORDINGS: readonly [category: string, said: RegExp, message: string][] = [
   ],
 ];
 
-/** What a failed fetch means for whoever asked for it, by Git's own words. */
+/** Converts Git's error output into a category and a message. */
 export function fetchFailure(said: string): FetchFailure {
   const [category, , message] = WORDINGS.find(([, pattern]) => pattern.test(said)) ?? [];
   return { ok: false, category: category ?? "git", message: message ?? "Fetching the repository failed." };

@@ -1,7 +1,7 @@
 import type { QuestionOptions } from "../questions/question-relay.ts";
 import { type Reference, referenceName } from "./reference.ts";
 
-/** The button that lets it fetch. */
+/** Index of the "Fetch" button. */
 export const FETCH_APPROVED = 0;
 export const FETCH_NOT_APPROVED_TEXT =
   "The user did not approve fetching this repository, so it was not added. Do not try to fetch it another way. Ask the user whether they want it as a reference (or another repository or branch), and go on without it if not.";

@@ -1,4 +1,7 @@
-/** Runs Git so that nothing in a repository, and no setting of the person's, makes it start another program or change a file's text. */
+/**
+ * Runs Git with safe settings: neither a repository nor the person's configuration can make it start other programs or change the content
+ * of files.
+ */
 import { devNull } from "node:os";
 import { envForGit, hasGit } from "../git/run-git.ts";
 import { startProgram } from "../programs/program.ts";
@@ -16,7 +19,7 @@ const SAFE = [
   "filter.lfs.required=false",
 ].flatMap((setting) => ["-c", setting]);
 
-/** It never asks for credentials, neither in a terminal nor in a window, and its messages are in English. */
+/** Never prompt for credentials, neither in a terminal nor in a window. Print messages in English. */
 const GIT_ENV = {
   GIT_TERMINAL_PROMPT: "0",
   GIT_ASKPASS: "",
@@ -28,7 +31,7 @@ const GIT_ENV = {
 const MAX_TEXT = 1_000_000;
 
 export type GitResult = {
-  /** -1 when it didn't end by itself. */
+  /** -1 if Git was killed or didn't start. */
   code: number;
   /** Git isn't installed. */
   missing: boolean;
@@ -39,11 +42,11 @@ export type GitResult = {
 type Options = {
   timeoutMs?: number | undefined;
   signal?: AbortSignal | undefined;
-  /** Hears the output line by line in place of `stdout`, however long it is. */
+  /** Receives the output line by line instead of `stdout`, without a size limit. */
   onLine?: (line: string) => void;
 };
 
-/** Runs Git in a folder that exists. Never fails; when it is stopped, everything that it started is gone before this ends. */
+/** Runs Git in an existing folder. Never rejects. After a stop or timeout, it resolves when all child processes have ended. */
 export async function execGit(
   args: string[],
   dir: string,
@@ -55,7 +58,7 @@ export async function execGit(
   const said = { stdout: "", stderr: "" };
   const { exited, end } = startProgram("git", [...SAFE, ...args], {
     dir,
-    // A damaged copy must not be taken for a part of a repository that lies around it.
+    // Git must not take a damaged copy for a part of a surrounding repository.
     env: { ...envForGit(), ...GIT_ENV, GIT_CEILING_DIRECTORIES: dir },
     shell: false,
     wholeLines: true,

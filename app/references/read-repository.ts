@@ -1,4 +1,4 @@
-/** Reads files and folders of a copy, and nothing outside of it. */
+/** Reads files and folders of a repository's copy, and nothing outside it. */
 import { readdir, readFile, stat } from "node:fs/promises";
 import { posix } from "node:path";
 import { isFolderItself, leadsIntoGit, namesGit, place } from "../local-work/files/resolve-path.ts";
@@ -17,7 +17,7 @@ export type CopyFile = { ok: true; kind: "file"; path: string; totalLines: numbe
 const unreadable = (message: string): Unreadable => ({ ok: false, message });
 export const cutLine = (line: string) => (line.length > MAX_LINE ? `${line.slice(0, MAX_LINE)}…` : line);
 
-/** Where a path of a copy lies, its links followed; `path` is "" for the copy itself. */
+/** Resolves a path in a copy, including links (path traversal). `path` is "" for the copy itself. */
 export async function placeInCopy(copy: string, asked: string): Promise<{ ok: true; abs: string; path: string } | Unreadable> {
   const path = posix.normalize(asked.replaceAll("\\", "/").replace(/^\/+/, "")).replace(/\/$/, "");
   const outside = unreadable("That path is outside the reference (or inside its .git folder).");
@@ -28,7 +28,7 @@ export async function placeInCopy(copy: string, asked: string): Promise<{ ok: tr
   return found.ok && !leadsIntoGit(found) ? { ok: true, abs: found.abs, path } : outside;
 }
 
-/** A folder's entries, or a window of a file's numbered lines. */
+/** Returns the entries of a folder, or a range of numbered lines of a file. */
 export async function readRepository(
   copy: string,
   asked: string,
@@ -47,7 +47,7 @@ export async function readRepository(
     if (bytes.subarray(0, BINARY_TEST_BYTES).includes(0)) return unreadable(`${path} is a binary file.`);
     return { ok: true, kind: "file", path, ...windowOf(bytes.toString("utf8"), offset, limit) };
   } catch {
-    // Its copy was replaced or deleted meanwhile.
+    // The copy was replaced or deleted in the meantime.
     return unreadable(`There is no ${asked || "."} in the reference.`);
   }
 }

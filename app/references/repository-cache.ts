@@ -1,6 +1,6 @@
 /**
- * Copies of other repositories: one commit each, never changed after their fetch, and inert. The folder that holds them is a cache:
- * whatever is missing there is fetched again.
+ * Cache for copies of other repositories. Each copy has one commit, doesn't change after the fetch, and never runs code. Missing copies are
+ * fetched again.
  */
 import { existsSync } from "node:fs";
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
@@ -15,11 +15,11 @@ import { type Reference, referenceName } from "./reference.ts";
 import { searchRepository } from "./search-repository.ts";
 
 const FETCH_STEP_MS = 300_000;
-/** A small download can hold files without end. */
+/** Limits for one copy, because a small download can unpack to a huge number of files. */
 const MAX_BYTES = 2 * 1024 ** 3;
 const MAX_FILES = 200_000;
 
-/** The repository's own wishes for how its files are written would run the person's filters. */
+/** Git attributes that disable conversions: a repository's own attributes could run filters from the person's configuration. */
 const AS_STORED = "* -text -eol -filter -ident -working-tree-encoding\n";
 
 export type Fetched = { ok: true; name: string; dir: string; sha: string; reused: boolean } | FetchFailure;
@@ -36,14 +36,14 @@ export function createReferences(root: string) {
     return code === 0 ? stdout.trim() : null;
   }
 
-  /** The copy that is there, if it is whole. */
+  /** Returns the existing copy if it is complete, otherwise null. */
   async function copyOf(reference: Reference): Promise<Fetched | null> {
     const dir = placeOf(reference);
     const sha = existsSync(join(dir, ".git")) ? await commitOf(dir) : null;
     return sha === null ? null : { ok: true, name: referenceName(reference), dir, sha, reused: true };
   }
 
-  /** Fetches into an empty folder; gives what went wrong. */
+  /** Fetches into an empty folder. Returns the error, or null. */
   async function fetchInto(dir: string, reference: Reference, { timeoutMs = FETCH_STEP_MS, signal }: FetchOptions) {
     const { owner, repo, ref } = reference;
     const git = async (args: string[], onLine?: (line: string) => void, stop = signal): Promise<FetchFailure | null> => {
@@ -88,7 +88,7 @@ export function createReferences(root: string) {
     const beside = `${dir}.fetching-`;
     const temporary = `${beside}${process.pid}-${Date.now()}`;
     const old = `${temporary}-old`;
-    /** Also what a run left that was cut off. */
+    /** Deletes temporary folders, also those of an interrupted run. */
     async function clear() {
       for (const name of await readdir(dirname(dir))) {
         if (name.startsWith(basename(beside)))
@@ -105,7 +105,7 @@ export function createReferences(root: string) {
       await renameWhenFree(temporary, dir, FOLDER_RETRIES);
       return { ok: true, name: referenceName(reference), dir, sha, reused: false };
     } catch (error) {
-      console.warn("[velmo] a reference could not be kept:", (error as Error).message);
+      console.warn("[velmo] could not store a reference:", (error as Error).message);
       return fetchFailure("");
     } finally {
       await clear().catch(() => {});
@@ -114,12 +114,12 @@ export function createReferences(root: string) {
 
   return {
     /**
-     * The copy of a reference, fetched when there is none or when a `refresh` is asked for. An old copy stays until the new one is
-     * whole, and whoever reads it never waits.
+     * Returns the copy of a reference. Fetches it if it is missing, or if `refresh` is set. A refresh replaces the copy only when the new
+     * one is complete, so readers never wait.
      */
     async fetchReference(reference: Reference, { refresh = false, ...options }: FetchOptions = {}): Promise<Fetched> {
       const existing = () => (refresh ? null : copyOf(reference));
-      // Who asks for the same meanwhile finds it there.
+      // Check again in the queue: an earlier call may have fetched the same copy.
       return (await existing()) ?? inQueue(placeOf(reference), async () => (await existing()) ?? fetchAnew(reference, options));
     },
     read: readRepository,

@@ -10,7 +10,10 @@ type SearchOptions = { under?: string; ignoreCase?: boolean; signal?: AbortSigna
 
 const failed = (message: string): Unreadable => ({ ok: false, message });
 
-/** Finds a POSIX extended expression in a copy's files, as `path:line: text`. `root` is the folder that holds all copies. */
+/**
+ * Searches the files of a copy for a POSIX extended regular expression, and returns lines such as `path:line: text`. `root` is the folder
+ * of all copies.
+ */
 export async function searchRepository(
   root: string,
   copy: string,
@@ -29,7 +32,7 @@ export async function searchRepository(
   };
   const how = ["-n", "-I", "--no-color", "--no-column", "-E", ...(ignoreCase ? ["-i"] : [])];
   const { code, timedOut, stderr } = await execGit(
-    // Brackets and stars are usual in the names of pages.
+    // Literal paths, because names of pages often contain brackets and stars.
     ["-C", copy, "--literal-pathspecs", "grep", ...how, "-e", pattern, "--", ...(place.path ? [place.path] : [])],
     root,
     { timeoutMs: SEARCH_MS, signal, onLine: take },

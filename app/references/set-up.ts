@@ -1,4 +1,4 @@
-/** Lends the agent its tools for other repositories; their copies lie beside Velmo's own files, outside every project. */
+/** Gives the agent its tools for other repositories. Their copies are stored with Velmo's data, outside all projects. */
 import { join } from "node:path";
 import { app } from "electron";
 import type { Engine } from "../engine/engine.ts";
@@ -7,7 +7,7 @@ import type { Questions } from "../questions/set-up.ts";
 import { createReferenceTools, REFERENCE_TOOLS } from "./agent-tools.ts";
 import { createReferences } from "./repository-cache.ts";
 
-/** The engine waits this long for a call. */
+/** The engine's timeout in ms for one call. */
 const LONGEST_CALL = 600_000;
 
 type Collaborators = {

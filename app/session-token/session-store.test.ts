@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-/** Sealed texts begin with the account's name, and only that account opens them. */
+/** Creates a store with fake encryption: the encrypted text begins with the account, and only the same account can decrypt it. */
 function start({ available = true, account = "me" } = {}) {
   const secrets = {
     isAvailable: () => available,
@@ -29,7 +29,7 @@ function start({ available = true, account = "me" } = {}) {
   return createSessionStore(file, secrets, (line) => lines.push(line));
 }
 
-test("a session outlives the run, sealed and readable by this user alone", () => {
+test("a session survives a restart, encrypted and readable only by this user", () => {
   expect(start().get()).toBe(null);
   expect(start().set("account:secret")).toBe(true);
   expect(readFileSync(file, "utf8")).not.toContain("secret");
@@ -41,7 +41,7 @@ test("a session outlives the run, sealed and readable by this user alone", () =>
   expect(lines).toEqual([]);
 });
 
-test("what is no token is refused, and the one before stays", () => {
+test("rejects an invalid token and keeps the previous one", () => {
   const store = start();
   const longest = "x".repeat(4096);
   expect(store.set(longest)).toBe(true);
@@ -50,7 +50,7 @@ test("what is no token is refused, and the one before stays", () => {
   expect(start().get()).toBe(longest);
 });
 
-test("without a secret store nothing is written, and no earlier session comes back later", () => {
+test("without a secret store nothing is written, and no earlier session returns later", () => {
   start().set("first:1");
   const store = start({ available: false });
   expect(store.get()).toBe(null);
@@ -60,7 +60,7 @@ test("without a secret store nothing is written, and no earlier session comes ba
   expect(start().get()).toBe(null);
 });
 
-test("another account's file signs nobody in, and stays until a new session replaces it", () => {
+test("a file that another account encrypted signs nobody in, and stays until a new session replaces it", () => {
   start({ account: "other" }).set("theirs:1");
   const store = start();
   expect(store.get()).toBe(null);
@@ -70,9 +70,9 @@ test("another account's file signs nobody in, and stays until a new session repl
   expect(start().get()).toBe("mine:2");
 });
 
-test("a session that cannot be saved holds for this run, and the one before does not come back", () => {
+test("a session that can't be saved is valid for this run, and the previous one doesn't return", () => {
   start().set("first:1");
-  // The new file cannot be written beside the old one.
+  // Blocks the temporary file, so that saving fails.
   mkdirSync(`${file}.${process.pid}.tmp`);
   const store = start();
   expect(store.set("second:2")).toBe(true);
@@ -81,7 +81,7 @@ test("a session that cannot be saved holds for this run, and the one before does
   expect(start().get()).toBe(null);
 });
 
-test("a file that cannot be removed is emptied at sign-out", () => {
+test("a file that can't be deleted is emptied at sign-out", () => {
   start().set("first:1");
   const { rmSync: remove } = fs;
   fs.rmSync = () => {

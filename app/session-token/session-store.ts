@@ -1,21 +1,21 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { writeFileAtomic } from "../common/atomic-write.ts";
 
-/** What the operating system offers to keep secrets. */
+/** The operating system's encryption for secrets. */
 export type SecretStore = {
   isAvailable: () => boolean;
   encrypt: (text: string) => Uint8Array;
   decrypt: (sealed: Buffer) => string;
 };
 
-/** Printable ASCII without blanks: the only texts that a server hands out as tokens. */
+/** Whether a value has the form of a token: printable ASCII without spaces. */
 export function isTokenShaped(value: unknown): value is string {
   return typeof value === "string" && /^[!-~]{1,4096}$/.test(value);
 }
 
 /**
- * Keeps the signed-in person's session token, on disk only as the operating system's secret store encrypts it. Without
- * such a store the person is signed in for this run only. The token never reaches a log line.
+ * Stores the session token of the person who is signed in. On disk it is always encrypted by the operating system's secret store. Without
+ * such a store, the person is signed in for this run only. The token is never logged.
  */
 export function createSessionStore(file: string, secrets: SecretStore, log: (line: string) => void) {
   let token: string | null = null;
@@ -42,7 +42,7 @@ export function createSessionStore(file: string, secrets: SecretStore, log: (lin
     }
   }
 
-  /** The next start must not sign an earlier account in again, so a file that cannot go is emptied. */
+  /** Deletes the file, or empties it if that fails: the next start must not restore an earlier session. */
   function forgetFile() {
     try {
       rmSync(file, { force: true });
@@ -57,7 +57,7 @@ export function createSessionStore(file: string, secrets: SecretStore, log: (lin
   }
 
   return {
-    /** The token, or null when signed out. */
+    /** Returns the token, or null when signed out. */
     get(): string | null {
       if (!known) {
         token = read();
@@ -65,7 +65,7 @@ export function createSessionStore(file: string, secrets: SecretStore, log: (lin
       }
       return token;
     },
-    /** Keeps the token; false when it has no token's shape, and the one before stays. */
+    /** Stores the token. Returns false for an invalid one, and keeps the previous token. */
     set(value: unknown): boolean {
       if (!isTokenShaped(value)) return false;
       token = value;

@@ -28,7 +28,7 @@ function start(owner = 1, registry = terminals, size: { cols?: unknown; rows?: u
 const shows = (shell: ReturnType<typeof start>, text: string) =>
   vi.waitFor(() => expect(shell.text()).toContain(text), { timeout: 10_000 });
 
-test("a terminal answers to its own page alone", async () => {
+test("a terminal can only be used by its own page", async () => {
   const { id, onExit, type } = start(1);
   expect(terminals.list(dir, 2)).toEqual([]);
   expect([terminals.write(id, 2, "exit\r"), terminals.resize(id, 2, 100, 30), terminals.close(id, 2)]).toEqual([
@@ -42,7 +42,7 @@ test("a terminal answers to its own page alone", async () => {
   expect([type("ls"), terminals.resize(id, 1, 100, 30)]).toEqual([false, false]);
 });
 
-test("a page holds eight, ended ones too, and another page still gets its own", async () => {
+test("a page may have eight terminals, including ended ones, and other pages have their own limit", async () => {
   const first = start();
   first.type("exit");
   for (let more = 1; more < 8; more++) start();
@@ -53,8 +53,8 @@ test("a page holds eight, ended ones too, and another page still gets its own", 
   expect([terminals.list(dir, 1).length, terminals.list(dir, 2).length]).toEqual([0, 1]);
 });
 
-test("what is listed has been sent, and a closed terminal sends nothing more", async () => {
-  // A batch that only goes out when somebody asks.
+test("listed output has been sent, and a closed terminal sends nothing more", async () => {
+  // Batches are only sent when the terminals are listed.
   const slow = make({ flushMs: 60_000, keepChars: 50 });
   const shell = start(1, slow);
   shell.type("seq 1 100; echo end-$((1 + 1))");
@@ -74,7 +74,7 @@ test("what is listed has been sent, and a closed terminal sends nothing more", a
   expect(shell.onExit).not.toHaveBeenCalled();
 });
 
-test("what ignores the hang-up ends with its terminal, in front or behind", async () => {
+test("processes that ignore SIGHUP end with their terminal, in the foreground and background", async () => {
   const stubborn = "sh -c 'trap \"\" HUP TERM; echo pid-$$-; while :; do sleep 0.2; done'";
   const shells = [start(), start()];
   shells[0]!.type(stubborn);
@@ -100,7 +100,7 @@ test.each([
   await shows(shell, told);
 });
 
-test("a computer without the pseudo-terminal library says so, and tries it once", () => {
+test("reports a missing pseudo-terminal library, and tries to load it only once", () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const load = vi.fn(() => {
     throw new Error("no such module");
@@ -113,7 +113,7 @@ test("a computer without the pseudo-terminal library says so, and tries it once"
   warn.mockRestore();
 });
 
-test("the shell gets the person's environment without the application's own", () => {
+test("the shell gets the person's environment without the application's variables", () => {
   const own = { velmo_code: "1", OPENCODE_SERVER_PASSWORD: "x", ELECTRON_RUN_AS_NODE: "1", GONE: undefined };
   const kept = { LANG: "en", XDG_DATA_HOME: "/home/ada/data", SSH_AUTH_SOCK: "/run/agent" };
   expect(terminalEnv({ ...own, ...kept, XDG_CONFIG_HOME: appOwned.configHome }, appOwned)).toEqual({
@@ -123,7 +123,7 @@ test("the shell gets the person's environment without the application's own", ()
   });
 });
 
-test("the shells to try", () => {
+test("returns the shells in order of preference", () => {
   const own = join(dir, "fish");
   writeFileSync(own, "");
   const programs = (platform: NodeJS.Platform, given: NodeJS.ProcessEnv) =>

@@ -1,4 +1,4 @@
-/** The person's own shells, each on a pseudo-terminal in a folder that they opened. The agent has no way into them. */
+/** The person's own shells, each on a pseudo-terminal in a folder that they opened. The agent can't access them. */
 import { randomUUID } from "node:crypto";
 import type { IPty, IPtyForkOptions } from "@lydell/node-pty";
 import type { LocalTerminal, Result, TerminalExit } from "../bridge/records.ts";
@@ -11,7 +11,7 @@ const KEEP_CHARS = 200_000;
 const FLUSH_MS = 16;
 const MAX_WRITE = 64 * 1024;
 
-/** Starts a program on a pseudo-terminal; fails with why it cannot. */
+/** Starts a program on a pseudo-terminal, or throws the reason why it can't. */
 export type Spawn = (program: string, args: string[], options: IPtyForkOptions) => IPty;
 
 type Options = {
@@ -30,9 +30,9 @@ type Request = {
   dir: unknown;
   cols: unknown;
   rows: unknown;
-  /** The page that it belongs to. */
+  /** Id of the page that owns the terminal. */
   owner: number;
-  /** Gets output in batches; `end` counts all characters printed up to there. */
+  /** Receives output in batches. `end` is the number of characters printed so far. */
   onData: (id: string, data: string, end: number) => void;
   onExit: (id: string, exit: TerminalExit) => void;
 };
@@ -42,11 +42,11 @@ type Terminal = Pick<Request, "owner" | "onData" | "onExit"> & {
   dir: string;
   title: string;
   pty: IPty;
-  /** The latest output, somewhat more than is kept for redrawing. */
+  /** The latest output, up to twice `keepChars`. */
   recent: string;
-  /** Characters printed in all. */
+  /** Number of characters printed so far. */
   total: number;
-  /** What the page has not been sent yet. */
+  /** Output that hasn't been sent to the page yet. */
   pending: string;
   timer: NodeJS.Timeout | undefined;
   exit: TerminalExit | null;
@@ -64,7 +64,7 @@ function reasonFor(code: number | null): string {
   return code === 0 ? "The shell ended." : `The shell ended with exit code ${code}.`;
 }
 
-/** All terminals of the application. Every call acts on the calling page's own alone. */
+/** All terminals of the application. Each call can only use the terminals of the calling page. */
 export class LocalTerminals {
   #terminals = new Map<string, Terminal>();
   #ending = new Set<Promise<void>>();
@@ -115,7 +115,7 @@ export class LocalTerminals {
     return { ok: true, id, title };
   }
 
-  /** The page's terminals in a folder. Output sent later has an `end` above the one listed here. */
+  /** Returns the page's terminals in a folder. Output that is sent later has a higher `end` than the one listed here. */
   list(dir: string, owner: number): LocalTerminal[] {
     const here = this.#ownedBy(owner).filter((terminal) => terminal.dir === dir);
     return here.map((terminal) => {
@@ -125,7 +125,7 @@ export class LocalTerminals {
     });
   }
 
-  /** Types text into the shell. */
+  /** Sends input to the shell. */
   write(id: unknown, owner: number, data: unknown): boolean {
     const terminal = this.#running(id, owner);
     if (!terminal || typeof data !== "string" || data.length > this.#options.maxWrite) return false;
@@ -144,7 +144,7 @@ export class LocalTerminals {
     }
   }
 
-  /** Ends the terminal with what runs in it. Its page hears nothing more of it. */
+  /** Ends the terminal with its processes, without any further event for its page. */
   close(id: unknown, owner: number): boolean {
     const terminal = this.#own(id, owner);
     if (terminal) this.#end(terminal);
@@ -155,13 +155,13 @@ export class LocalTerminals {
     for (const terminal of this.#ownedBy(owner)) this.#end(terminal);
   }
 
-  /** Settles when nothing runs in any terminal, also in those that were closed just before. */
+  /** Resolves when no process runs in any terminal, including terminals that were closed just before. */
   async closeAll() {
     for (const terminal of [...this.#terminals.values()]) this.#end(terminal);
     await Promise.all(this.#ending);
   }
 
-  /** The first shell that starts. */
+  /** Starts the first shell that works. */
   #startShell(cwd: string, cols: number, rows: number): Result<{ pty: IPty; title: string }> {
     const { spawn, platform, env: environment, appOwned } = this.#options;
     const env = terminalEnv(environment(), appOwned);
@@ -182,7 +182,7 @@ export class LocalTerminals {
     terminal.total += data.length;
     terminal.pending += data;
     terminal.recent += data;
-    // Cutting at each piece would copy the whole text each time.
+    // Truncate rarely: truncating at each chunk would copy the whole text each time.
     if (terminal.recent.length > 2 * keepChars) terminal.recent = terminal.recent.slice(-keepChars);
     terminal.timer ??= setTimeout(() => this.#flush(terminal), flushMs);
   }

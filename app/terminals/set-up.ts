@@ -6,7 +6,7 @@ import { LocalTerminals, type Spawn } from "./local-terminals.ts";
 
 type Library = { spawn: Spawn };
 
-/** The pseudo-terminal library may be missing on a computer: it is loaded for the first terminal, and tried only once. */
+/** Loads the pseudo-terminal library for the first terminal. It may be missing on a computer, so an error is remembered and not retried. */
 export function lazySpawn(load: () => Library): Spawn {
   let loaded: { library: Library } | { reason: string } | null = null;
 
@@ -26,7 +26,7 @@ export function lazySpawn(load: () => Library): Spawn {
   };
 }
 
-/** Makes the one registry of the person's terminals. */
+/** Creates the application's registry of the person's terminals. */
 export function setUpTerminals(isAllowedDirectory: (dir: string) => boolean) {
   const dataFolder = app.getPath("userData");
   const require = createRequire(import.meta.url);

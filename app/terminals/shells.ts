@@ -1,13 +1,13 @@
-/** Which shell a terminal starts, and in what environment: the person's own, without what the application put there for itself. */
+/** Chooses the shell for a terminal and its environment: the person's own, without the application's variables. */
 import { basename, isAbsolute } from "node:path";
 import { isFile } from "../common/file-stats.ts";
 
 export type ShellChoice = { program: string; args: string[]; title: string };
 
-/** Settings of this application, of its engine, and of the host that it runs on. */
+/** Variables of this application, its engine and its host. */
 const OWN_VARIABLES = /^(?:velmo_|opencode_|electron_|NoDefaultCurrentDirectoryInExePath$)/i;
 
-/** The folders that the application points its engine at. The person's own tools keep theirs elsewhere. */
+/** The data folders of the application's engine. The person's own tools must not use them. */
 export type EngineFolders = { configHome: string; dataHome: string };
 
 export function terminalEnv(env: NodeJS.ProcessEnv, { configHome, dataHome }: EngineFolders): Record<string, string> {
@@ -19,7 +19,7 @@ export function terminalEnv(env: NodeJS.ProcessEnv, { configHome, dataHome }: En
   return { ...Object.fromEntries(kept), TERM: "xterm-256color", COLORTERM: "truecolor" };
 }
 
-/** The shells to try, best first. */
+/** Returns the shells to try, in order of preference. */
 export function shellChoices(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): ShellChoice[] {
   if (platform === "win32") {
     const prompts = env.ComSpec ? [env.ComSpec, "cmd.exe"] : ["cmd.exe"];

@@ -5,27 +5,27 @@ import { dirname, join } from "node:path";
 const MAX_LOG_BYTES = 5 * 1024 * 1024;
 
 type Settings = {
-  /** The built server's folder, with its run script `run.js`. */
+  /** Folder of the built server, with its start script `run.js`. */
   dir: string;
   port: number;
   dataDir: string;
   logFile: string;
   admins: string[];
   getOpenRouterKey: () => string | null;
-  /** Whether a server that ended unasked is still wanted. */
+  /** Whether the server should restart after it ended unexpectedly. */
   isWanted: () => boolean;
   startTimeout?: number;
   stopGrace?: number;
-  /** The pauses before a server that ended unasked comes back, the last one for every further time. */
+  /** Delays in ms before each restart after an unexpected end. The last one is used for all further restarts. */
   pauses?: number[];
 };
 
-/** A server that lived this long ended for a reason of its own, and is no longer one that keeps ending. */
+/** Uptime in ms after which the backoff is reset. */
 const STEADY = 60_000;
 
 /**
- * Runs the product's server on this computer as a child process. One start at a time; a stop waits for a start in progress.
- * A server that ends unasked comes back by itself each time, after growing pauses while it keeps ending.
+ * Runs the product's server on this computer as a child process. Only one start runs at a time, and a stop waits for it. After an
+ * unexpected end the server restarts with growing delays.
  */
 export function createLocalServer(settings: Settings) {
   const { dir, port, dataDir, logFile, admins, getOpenRouterKey, isWanted, startTimeout = 120_000, stopGrace = 5_000 } = settings;
@@ -55,7 +55,7 @@ export function createLocalServer(settings: Settings) {
       windowsHide: true,
     });
     closeSync(log);
-    // One that hangs would keep its port after the shell has gone.
+    // A server that hangs would otherwise block its port after the application has ended.
     const abandon = () => started.kill("SIGKILL");
     process.once("exit", abandon);
     started.once("exit", () => process.off("exit", abandon));
@@ -141,7 +141,7 @@ export function createLocalServer(settings: Settings) {
       return start();
     },
     running: () => child !== null,
-    /** Where the server's database lies when it was found damaged; told once. */
+    /** Returns the path of a damaged database, once. */
     takeDamagedFile() {
       const file = damagedFile;
       damagedFile = null;

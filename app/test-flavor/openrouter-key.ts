@@ -13,7 +13,7 @@ export type SecretStore = {
   decryptString: (bytes: Buffer) => string;
 };
 
-/** Keeps the key of the test flavour's AI chat, only ever encrypted for this user. */
+/** Stores the API key for the test flavour's AI chat, encrypted for this user. */
 export function createOpenRouterKeyStore(file: string, secrets: SecretStore) {
   return {
     has: () => existsSync(file),

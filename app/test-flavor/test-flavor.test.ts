@@ -7,7 +7,7 @@ import { createOpenRouterKeyStore, looksLikeOpenRouterKey } from "./openrouter-k
 
 const KEY = `sk-or-${"a1_-".repeat(6)}`;
 
-/** A server program that behaves as `script` says once it is told to start. */
+/** Creates a server program that runs `script` when it gets the start message. */
 function serverThat(script: string, more: Partial<Parameters<typeof createLocalServer>[0]> = {}) {
   const dir = mkdtempSync(join(tmpdir(), "velmo-server-"));
   const logFile = join(dir, "logs/server.log");
@@ -32,13 +32,13 @@ test.each([
   ["names its own reason", `process.send({ type: "error", message: "Port taken." })`, "Port taken.", 60_000],
   ["ends", "process.exit(7)", "The built-in server stopped while starting (exit code 7).", 60_000],
   ["never answers", "", "The built-in server did not start within 1 seconds.", 1_000],
-])("a server that %s fails the start with a sentence", async (_how, script, sentence, startTimeout) => {
+])("the start of a server that %s fails with a sentence", async (_how, script, sentence, startTimeout) => {
   const { server } = serverThat(`${script}; setInterval(() => {}, 1000)`, { startTimeout });
   await expect(server.start()).rejects.toThrow(sentence);
   expect(server.running()).toBe(false);
 });
 
-test("starts once for all who ask, tells the server what it needs, and ends one that does not stop", async () => {
+test("starts once for simultaneous callers, sends the server its settings, and kills a server that doesn't stop", async () => {
   const { server, logFile } = serverThat(`console.log(JSON.stringify(message)); ${READY}`, { stopGrace: 300 });
   const [first, second] = await Promise.all([server.start(), server.start()]);
   expect([first.url, second.url, (await server.start()).url]).toEqual(["http://here", "http://here", "http://127.0.0.1:47999"]);
@@ -50,7 +50,7 @@ test("starts once for all who ask, tells the server what it needs, and ends one 
   expect(() => process.kill(pid, 0)).toThrow();
 });
 
-test("a server that ends unasked comes back each time, also after a start that failed, until nobody wants it", async () => {
+test("a server restarts after each unexpected end, also after a failed start, as long as it is wanted", async () => {
   const endsSoon = `${READY} setTimeout(() => process.exit(), 100)`;
   const { server, logFile, dir } = serverThat(endsSoon, { pauses: [0, 50] });
   const unwanted = serverThat(endsSoon, { isWanted: () => false });
@@ -70,7 +70,7 @@ test("a server that ends unasked comes back each time, also after a start that f
 test.each([
   [4, true],
   [6, false],
-])("a log of %i MiB is kept before a start: %s", async (megabytes, kept) => {
+])("a log of %i MiB is preserved at a start: %s", async (megabytes, kept) => {
   const { server, logFile } = serverThat(READY);
   await server.start();
   await server.stop(0);
@@ -87,9 +87,9 @@ test.each([
   ["sk-or-short", false],
   [`sk-${"a".repeat(40)}`, false],
   [null, false],
-])("%j has the shape of a key: %s", (text, shape) => expect(looksLikeOpenRouterKey(text)).toBe(shape));
+])("%j has the form of a key: %s", (text, shape) => expect(looksLikeOpenRouterKey(text)).toBe(shape));
 
-test("the key is kept only encrypted, and not at all where that is impossible", () => {
+test("stores the key only encrypted, and not at all without encryption", () => {
   const file = join(mkdtempSync(join(tmpdir(), "velmo-key-")), "openrouter-key.bin");
   const turn = (bytes: Buffer) => Buffer.from(bytes.map((byte) => byte ^ 0x5a));
   let available = false;

@@ -19,11 +19,11 @@ import type { TestServer } from "./test-server.ts";
 
 type Collaborators = { server: TestServer; windows: Windows; rebuildMenu: () => void };
 
-/** The test flavour's menu, which looks after its server and the key of its AI chat. */
+/** The test flavour's menu, for its server and the API key of its AI chat. */
 export function createTestFlavor({ server, windows, rebuildMenu }: Collaborators) {
   const { keys } = server;
 
-  /** Said over the first window: the person would find their account gone without a word. */
+  /** Shows a warning if the server's database was damaged: otherwise the person's account would disappear without an explanation. */
   async function tellOfDamage() {
     await server.isUp;
     const file = server.takeDamagedFile();

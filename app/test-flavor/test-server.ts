@@ -3,7 +3,7 @@ import { app, dialog, safeStorage } from "electron";
 import { createLocalServer } from "./local-server.ts";
 import { createOpenRouterKeyStore } from "./openrouter-key.ts";
 
-/** Starts the test flavour's own server. The studio waits for it, so it begins before the rest of the application is loaded. */
+/** Starts the test flavour's server. This happens before the rest of the application is loaded, because the studio waits for the server. */
 export function startTestServer(port: number, isWanted: () => boolean) {
   const data = app.getPath("userData");
   const logFile = join(data, "logs", "local-server.log");
@@ -20,7 +20,7 @@ export function startTestServer(port: number, isWanted: () => boolean) {
     getOpenRouterKey: keys.get,
     isWanted,
   });
-  /** False when it did not come up: the person has been told and the application is quitting. */
+  /** Resolves with false if the server didn't start. The error was shown then, and the application quits. */
   const isUp = server.start().then(
     () => true,
     (error: Error) => {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { stopWithCall } from "./call-context.ts";
 
-test("work ends with the tool call that began it, and with no other", async () => {
+test("work ends when its own tool call is stopped, and not with other calls", async () => {
   const endless = new Promise<never>(() => {});
   const stop = vi.fn(() => Promise.reject(new Error("It had ended.")));
   const call = new AbortController();

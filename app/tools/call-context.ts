@@ -1,27 +1,27 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 
-/** What was called, as the agent called it. */
+/** The tool and arguments as the agent sent them. */
 type ToolCall = { tool: string; args: Record<string, unknown> };
 const context = new AsyncLocalStorage<{ signal: AbortSignal; call: ToolCall | undefined }>();
 
-/** Runs an operation as the tool call that the signal stops: whatever it starts or resumes can read both here. */
+/** Runs an operation in the context of a tool call. All code that it starts can read the call and its stop signal here. */
 export function runToolCall<Result>(signal: AbortSignal, operation: () => Result, call = currentCall()): Result {
   return context.run({ signal, call }, operation);
 }
 
-/** The tool call that this code runs for; none outside a call. */
+/** Returns the tool call that this code runs for, or undefined. */
 export const currentCall = (): ToolCall | undefined => context.getStore()?.call;
 
-/** The stop signal of the tool call that this code runs for; none outside a call. */
+/** Returns the stop signal of the tool call that this code runs for, or undefined. */
 export function currentSignal(): AbortSignal | undefined {
   return context.getStore()?.signal;
 }
 
-/** Whether the tool call that this code runs for was stopped; false outside a call. */
+/** Whether the tool call that this code runs for was stopped. False outside a call. */
 export function callStopped(): boolean {
   return currentSignal()?.aborted ?? false;
 }
-/** Ties work to the tool call that began it: when the call is stopped first, `stop` ends the work. Gives `pending` back. */
+/** Calls `stop` if the tool call is stopped before `pending` has settled. Returns `pending`. */
 export function stopWithCall<Value>(
   signal: AbortSignal | null | undefined,
   pending: Promise<Value>,
@@ -29,7 +29,7 @@ export function stopWithCall<Value>(
   { ownsWork = true } = {},
 ): Promise<Value> {
   if (!signal || !ownsWork) return pending;
-  // The work may have ended by itself meanwhile.
+  // Ignore errors: the work may have ended in the meantime.
   const end = () =>
     void Promise.resolve()
       .then(stop)

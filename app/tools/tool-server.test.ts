@@ -6,7 +6,7 @@ const STOPPED = { isError: true, content: [{ type: "text", text: "Stopped: this 
 const picture = [{ type: "image", data: "AA==", mimeType: "image/png" }];
 
 let server: ToolServer;
-/** What the tool `wait` has seen of its own call, read after a wait. */
+/** The stop signals of the calls to the tool `wait`. */
 let seen: { signal: AbortSignal | undefined }[] = [];
 let running: Promise<void>;
 let began = () => {};
@@ -50,11 +50,11 @@ test.each([
   ["no JSON", { body: "{" }, 400],
   ["a full-sized message", { body: `{"method":"a"${" ".repeat(1_000_000 - 14)}}` }, 202],
   ["one byte too many", { body: `{"method":"a"${" ".repeat(1_000_000 - 13)}}` }, 400],
-])("%s is answered as it should be", async (_what, init: RequestInit, status) => {
+])("%s gets the right status", async (_what, init: RequestInit, status) => {
   expect((await post("", { ...(init.method === "GET" && { body: undefined }), ...init })).status).toBe(status);
 });
 
-test("accepts its token in any letter case of Bearer, and alone", async () => {
+test("accepts its token with `Bearer` in any case, and without it", async () => {
   for (const authorization of [`bearer   ${server.token}`, server.token]) {
     expect((await post({ id: 1, method: "ping" }, { headers: { authorization } })).status).toBe(200);
   }
@@ -73,7 +73,7 @@ test.each([
   [{ method: "resources/list" }, { id: 0, error: { code: -32601, message: "Unknown method resources/list." } }],
 ])("%j", async (message, expected) => expect(await answer(message)).toMatchObject(expected));
 
-test("answers a batch in its order and leaves out what needs no answer", async () => {
+test("returns the responses of a batch in order, and none for notifications", async () => {
   const batch = await post([
     { id: 1, method: "ping" },
     { method: "notifications/initialized" },
@@ -97,12 +97,12 @@ describe("a call that is stopped", () => {
     return post(call("wait"), init);
   };
 
-  test("by the engine's word says so, and an equal id of another type does not stop it", async () => {
+  test("by the engine returns a message about it, and an equal id of another type doesn't stop it", async () => {
     const answered = start();
     await running;
     await post({ method: "notifications/cancelled", params: { requestId: "7" } });
     expect(seen[0]?.signal?.aborted).toBe(false);
-    // Another client of the same server has calls of the same number.
+    // Another client of the same server may use the same ids.
     const other = { headers: { authorization: server.token, "mcp-session-id": "other" } };
     await post({ method: "notifications/cancelled", params: { requestId: 7 } }, other);
     expect(seen[0]?.signal?.aborted).toBe(false);
@@ -111,7 +111,7 @@ describe("a call that is stopped", () => {
     expect(currentSignal()).toBeUndefined();
   });
 
-  test("by hanging up, or by closing the server, is told to stop", async () => {
+  test("by a disconnect or the end of the server gets an aborted signal", async () => {
     const client = new AbortController();
     const first = start({ signal: client.signal }).catch(() => {});
     await running;

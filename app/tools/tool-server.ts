@@ -12,7 +12,7 @@ export type ToolDescriptor = {
   title?: string;
   description: string;
   inputSchema: Record<string, unknown>;
-  /** What a client may know of the tool before it calls it. */
+  /** Hints for the client, such as `readOnlyHint`. */
   annotations?: Record<string, boolean>;
 };
 export type ToolContent =
@@ -20,14 +20,14 @@ export type ToolContent =
 export type ToolResult = { text?: string; content?: ToolContent[]; isError?: boolean };
 export type ToolArguments = Record<string, unknown>;
 
-/** The tools that one server lends to the engine. `call` may throw: the agent then reads the failure's message. */
+/** The tools of one server for the engine. If `call` throws, the agent reads the error message. */
 export type ToolSpec = {
   name: string;
   title: string;
   tools: readonly ToolDescriptor[];
   call: (tool: string, args: ToolArguments) => Promise<ToolResult>;
   version?: string;
-  /** Whether a request that can't be read is answered with the reason. */
+  /** Whether the response to an invalid request contains the parser's error. */
   tellsWhy?: boolean;
 };
 export type ToolServer = { url: string; token: string; close: () => Promise<void> };
@@ -35,31 +35,28 @@ export type ToolServer = { url: string; token: string; close: () => Promise<void
 type RpcId = string | number | null;
 type Message = { id?: RpcId; method?: unknown; params?: Record<string, unknown> };
 type RpcReply = { jsonrpc: "2.0"; id: RpcId } & ({ result: unknown } | { error: { code: number; message: string } });
-/** The calls of one client that run now, by the id that it gave them: each client counts from the same number. */
+/** The running calls of one client by their ids. Different clients use the same ids. */
 type InFlight = Map<RpcId, AbortController>;
 type RpcContext = { signal?: AbortSignal; inflight?: InFlight };
 
 const failure = (id: RpcId, code: number, message: string): RpcReply => ({ jsonrpc: "2.0", id, error: { code, message } });
 const textContent = (text: string): ToolContent[] => [{ type: "text", text }];
 
-/**
- * Serves tools to the engine over MCP on this computer, behind a token of its own. Closing it stops the calls that
- * still run.
- */
+/** Starts an MCP server on this computer that gives the engine tools. It needs a token. Closing the server stops its running calls. */
 export async function startToolServer(spec: ToolSpec, options: ListenOptions = {}): Promise<ToolServer> {
   const token = randomBytes(24).toString("hex");
   const server = await listenOnLoopback(toolDoor(spec, token), options);
   return { url: `${server.url}/mcp`, token, close: server.close };
 }
 
-/** The same as a part of another server: it answers whatever is asked of the tools' address. */
+/** Returns the same as a request handler for another HTTP server. */
 export function toolDoor(spec: ToolSpec, token: string) {
   const clients = new Map<string, InFlight>();
   return (request: IncomingMessage, response: ServerResponse) => void serve(request, response, { spec, token, clients });
 }
 
 type Serving = { spec: ToolSpec; token: string; clients: Map<string, InFlight> };
-/** Names a client: it gets one when it introduces itself, and brings it along from then on. */
+/** Identifies a client. The client gets the value from the response to `initialize`, and sends it with all later requests. */
 const CLIENT_HEADER = "mcp-session-id";
 
 async function serve(request: IncomingMessage, response: ServerResponse, { spec, token, clients }: Serving) {
@@ -70,7 +67,7 @@ async function serve(request: IncomingMessage, response: ServerResponse, { spec,
     return sendJson(response, 204);
   }
   if (request.method !== "POST") return sendJson(response, 405, { error: "method not allowed" });
-  // The engine hangs up when the person presses Stop or its own time for the call is over.
+  // The engine disconnects when the person clicks Stop or its timeout for the call is over.
   const hungUp = new AbortController();
   response.once("close", () => {
     if (!response.writableFinished) hungUp.abort();
@@ -97,7 +94,7 @@ async function serve(request: IncomingMessage, response: ServerResponse, { spec,
   return sendJson(response, answers.length ? 200 : 202, answers.length ? answers : undefined);
 }
 
-/** Answers one message of the engine; nothing when it asks for no answer. */
+/** Handles one message of the engine. Returns undefined for notifications. */
 async function handleToolRpc(message: unknown, spec: ToolSpec, context: RpcContext = {}): Promise<RpcReply | undefined> {
   if (typeof message !== "object" || message === null || Array.isArray(message)) {
     return failure(null, -32600, "Expected one JSON-RPC object.");

@@ -1,4 +1,4 @@
-/** What the product's server still lets people use, and how the shell speaks of it. */
+/** The minimum version that the product's server requires, and the text about it. */
 import { isRecord } from "../common/is-record.ts";
 import { trimAddress } from "../flavor.ts";
 
@@ -7,10 +7,10 @@ const MAX_MESSAGE = 400;
 
 export type Policy = { minimumVersion: string; message: string | null };
 
-/** One to four numbers with dots between them; a pre-release has another form. */
+/** Whether a value has one to four numbers with dots between them. False for pre-releases. */
 export const isVersion = (value: unknown): value is string => typeof value === "string" && /^\s*\d+(\.\d+){0,3}\s*$/.test(value);
 
-/** Negative, zero or positive, as the first sorts before, with or after the second. */
+/** Returns a negative number if `a` is older than `b`, a positive one if it is newer, and zero if they are equal. */
 export function compareVersions(a: string, b: string): number {
   const [left, right] = [a, b].map((text) =>
     text
@@ -26,7 +26,7 @@ export function compareVersions(a: string, b: string): number {
   return 0;
 }
 
-/** The policy in a text or a parsed value; null when it requires nothing. */
+/** Parses a policy from a text or an object. Returns null if it is invalid, which means that no minimum applies. */
 export function parsePolicy(doc: unknown): Policy | null {
   let value = doc;
   if (typeof doc === "string") {
@@ -41,11 +41,11 @@ export function parsePolicy(doc: unknown): Policy | null {
   return { minimumVersion: value.minimumVersion.trim(), message: message || null };
 }
 
-/** A version that is no plain number, such as a pre-release, is never too old. */
+/** Whether a version is too old. Always false for pre-releases. */
 export const isBelowMinimum = (version: string, policy: Policy | null) =>
   policy !== null && isVersion(version) && compareVersions(version, policy.minimumVersion) < 0;
 
-/** The server's policy. Whatever keeps it from being read requires nothing of anybody. */
+/** Fetches the server's policy. Returns null after any error, so that nobody is locked out. */
 export async function fetchUpdatePolicy(serverUrl: string, request = fetch): Promise<Policy | null> {
   try {
     const response = await request(`${trimAddress(serverUrl)}/downloads/${POLICY_FILE}`, {
@@ -73,8 +73,8 @@ export function requiredUpdateText({ currentVersion, policy, downloadedVersion }
 }
 
 /**
- * Whether a minimum may be published: every platform's feed must serve a version that it lets in. `packaging/minimum.mjs`
- * asks it.
+ * Whether a minimum version may be published: every platform's update feed must offer a version that meets it. Used by
+ * `packaging/minimum.mjs`.
  * @public
  */
 export function checkMinimumAgainstFeeds(minimumVersion: string, liveVersions: Record<string, string | null>) {

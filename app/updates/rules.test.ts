@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { checkMinimumAgainstFeeds, compareVersions, fetchUpdatePolicy, isBelowMinimum, parsePolicy } from "./policy.ts";
 import { sha512Base64, subjectCommonName, verifyAuthenticode, verifyDownloadedUpdate } from "./verify.ts";
 
-test("versions sort by their numbers, and only a plain one can be too old", () => {
+test("compares versions by their numbers, and only a plain version can be too old", () => {
   expect(["1.10", "1.9.9", "1.2.0-beta", "1.2"].sort(compareVersions)).toEqual(["1.2.0-beta", "1.2", "1.9.9", "1.10"]);
   const policy = parsePolicy('{ "minimumVersion": " 1.10 ", "message": "  " }');
   expect(policy).toEqual({ minimumVersion: "1.10", message: null });
@@ -11,12 +11,12 @@ test("versions sort by their numbers, and only a plain one can be too old", () =
   expect(parsePolicy({ minimumVersion: "1", message: "x".repeat(500) })?.message).toHaveLength(400);
 });
 
-test("a policy that can't be read requires nothing", async () => {
+test("without a readable policy no minimum applies", async () => {
   const answers = [() => new Response("{}", { status: 404 }), () => new Response("[]"), () => Promise.reject(new Error("away"))];
   for (const answer of answers) expect(await fetchUpdatePolicy("https://a.example/", async () => answer())).toBeNull();
 });
 
-test("a minimum is published only when every platform can reach it", () => {
+test("a minimum is published only if every platform offers it", () => {
   expect(checkMinimumAgainstFeeds("1.2", { mac: "1.2.0", windows: null })).toEqual({ ok: true, reason: null });
   expect(checkMinimumAgainstFeeds("1.2", { mac: "1.3", windows: "1.1" }).reason).toMatch(/^windows serves 1\.1, older than 1\.2/);
   expect(checkMinimumAgainstFeeds("1.2", { mac: null }).reason).toBe("no live update feed was found, so nothing could update");
@@ -33,11 +33,11 @@ test.each([
     ],
     null,
   ],
-])("a file beside the feed's list %j", (files, refusal) => {
+])("a file with the feed's list %j", (files, refusal) => {
   expect(verifyDownloadedUpdate({ file: "/a", files, readFile: () => Buffer.from("new") })).toBe(refusal);
 });
 
-test("an installer is trusted by its valid signature and its signer's whole name", async () => {
+test("an installer needs a valid signature and the full name of its publisher", async () => {
   const verdict = (answer: object) => ({
     file: "C:\\a.exe",
     publisherNames: ['Velmo, "Inc."'],

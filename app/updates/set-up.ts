@@ -31,7 +31,7 @@ async function runPowerShell(script: string, env: Record<string, string>): Promi
   return (await promisify(execFile)(POWERSHELL, args, options)).stdout;
 }
 
-/** The updates of this application, looked for once it stands and every day. */
+/** Creates the updater of this application, which checks for updates after the start and every day. */
 export function setUpUpdates({ flavor, appUrl, windows, capture, quitThen }: Given) {
   const updater = createUpdater({
     kept: whyKept(flavor),
@@ -50,7 +50,7 @@ export function setUpUpdates({ flavor, appUrl, windows, capture, quitThen }: Giv
     },
     hasWindow: () => windows.primaryWindow() !== null,
     quit: () => app.quit(),
-    // The updater of macOS itself waits until the application has ended.
+    // On macOS, the system's own updater waits until the application has ended.
     quitThen: process.platform === "darwin" ? (last) => last() : quitThen,
     onQuit: (last) => void app.once("quit", last),
     openExternal,
@@ -59,7 +59,7 @@ export function setUpUpdates({ flavor, appUrl, windows, capture, quitThen }: Giv
   });
   return {
     ...updater,
-    /** Begins to look, a moment after the window is there. */
+    /** Starts the checks, the first one shortly after the window opens. */
     keepCurrent() {
       const check = () => void updater.checkForUpdate({ userInitiated: false });
       setTimeout(check, FIRST_CHECK).unref();

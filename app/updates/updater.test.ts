@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createUpdater, type UpdateClient } from "./updater.ts";
 import { sha512Base64 } from "./verify.ts";
 
-// The library's ways to the network and to the application are Electron's; here they are Node's.
+// The library uses Electron for network requests and for the application. These classes replace it with Node.
 const load = createRequire(import.meta.url);
 const { AppImageUpdater } = load("electron-updater");
 const { HttpExecutor, configureRequestUrl } = load("builder-util-runtime");
@@ -65,7 +65,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** An installed application of version 1.1.0, whose person presses the given buttons and then nothing more. */
+/** Creates an installed application of version 1.1.0. The person clicks the given buttons, and leaves further questions open. */
 function installed(...answers: (number | (() => number))[]) {
   const appUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const client = new AppImageUpdater(null, {
@@ -114,7 +114,7 @@ function installed(...answers: (number | (() => number))[]) {
 }
 const messages = (asked: { message: string }[]) => asked.map(({ message }) => message);
 
-test("a newer version is fetched and offered, and installs when the application ends, unless its file was changed meanwhile", async () => {
+test("downloads and offers a newer version, and installs it at the end of the application, unless the file was changed", async () => {
   const app = installed(1);
   await app.check();
   await vi.waitFor(() => expect(messages(app.asked)).toEqual(["Update ready to install."]));
@@ -134,7 +134,7 @@ test("a newer version is fetched and offered, and installs when the application 
   expect(readFileSync(join(folder, "Velmo.AppImage"))).toEqual(NEW);
 });
 
-test("a file that is not the feed's is neither offered nor installed, and holds nobody up", async () => {
+test("a file that doesn't match the feed is neither offered nor installed, and locks nobody out", async () => {
   feed.sha512 = sha512Base64(Buffer.from("something else"));
   feed.minimum = "1.1.5";
   const app = installed(0);
@@ -146,7 +146,7 @@ test("a file that is not the feed's is neither offered nor installed, and holds 
   expect(readFileSync(join(folder, "Velmo.AppImage"), "utf8")).toBe("old");
 });
 
-test("a refused file stays out when the application ends while a newer version is on its way", async () => {
+test("a rejected file isn't installed if the application ends while a newer version is being downloaded", async () => {
   feed.size = NEW.length + 1;
   const app = installed();
   await app.check();
@@ -161,7 +161,7 @@ test("a refused file stays out when the application ends while a newer version i
   await vi.waitFor(() => expect(app.asked[0]?.detail).toMatch(/^Version 1\.3\.0/));
 });
 
-test("a file that was changed before the restart is told of and fetched again", async () => {
+test("reports a file that was changed before the restart, and downloads it again", async () => {
   const fetched = join(folder, "cache/pending/Velmo.AppImage");
   const swapThenRestart = () => {
     writeFileSync(fetched, "#!/bin/sh\ntouch /tmp/never\n");
@@ -175,7 +175,7 @@ test("a file that was changed before the restart is told of and fetched again", 
   expect(readFileSync(fetched)).toEqual(NEW);
 });
 
-test("an application that can't be replaced where it is says so and stays open", async () => {
+test("reports an application that can't be replaced in its folder, and doesn't quit", async () => {
   const app = installed(() => {
     rmSync(join(folder, "Velmo.AppImage"));
     return 0;
@@ -185,7 +185,7 @@ test("an application that can't be replaced where it is says so and stays open",
   expect(app.quitAndInstall).not.toHaveBeenCalled();
 });
 
-test("below the minimum the update is all that is left, once there is one", async () => {
+test("below the minimum version the person can only update, once there is an update", async () => {
   feed.minimum = "1.1.5";
   feed.version = "1.1.0";
   const stuck = installed();

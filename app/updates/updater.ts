@@ -4,10 +4,10 @@ import { dirname } from "node:path";
 import { fetchUpdatePolicy, installerUrl, isBelowMinimum, type Policy, requiredUpdateText } from "./policy.ts";
 import { type ListedFile, verifyDownloadedUpdate } from "./verify.ts";
 
-/** An update as its feed describes it. */
+/** An update as the feed describes it. */
 type Release = { version?: unknown; files?: readonly ListedFile[]; sha512?: unknown; downloadedFile?: string };
 
-/** What the shell needs of the library that fetches and installs updates. */
+/** The used part of the library that downloads and installs updates. */
 export type UpdateClient = {
   autoDownload: boolean;
   autoInstallOnAppQuit: boolean;
@@ -25,30 +25,30 @@ type Question = {
   message: string;
   detail: string;
   buttons?: [string, string];
-  /** Takes the question back. */
+  /** Closes the question when it is aborted. */
   signal?: AbortSignal;
 };
 
 type Collaborators = {
-  /** Why this application doesn't update itself; null for the installed, released one. */
+  /** Why this application doesn't update itself, or null for the installed, released one. */
   kept: "separate" | "unpackaged" | "store" | null;
   appName: string;
   version: string;
   appUrl: string;
-  /** The address that the application was packaged for; its feed comes with the package. */
+  /** The server that the application was packaged for. The package contains its feed. */
   packagedFor: string;
-  /** The product's web site, by its domain name. */
+  /** Domain name of the product's website. */
   site: string;
-  /** The one file that this application is, where it is one, and an update has to take its place. */
+  /** Path of the application if it is a single file that an update replaces (AppImage), otherwise null. */
   program: string | null;
   getAutoUpdater: () => Promise<UpdateClient>;
-  /** The number of the button; Escape is the second. */
+  /** Shows a question and resolves with the index of the button. Escape counts as the second button. */
   ask: (question: Question) => Promise<number>;
   hasWindow: () => boolean;
   quit: () => void;
-  /** Ends the application and does this last; forgotten when the person chooses to stay. */
+  /** Quits the application and runs `last` at the very end. Forgotten if the person cancels. */
   quitThen: (last: () => void) => void;
-  /** Calls back when the application is about to be gone, and waits for nothing. */
+  /** Registers a synchronous function for the moment before the application ends. */
   onQuit: (last: () => void) => void;
   openExternal: (url: string) => Promise<unknown>;
   capture: (event: string, properties: Record<string, unknown>) => void;
@@ -65,14 +65,14 @@ function canReplace(program: string): boolean {
   }
 }
 
-/** Keeps the installed application current, and lets nobody go on with a version that the server no longer serves. */
+/** Updates the installed application, and blocks versions that the server no longer supports. */
 export function createUpdater(collaborators: Collaborators) {
   const { kept, version, appUrl, ask, quit, capture } = collaborators;
   let wired: Promise<UpdateClient> | null = null;
-  /** The version that is on its way or waits to be installed. */
+  /** The version that is being downloaded or waits to be installed. */
   let offered: string | null = null;
   let waiting: { file: string | null; files: readonly ListedFile[] } | null = null;
-  /** The policy that finds this version too old. */
+  /** The server's policy, if this version is below its minimum. */
   let tooOld: Policy | null = null;
   let prompting = false;
   let requiring: AbortController | null = null;
@@ -80,7 +80,7 @@ export function createUpdater(collaborators: Collaborators) {
   const refusalOf = (read: (file: string) => Uint8Array) =>
     waiting?.file ? verifyDownloadedUpdate({ file: waiting.file, files: waiting.files, readFile: read }) : null;
 
-  /** Without an update to go to, nobody may be held up. */
+  /** Forgets the update and unblocks the application: without an update, the person must not be locked out. */
   function withdraw() {
     waiting = null;
     offered = null;
@@ -90,7 +90,7 @@ export function createUpdater(collaborators: Collaborators) {
   function refuse(refusal: string) {
     console.warn(`[velmo] update refused: ${refusal}`);
     try {
-      // The client would take the same file for the next download without looking into it.
+      // Otherwise the client would use the same file for the next download without checking it.
       if (waiting?.file) rmSync(waiting.file, { force: true });
     } catch (error) {
       console.warn("[velmo] could not remove the refused update:", error);
@@ -98,7 +98,7 @@ export function createUpdater(collaborators: Collaborators) {
     withdraw();
   }
 
-  /** A file that was good on arrival may have been changed since, so it is looked at again in the moment before it runs. */
+  /** Checks the file again just before it runs: it may have been changed since the download. */
   function stillGood(): boolean {
     const refusal = refusalOf(readFileSync);
     if (refusal) refuse(refusal);
@@ -113,7 +113,7 @@ export function createUpdater(collaborators: Collaborators) {
       return void (await ask({ type: "warning", message: "The update was not installed.", detail }));
     }
     if (stillGood()) {
-      // A new version that starts beside this one would find the application open, and leave.
+      // Install at the very end: a new version that starts earlier would find this instance running, and quit.
       return collaborators.quitThen(() => {
         if (!stillGood()) return;
         waiting = null;
@@ -130,7 +130,7 @@ export function createUpdater(collaborators: Collaborators) {
 
   async function look(client: UpdateClient) {
     const found = await client.checkForUpdates();
-    // Its failure is an "error" of the client too.
+    // The client emits an `error` event for this, too.
     found?.downloadPromise?.catch(() => {});
   }
 
@@ -156,7 +156,7 @@ export function createUpdater(collaborators: Collaborators) {
         void enforceRequiredUpdate();
       });
       client.on("update-downloaded", (release) => void downloaded(release));
-      // Asked for before the client asks, so this comes first. Whatever else the client has fetched must not run.
+      // Registered before the client's own quit handler, so that it runs first. Only a verified file may be installed.
       collaborators.onQuit(() => {
         client.autoInstallOnAppQuit = waiting !== null && stillGood();
       });
@@ -197,7 +197,7 @@ export function createUpdater(collaborators: Collaborators) {
     if (answer === 0) await install();
   }
 
-  /** Whether this version is too old and a newer one, recent enough, is really to be had. */
+  /** Whether this version is below the minimum and an update that meets the minimum is available. */
   const mustUpdate = () => tooOld !== null && offered !== null && !isBelowMinimum(offered, tooOld);
 
   async function checkUpdatePolicy() {
@@ -234,7 +234,7 @@ export function createUpdater(collaborators: Collaborators) {
     }
   }
 
-  /** What somebody who asks is told where nothing updates by itself. */
+  /** Explains why this build doesn't update itself, after the person asked for updates. */
   async function explain() {
     if (!collaborators.hasWindow()) return;
     if (kept === "separate") {

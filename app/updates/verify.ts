@@ -1,13 +1,13 @@
-/** What stands between a downloaded update and its installation. Each check gives null, or why the file is refused. */
+/** Verifies a downloaded update before its installation. Each check returns null, or the reason to reject the file. */
 import { createHash } from "node:crypto";
 
 export const sha512Base64 = (bytes: Uint8Array) => createHash("sha512").update(bytes).digest("base64");
 
-/** A file as the update feed lists it. */
+/** A file in the list of the update feed. */
 export type ListedFile = { sha512?: unknown; size?: unknown };
 type Downloaded = { file: string; files: readonly ListedFile[]; readFile: (file: string) => Uint8Array };
 
-/** The file must be one of those that the feed lists: a feed may hold one for each kind of processor. */
+/** Checks the file's size and hash against the feed. It must match one entry: a feed may have a file for each processor architecture. */
 export function verifyDownloadedUpdate({ file, files, readFile }: Downloaded): string | null {
   const listed = files.filter(({ sha512 }) => typeof sha512 === "string" && sha512 !== "");
   if (!listed.length) return "the update feed gives no sha512 for this file";
@@ -27,13 +27,13 @@ export function verifyDownloadedUpdate({ file, files, readFile }: Downloaded): s
   return "the downloaded update does not match its sha512 in the feed: it was changed after release";
 }
 
-// The path comes in a variable, never in the script's text, and is taken as it stands.
+// The path is passed as an environment variable, never in the script's text (command injection), and without wildcards.
 const AUTHENTICODE_SCRIPT = `$ErrorActionPreference = 'Stop'
 $signature = Get-AuthenticodeSignature -LiteralPath $env:VELMO_VERIFY_FILE
 $subject = if ($signature.SignerCertificate) { $signature.SignerCertificate.Subject } else { $null }
 @{ Status = [string]$signature.Status; StatusMessage = [string]$signature.StatusMessage; Subject = $subject } | ConvertTo-Json -Compress`;
 
-/** The name of whoever signed, in a certificate's subject such as `CN="Velmo, Inc.", O=…`. */
+/** Returns the signer's name from a certificate's subject such as `CN="Velmo, Inc.", O=…`. */
 export function subjectCommonName(subject: unknown): string | null {
   if (typeof subject !== "string") return null;
   const value = /(?:^|,\s*)CN=("(?:[^"]|"")*"|[^,]*)/.exec(subject)?.[1]?.trim();
@@ -44,11 +44,11 @@ export function subjectCommonName(subject: unknown): string | null {
 type Signed = {
   file: string;
   publisherNames: string | readonly string[];
-  /** Runs the script with these variables added, and gives what it printed. */
+  /** Runs the script with these additional variables, and returns its output. */
   runPowerShell: (script: string, env: Record<string, string>) => Promise<string>;
 };
 
-/** On Windows, an update must be signed by the publisher that was named when the application was packaged. */
+/** On Windows, checks that the publisher from the application's package has signed the update. */
 export async function verifyAuthenticode({ file, publisherNames, runPowerShell }: Signed): Promise<string | null> {
   const names = [publisherNames].flat().filter((name) => typeof name === "string" && name !== "");
   if (!names.length) return "no publisher name is set for this app, so no update can be trusted";

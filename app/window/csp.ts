@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { originOf } from "./navigation-policy.ts";
 
-/** Outside origins that the studio uses, by the directive that admits them. */
+/** External origins that the studio uses, by CSP directive. */
 const CSP_HOSTS = {
   connect: [
     "https://us.i.posthog.com",
@@ -15,9 +15,9 @@ const CSP_HOSTS = {
 };
 const RUNNABLE = new Set(["", "module", "text/javascript", "application/javascript"]);
 
-/** The hash sources that let a page's own inline scripts run, in page order. */
+/** Returns the CSP hash sources for the inline scripts of a page, in page order. */
 export function inlineScriptHashes(html: string): string[] {
-  // Browsers hash a script after making its line ends one character.
+  // Browsers normalise line endings before they hash a script.
   const text = html.replace(/\r\n?/g, "\n");
   const hashes = new Set<string>();
   for (const [, attributes = "", content = ""] of text.matchAll(/<script(\s[^>]*)?>([\s\S]*?)<\/script\s*>/gi)) {
@@ -29,7 +29,7 @@ export function inlineScriptHashes(html: string): string[] {
   return [...hashes];
 }
 
-/** Where the payment provider's script comes from, which the page names in its head. Null when that is the page's own origin. */
+/** Returns the origin of the payment provider's script, which the page names in a meta element. Returns null for the page's own origin. */
 function checkoutOrigin(html: string): string | null {
   const address = /<meta name="checkout-script" content="(https:[^"]+)"/.exec(html)?.[1];
   return address && URL.canParse(address) ? originOf(address) : null;
@@ -41,7 +41,7 @@ function policy(directives: Record<string, (string | null | undefined)[]>): stri
     .join("; ");
 }
 
-/** The studio's own policy: scripts run only from its origin, its hashed inline scripts and the checkout. */
+/** Returns the studio's policy. Scripts run only from its origin, as hashed inline scripts, and from the payment provider. */
 export function appCsp(appUrl: string, html: string): string {
   const server = originOf(appUrl);
   const checkout = checkoutOrigin(html);
@@ -62,10 +62,10 @@ export function appCsp(appUrl: string, html: string): string {
   });
 }
 
-/** For the document into which an app preview is written: sandboxed, with no network. */
+/** Returns the policy of the document that shows an app preview: a sandbox without network access. */
 export function brimloFrameCsp(scriptHashes: string[] = []): string {
   return policy({
-    // A form may run the page's own code; `form-action` keeps it from going anywhere.
+    // Forms may run scripts of the page; `form-action` prevents them from sending data.
     sandbox: ["allow-scripts", "allow-forms", "allow-popups", "allow-popups-to-escape-sandbox"],
     "default-src": ["'none'"],
     "script-src": ["data:", ...scriptHashes],
@@ -82,7 +82,10 @@ export function brimloFrameCsp(scriptHashes: string[] = []): string {
   });
 }
 
-/** For the document of a connector's management app. A hash here would switch `'unsafe-inline'` off. */
+/**
+ * Returns the policy of the document for a connector's management app. It has no script hashes, because a hash would disable
+ * `'unsafe-inline'`.
+ */
 export function gatekeeperFrameCsp(): string {
   return policy({
     sandbox: ["allow-scripts", "allow-modals"],

@@ -1,10 +1,7 @@
 import { BrowserWindow, type Session, session } from "electron";
 import { keepAside } from "./open-windows.ts";
 
-/**
- * Opens a page that nobody sees and that has no way to reach the person: no dialogs, popups, sounds or permissions. The caller
- * destroys the window.
- */
+/** Opens a page in a hidden window without dialogs, popups, sound and permissions. The caller must destroy the window. */
 export function openHiddenWindow({ partition, width, height }: { partition: string; width: number; height: number }) {
   session.fromPartition(partition).setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
   const window = new BrowserWindow({
@@ -25,17 +22,17 @@ export function openHiddenWindow({ partition, width, height }: { partition: stri
   const { webContents } = window;
   webContents.setAudioMuted(true);
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));
-  // Nobody is there to be asked whether the page may be left.
+  // Skip the `beforeunload` dialog: there is no person to confirm it.
   webContents.on("will-prevent-unload", (event) => event.preventDefault());
   return {
     window,
     webContents,
-    /** Settles when the page has loaded, also one that was led on to another address, and rejects when it cannot. */
+    /** Resolves when the page has loaded, also after a client-side redirect. Rejects if it can't be loaded. */
     async load(url: string) {
       try {
         await webContents.loadURL(url);
       } catch (error) {
-        // The page has sent itself on to another address: that one is what a person would see.
+        // The page redirected itself. Wait for the new page, which is the one that a person would see.
         if (!/ERR_ABORTED/.test((error as Error).message)) throw error;
         if (webContents.isLoading()) await new Promise<void>((done) => webContents.once("did-stop-loading", () => done()));
       }
@@ -43,7 +40,7 @@ export function openHiddenWindow({ partition, width, height }: { partition: stri
   };
 }
 
-/** Keeps the pages of a partition from saving files; gives the way to let them again. */
+/** Blocks downloads in a partition. Returns a function that allows them again. */
 export function refuseDownloads(browsing: Session, onRefused: () => void = () => {}) {
   const refuse = (event: { preventDefault: () => void }) => {
     event.preventDefault();

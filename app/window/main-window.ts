@@ -15,10 +15,10 @@ const DEFAULT_STATE: WindowState = { width: 1280, height: 840 };
 const GROUND = "#f8f8f7";
 
 export type WindowEvents = {
-  /** The home view starts a new document: what other rooms laid over the window, or keep for its page, goes. */
+  /** The home view starts a new document. Remove views over the window and state that belonged to the old page. */
   pageReplaced: (window: BaseWindow) => void;
   created: (window: BaseWindow, page: WebContents) => void;
-  /** The page may have signed in, out, or changed account since the last look. */
+  /** The page may have signed in, signed out or changed the account. */
   lookAtToken: (window: BaseWindow) => void;
 };
 
@@ -26,16 +26,16 @@ type Collaborators = {
   uiUrl: string;
   appUrl: string;
   title: string;
-  /** The folder with the shell's own modules. */
+  /** Folder of the main process's modules. */
   folder: string;
   preload: string;
   events: WindowEvents;
 };
 
-/** How often in a minute the studio's page is loaded again after its process has crashed. */
+/** Maximum number of reloads per minute after the studio page's process crashed. */
 const MAX_LOSSES = 3;
 
-/** Makes the window and its home view, and finds "the" window for callers that have none. */
+/** Creates the windows with their home views, and finds a window for callers that have none. */
 export function createWindows({ uiUrl, appUrl, title, folder, preload, events }: Collaborators) {
   const stateFile = new JsonFile<WindowState>(join(app.getPath("userData"), "window-state.json"), {
     what: "where the window was",
@@ -66,7 +66,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     const window = new BaseWindow({
       width: state.width || DEFAULT_STATE.width,
       height: state.height || DEFAULT_STATE.height,
-      // A further window must not hide the first.
+      // A second window gets another position, so that it doesn't cover the first.
       ...(openWindows().length ? {} : usablePosition(state)),
       minWidth: 900,
       minHeight: 600,
@@ -74,7 +74,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
       show: false,
       backgroundColor: GROUND,
       icon: appIcon(folder) ?? undefined,
-      // Alt shows the menu on Windows, where nothing else leads to it.
+      // On Windows the Alt key shows the menu; there is no other access to it.
       autoHideMenuBar: true,
       ...(process.platform === "darwin" ? { titleBarStyle: "hiddenInset", trafficLightPosition: { x: 18, y: 18 } } : {}),
     });
@@ -108,10 +108,10 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     page.on("did-start-navigation", (event) => {
       if (event.isMainFrame && !event.isSameDocument) events.pageReplaced(window);
     });
-    // Until the next page is there, the one before may still lay something over the window.
+    // Until the new page has loaded, the previous one may still show views over the window.
     page.on("did-navigate", () => events.pageReplaced(window));
     window.once("closed", () => {
-      // It would live on unseen, with its terminals, and take the agent's questions.
+      // Otherwise the page would continue invisibly, with its terminals, and receive the agent's questions.
       if (!page.isDestroyed()) page.close();
       if (process.platform !== "darwin" && !openWindows().length) closeAside();
     });
@@ -125,7 +125,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     page.on("render-process-gone", (_event, { reason }) => {
       console.warn("[velmo] home renderer gone:", reason);
       losses = [...losses.filter((at) => at > Date.now() - 60_000), Date.now()];
-      // A system that is short of memory kills it like anybody else. A page that dies each time is left alone.
+      // The system may kill the process when memory is low, so reload. A page that crashes again and again isn't reloaded.
       if (reason !== "clean-exit" && losses.length <= MAX_LOSSES) void page.loadURL(uiUrl).catch(() => {});
     });
 
@@ -141,12 +141,12 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     showOfflineWhenUnreachable(page, { uiUrl, file: offlinePage(folder) });
     events.created(window, page);
     layoutViews(window);
-    // A failed load reports itself through the page's own events.
+    // Load errors are reported by the page's events.
     void page.loadURL(address).catch(() => {});
     return window;
   }
 
-  /** Delivered only while the home view shows the studio; nothing is kept for later. */
+  /** Sends an event if the home view shows the studio. Otherwise the event is dropped. */
   function sendToStudio<Channel extends EventChannel>(window: BaseWindow, channel: Channel, payload: EventOf<Channel>) {
     const page = homeView(window)?.webContents;
     if (!page || page.isDestroyed() || !isUiOrigin(page.getURL(), uiUrl)) return;
@@ -165,7 +165,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     reloadStudios() {
       for (const window of openWindows()) homeView(window)?.webContents.reload();
     },
-    /** The Agents page inside the studio, opened on one agent when one is named. */
+    /** Returns the URL of the studio's Agents page, with an agent selected if one is given. */
     coworkersPageUrl: (agentId?: string | null) => `${uiUrl}/agent${agentId ? `?agent=${encodeURIComponent(agentId)}` : ""}`,
     activeTabView: () => homeView(openWindows()[0]),
     primaryWindow: () => openWindows().find((window) => window.isFocused()) ?? openWindows()[0] ?? null,

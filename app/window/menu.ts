@@ -8,15 +8,15 @@ type Collaborators = {
   zoom: Pick<ZoomController, "zoomIn" | "zoomOut" | "reset">;
   uiUrl: string;
   appUrl: string;
-  /** For the File menu: what the person does about the agent's phone. */
+  /** Items of the File menu for the agent's phone. */
   phoneItems: MenuItemConstructorOptions[];
   checkForUpdate: (options: { userInitiated: boolean }) => unknown;
-  /** The menu of the test flavour's own server; none in every other build. */
+  /** The menu of the test flavour's server; null in all other builds. */
   testMenu: (() => MenuItemConstructorOptions) | null;
   platform?: NodeJS.Platform;
 };
 
-/** The application menu: what belongs to the native application rather than to the studio page. */
+/** Creates the application menu: commands of the native application, not of the studio page. */
 export function menuTemplate({
   windows,
   zoom,
@@ -28,7 +28,7 @@ export function menuTemplate({
   platform = process.platform,
 }: Collaborators) {
   const mac = platform === "darwin";
-  /** Of the window that the person is in, which a web page may have opened. */
+  /** Returns the page of the active window, which may be a popup. */
   const page = (window: BaseWindow | undefined) =>
     window instanceof BrowserWindow ? window.webContents : (windows.homeView(window) ?? windows.activeTabView())?.webContents;
   const separator: MenuItemConstructorOptions = { type: "separator" };
@@ -42,7 +42,10 @@ export function menuTemplate({
     click: () => void checkForUpdate({ userInitiated: true }),
   };
 
-  /** With no key of its own: whoever closes tabs with Ctrl+W presses it once too often, and the last window ends the application. */
+  /**
+   * Without a shortcut: a person who closes tabs with Ctrl+W easily presses it once too often, and closing the last window quits the
+   * application.
+   */
   const closeWindow: MenuItemConstructorOptions = { label: "Close Window", click: (_item, window) => window?.close() };
 
   const template: MenuItemConstructorOptions[] = [

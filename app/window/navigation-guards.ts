@@ -8,7 +8,10 @@ import {
 } from "./navigation-policy.ts";
 import { keepAside } from "./open-windows.ts";
 
-/** The one gate to the system browser: web pages pass, everything else is refused and logged. Never fails. */
+/**
+ * The only function that opens URLs in the system browser. Only web pages are allowed; everything else is rejected and logged. Never
+ * rejects its promise.
+ */
 export async function openExternal(url: string): Promise<boolean> {
   if (!isExternallyOpenable(url)) {
     console.warn(`[velmo] refused to open outside the app: ${String(url).slice(0, 200)}`);
@@ -31,7 +34,7 @@ function refuse(url: string) {
   void openExternal(url);
 }
 
-/** Keeps the home view on the studio and sign-in pages; other pages open in the system browser. */
+/** Allows only studio and sign-in pages in the home view. Other pages open in the system browser. */
 export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string; appUrl: string }) {
   const open = (url: string) => (isOwnLetter(url, page.getURL(), uiUrl) ? void handOver(url) : refuse(url));
   page.setWindowOpenHandler(({ url }) => {
@@ -52,14 +55,14 @@ export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string;
   });
 }
 
-/** A popup carries a connector's sign-in to the server; a provider's own page then belongs in the system browser. */
+/** Limits a popup to pages of the server. Popups are for a connector's sign-in, and the provider's own page opens in the system browser. */
 function guardPopup(popup: BrowserWindow, appUrl: string) {
   const page = popup.webContents;
-  // It goes with the last window of the person's own: alone, it would stand in for the studio.
+  // Close the popup with the person's last window: on its own, it would be taken for the studio.
   keepAside(popup);
   const handOff = (url: string) => {
     refuse(url);
-    // The navigation in progress must be over before its window goes.
+    // The current navigation must end before its window is closed.
     setImmediate(() => {
       if (!page.isDestroyed()) page.close();
     });

@@ -26,7 +26,7 @@ test.each([
   ["velmo://other/", false, false],
   ["javascript:alert(1)", false, false],
   ["no address", false, false],
-])("%s: shown in place %s, as a popup of the server %s", (url, inPlace, popup) => {
+])("%s: allowed in the home view %s, as a popup of the server %s", (url, inPlace, popup) => {
   expect(isAllowedInAppNavigation(url, UI)).toBe(inPlace);
   expect(isAllowedInAppRedirect(url, true, UI)).toBe(inPlace);
   expect(isAllowedInAppRedirect(url, false, UI)).toBe(true);
@@ -42,20 +42,20 @@ test.each([
   ["smb://host/share", false],
   ["ms-settings:privacy", false],
   [undefined, false],
-])("%s goes to the system browser: %s", (url, openable) => expect(isExternallyOpenable(url)).toBe(openable));
+])("%s opens in the system browser: %s", (url, openable) => expect(isExternallyOpenable(url)).toBe(openable));
 
 test.each([
   ["mailto:hello@velmo.example?subject=Hi", `${UI}/startups/dashboard`, true],
   ["mailto:hello@velmo.example", "https://accounts.google.com/signin", false],
   ["tel:+911234", UI, false],
-])("%s from %s goes to the system: %s", (url, page, goes) => expect(isOwnLetter(url, page, UI)).toBe(goes));
+])("%s from %s opens in the system's mail program: %s", (url, page, goes) => expect(isOwnLetter(url, page, UI)).toBe(goes));
 
-test("a gateway failure is a proxy's answer for a page of the application itself", () => {
+test("a gateway error counts only for a page of the application itself", () => {
   expect([502, 530, 500, 404].map((status) => isGatewayFailure("velmo://app/x", status, UI))).toEqual([true, true, false, false]);
   expect(isGatewayFailure("https://example.com/", 502, UI)).toBe(false);
 });
 
-test("only the top frame of the home view, while it shows the studio, speaks as the studio", () => {
+test("only the top frame of the home view, while it shows the studio, is accepted as the studio", () => {
   const top = { url: "velmo://app/local/1" };
   const webContents = { mainFrame: top };
   const view = { webContents };

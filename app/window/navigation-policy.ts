@@ -1,6 +1,6 @@
-/** Where pages may go, as pure rules over addresses. A text that does not parse is never allowed anywhere. */
+/** Rules for which URLs pages may open. A text that isn't a valid URL is never allowed. */
 
-/** Sign-in providers whose pages may load in the home view; each entry stands for itself and its subdomains. */
+/** Domains of sign-in providers whose pages may load in the home view, including subdomains. */
 const OAUTH_HOST_SUFFIXES = [
   "google.com",
   "googleapis.com",
@@ -18,7 +18,7 @@ function parse(url: unknown): URL | null {
   return typeof url === "string" && URL.canParse(url) ? new URL(url) : null;
 }
 
-/** Scheme, `//` and host with port. The standard origin is opaque for `velmo://app`, which must be comparable. */
+/** Returns scheme and host with port. `URL.origin` is "null" for `velmo://app` and can't be compared. */
 export function originOf(url: string | URL): string | null {
   const parsed = url instanceof URL ? url : parse(url);
   return parsed && `${parsed.protocol}//${parsed.host}`;
@@ -36,7 +36,7 @@ export function isAllowedInAppNavigation(url: string, appUrl: string): boolean {
   return OAUTH_HOST_SUFFIXES.some((host) => parsed.hostname === host || parsed.hostname.endsWith(`.${host}`));
 }
 
-/** Only the top frame is confined: what a frame inside the page is redirected to is that page's affair. */
+/** Only the top frame is restricted. Redirects of frames inside the page are allowed. */
 export function isAllowedInAppRedirect(url: string, isMainFrame: boolean | undefined, appUrl: string): boolean {
   return isMainFrame === false || isAllowedInAppNavigation(url, appUrl);
 }
@@ -50,7 +50,7 @@ export function isExternallyOpenable(url: unknown): url is string {
   return parsed !== null && (parsed.protocol === "http:" || parsed.protocol === "https:") && parsed.hostname !== "";
 }
 
-/** A letter that the studio begins, or an app that it shows, goes to the person's program for it. No other page may start one. */
+/** Whether a URL is a `mailto:` link from the studio, which may open the person's mail program. Other pages may not do that. */
 export function isOwnLetter(url: string, pageUrl: string, uiUrl: string): boolean {
   return parse(url)?.protocol === "mailto:" && sameOrigin(pageUrl, uiUrl);
 }
@@ -59,7 +59,7 @@ export function isUiOrigin(url: string, uiUrl: string): boolean {
   return sameOrigin(url, uiUrl);
 }
 
-/** A top-level page of the application that a proxy answered because the server behind it did not. */
+/** Whether a proxy returned an error for a page of the application, because the server behind it didn't respond. */
 export function isGatewayFailure(url: string, status: number, appUrl: string): boolean {
   return sameOrigin(url, appUrl) && GATEWAY_FAILURE_CODES.has(status);
 }
@@ -68,7 +68,7 @@ type Frame = { url: string };
 type Message = { sender: unknown; senderFrame?: Frame | null };
 type View = { webContents: { mainFrame: Frame } };
 
-/** Whether a bridge message comes from the studio itself. Provider pages in the same view have the bridge script too. */
+/** Whether a message comes from the studio itself. Sign-in pages in the same view have the preload script, too. */
 export function isStudioSender(message: Message, view: View | null | undefined, uiUrl: string): boolean {
   if (!view || message.sender !== view.webContents || !message.senderFrame) return false;
   const top = view.webContents.mainFrame;

@@ -10,7 +10,7 @@ test.each([
   ["never answers", () => {}, 1],
   ["answers late", (page: EventEmitter) => page.emit("did-navigate", {}, "https://velmo.example/", 200), 0],
   ["became a download", (page: EventEmitter) => Object.assign(page, { isLoadingMainFrame: () => false }), 0],
-])("a studio address that %s", (_what, happens, shown) => {
+])("a studio URL that %s", (_what, happens, shown) => {
   const loadFile = vi.fn(async () => {});
   const page = Object.assign(new EventEmitter(), { loadFile, isDestroyed: () => false, isLoadingMainFrame: () => true });
   showOfflineWhenUnreachable(page as unknown as WebContents, { uiUrl: "https://velmo.example", file: "offline.html" });

@@ -2,18 +2,18 @@ import { join } from "node:path";
 import type { WebContents } from "electron";
 import { isGatewayFailure, isUiOrigin } from "./navigation-policy.ts";
 
-/** A load that a later one took the place of. */
+/** Chromium's error code for a load that was cancelled by a later one. */
 const ABORTED = -3;
 
-/** How long the studio may take until it answers at all. Less would cut off one that is only slow. */
+/** Timeout in ms for the studio's first response. A shorter one would interrupt a slow server. */
 const PATIENCE = 30_000;
 
-/** Where the page lies in the folder of the shell's modules. */
+/** Returns the path of the offline page in the folder of the main process's modules. */
 export const offlinePage = (folder: string) => join(folder, "chrome", "offline.html");
 
-/** Shows the application's own page in a home view, with a way back, whenever something else could not be shown there. */
+/** Shows the offline page in a home view when a page can't be loaded, with a button back to the studio. */
 export function showOfflineWhenUnreachable(page: WebContents, { uiUrl, file }: { uiUrl: string; file: string }) {
-  // A failure of this page itself reports nothing: it isn't on the web.
+  // Errors of the offline page itself are ignored, because it is a local file.
   const show = (query: Record<string, string>) => void page.loadFile(file, { query }).catch(() => {});
 
   let waiting: NodeJS.Timeout | undefined;
@@ -22,7 +22,7 @@ export function showOfflineWhenUnreachable(page: WebContents, { uiUrl, file }: {
     clearTimeout(waiting);
     if (!isUiOrigin(url, uiUrl)) return;
     waiting = setTimeout(() => {
-      // An address that became a download leaves the page as it was.
+      // A URL that turned into a download leaves the page unchanged.
       if (!page.isDestroyed() && page.isLoadingMainFrame()) show({ reason: "server" });
     }, PATIENCE);
   });

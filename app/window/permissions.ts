@@ -1,28 +1,31 @@
-/** What pages may do without a question. Nothing else is ever granted. */
+/** Permissions that pages get without a question. All others are denied. */
 import type { Session } from "electron";
 import { originOf } from "./navigation-policy.ts";
 
-/** Any page. */
+/** Permissions for any page. */
 export const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitized-write", "pointerLock"];
-/** The studio and the server's own pages: voice input, news of finished tasks, pasting, and saving where the person chose. */
+/**
+ * Permissions for the studio and the server's own pages: voice input, notifications about finished tasks, pasting, and saving to a file
+ * that the person chose.
+ */
 const OWN_PERMISSIONS: readonly string[] = [
   ...ALLOWED_PERMISSIONS,
   "media",
   "notifications",
   "clipboard-read",
   "fileSystem",
-  // Their server may run on this computer, as the built-in one does, or on one nearby.
+  // The server may run on this computer, like the built-in one, or in the local network.
   "loopback-network",
   "local-network",
   "local-network-access",
 ];
 
-/** For the partition in which sign-in pages of others lie beside the studio. */
+/** Sets the permissions of a partition that contains the studio and external sign-in pages. */
 export function limitPermissions(partition: Session, own: readonly string[]) {
   const origins = own.map((url) => originOf(url));
   const mayHave = (permission: string, url: string | undefined, media: readonly (string | undefined)[] = []) => {
     const isOwn = url !== undefined && origins.includes(originOf(url));
-    // People speak to the studio; it never looks at them.
+    // The studio uses the microphone, never the camera.
     return (isOwn ? OWN_PERMISSIONS : ALLOWED_PERMISSIONS).includes(permission) && !media.includes("video");
   };
   partition.setPermissionRequestHandler((_page, permission, answer, details) =>

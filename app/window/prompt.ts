@@ -8,19 +8,19 @@ type Prompt = {
   minWidth: number;
   minHeight: number;
   backgroundColor?: string;
-  /** The page's HTML, with an empty style for the looks of all of them; it offers `render`, which takes the words as plain data. */
+  /** The page's HTML with an empty `<style>` element for the shared styles. Its function `render` gets `words` as plain data. */
   page: string;
   words: object;
-  /** The window that it belongs to and holds back meanwhile. */
+  /** Parent window, which is blocked while this one asks something. */
   above?: BaseWindow | null;
-  /** It asks nothing: whatever the person works with stays in front of it. */
+  /** The window only informs: it isn't modal and doesn't stay in front. */
   tells?: boolean;
   preload?: string;
 };
 
 /**
- * Opens a small window of the application's own, before all others while it asks something. The page can go nowhere. Whoever opens it
- * listens for the answer and destroys it; `shown` fails when it could not be shown.
+ * Opens a small window of the application, always on top if it asks something. Its page can't navigate. The caller handles the answer and
+ * destroys the window. `shown` rejects if the page can't be shown.
  */
 export function openPrompt({ page, words, above, tells = false, preload, ...options }: Prompt) {
   const window = new BrowserWindow({
@@ -35,7 +35,7 @@ export function openPrompt({ page, words, above, tells = false, preload, ...opti
     ...(above && { parent: above, modal: !tells }),
     webPreferences: {
       ...(preload && { preload }),
-      // The studio's own partition, whose windows are always ones that a person can see.
+      // The studio's partition, whose windows are always visible.
       partition: "persist:velmo",
       sandbox: true,
       contextIsolation: true,

@@ -4,13 +4,13 @@ import { net, type Session, session } from "electron";
 import { originOf } from "./navigation-policy.ts";
 import { BUNDLED_UI_SCHEME, createStudioHandler, forwardedServerHeaders, originIn } from "./studio-scheme.ts";
 
-/** Serves the built-in studio in one partition; its server requests leave through a partition of their own. */
+/** Serves the built-in studio in a partition. Its requests to the server use a separate partition. */
 export function serveBundledUi(
   partition: Session,
   { uiUrl, ...studio }: { folder: string; uiUrl: string; appUrl: string; mayRun?: () => Promise<boolean> },
 ) {
   const forwarding = session.fromPartition("velmo-server-forward");
-  // Set on the way out: on the request itself, the header would make the host check the answer as a foreign one.
+  // Set the headers here and not on the request: there, an `Origin` header would make the host apply CORS checks to the response.
   forwarding.webRequest.onBeforeSendHeaders((details, callback) => {
     callback({ requestHeaders: forwardedServerHeaders(details.requestHeaders, uiUrl, studio.appUrl) });
   });
@@ -19,8 +19,8 @@ export function serveBundledUi(
 }
 
 /**
- * The server's coworkers pages are signed in by this header; no other page gets it, and none of somebody else may use it. Once for
- * the partition, before its first page.
+ * Adds the session token to requests for the server's coworkers pages. Other pages don't get it, and external pages can't use it (CSRF).
+ * Call this once per partition, before its first page loads.
  */
 export function signInCoworkersPages(
   partition: Session,
@@ -32,14 +32,17 @@ export function signInCoworkersPages(
   const origins = [server, server.replace(/^http/, "ws")];
   const urls = origins.flatMap((origin) => [`${origin}/coworkers`, `${origin}/coworkers?*`, `${origin}/coworkers/*`]);
   partition.webRequest.onBeforeSendHeaders({ urls }, async (details, callback) => {
-    // A sign-in page of others lies in the same partition.
+    // External sign-in pages use the same partition.
     const token = own.includes(originIn(details.requestHeaders)) ? await readToken() : null;
     const requestHeaders = token ? { ...details.requestHeaders, Authorization: `Bearer ${token}` } : details.requestHeaders;
     callback({ requestHeaders });
   });
 }
 
-/** The host's `fetch` treats an unfollowed redirect as a failure, so the request is made by hand; bodies stream both ways. */
+/**
+ * Forwards a request and streams the bodies in both directions. The host's `fetch` can't be used, because it rejects redirects that aren't
+ * followed.
+ */
 function sendOn(request: Request, url: string, through: Session): Promise<Response> {
   return new Promise((resolve, reject) => {
     const outgoing = net.request({ url, method: request.method, session: through, redirect: "manual" });
@@ -47,7 +50,7 @@ function sendOn(request: Request, url: string, through: Session): Promise<Respon
       if (name !== "host" && name !== "content-length") outgoing.setHeader(name, value);
     request.signal.addEventListener("abort", () => outgoing.abort(), { once: true });
     outgoing.on("redirect", (status, _method, location, headers) => {
-      // As the server wrote it: an address without a host is one of the studio's own.
+      // Keep the original `Location`: a relative URL refers to the studio.
       resolve(new Response(null, { status, headers: toHeaders({ location, ...headers }) }));
       outgoing.abort();
     });
@@ -65,7 +68,7 @@ function sendOn(request: Request, url: string, through: Session): Promise<Respon
     outgoing.chunkedEncoding = true;
     const body = Readable.fromWeb(request.body as NodeStream);
     body.on("data", (chunk: Buffer) => {
-      // Read no faster than the server takes it.
+      // Backpressure: read the body no faster than the server accepts it.
       body.pause();
       outgoing.write(chunk, undefined, () => body.resume());
     });

@@ -52,7 +52,7 @@ test.each([
   ["/apix", "studio", "text/html; charset=utf-8"],
   ["/downloads", "studio", "text/html; charset=utf-8"],
   ["/gatekeeper", "studio", "text/html; charset=utf-8"],
-])("%s is answered from the bundle", async (path, content, type) => {
+])("%s is served from the bundle", async (path, content, type) => {
   const { response, text } = await get(path);
   expect(text).toContain(content);
   expect(response.status).toBe(200);
@@ -60,13 +60,13 @@ test.each([
   expect(forwarded).toEqual([]);
 });
 
-test("pages keep the files whose names carry a hash, and nothing that takes the place of a missing one", async () => {
+test("only existing files with a hash in their name are cached permanently", async () => {
   const keeps = async (path: string) => (await get(path)).response.headers.get("cache-control");
   expect(await keeps("/assets/start-B77JVgbJ.js")).toBe("max-age=31536000, immutable");
   for (const path of ["/", "/a.js", "/assets/gone-B77JVgbJ.js", "/assets/..%2fa.js"]) expect(await keeps(path)).toBe(null);
 });
 
-test("a page comes before the server is up, its scripts after it, and none without it", async () => {
+test("a page is served before the server runs, its scripts afterwards, and no scripts if it doesn't start", async () => {
   for (const [isUp, status] of [
     [true, 200],
     [false, 503],
@@ -93,7 +93,7 @@ test("a page comes before the server is up, its scripts after it, and none witho
   }
 });
 
-test("server paths go to the server with their query", async () => {
+test("server paths are forwarded with their query", async () => {
   for (const path of ["/api", "/api/a?b=%20c", "/gatekeeper/x", "/blueprint-screenshot/1", "/downloads/a.dmg"]) {
     expect((await get(path)).text).toBe("server");
   }
@@ -106,9 +106,9 @@ test("server paths go to the server with their query", async () => {
   ]);
 });
 
-test("each page carries the policy made for it, with the hashes that browsers compute", async () => {
+test("each page has its own policy, with the hashes that browsers compute", async () => {
   const policy = async (path: string) => (await get(path)).response.headers.get("content-security-policy") ?? "";
-  // A browser hashes a script after making its line ends one character.
+  // Browsers normalise line endings before they hash a script.
   expect(await policy("/")).toContain(
     `script-src 'self' ${hashOf(inline.replaceAll("\r\n", "\n"))} 'wasm-unsafe-eval' https://pay.example;`,
   );
@@ -122,6 +122,6 @@ test.each([
   [{ Accept: "*/*" }, { Accept: "*/*", Origin: "https://server.example" }],
   [{ origin: "velmo://app" }, { Origin: "https://server.example" }],
   [{ oRiGin: "https://elsewhere.example" }, { oRiGin: "https://elsewhere.example" }],
-])("a forwarded request with %o leaves with %o", (headers, sent) => {
+])("a forwarded request with %o is sent with %o", (headers, sent) => {
   expect(forwardedServerHeaders(headers as Record<string, string>, "velmo://app", "https://server.example/x")).toEqual(sent);
 });

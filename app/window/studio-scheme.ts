@@ -12,11 +12,11 @@ export function isServerPath(path: string): boolean {
   return path === "/api" || SERVER_PATH_PREFIXES.some((prefix) => path.startsWith(prefix));
 }
 
-/** The page that a request comes from, by its origin. A plain visit or a picture says nothing of it. */
+/** Returns the `Origin` header, which names the page that sent the request. Navigations and images have none. */
 export const originIn = (headers: Record<string, string>): string | undefined =>
   Object.entries(headers).find(([name]) => name.toLowerCase() === "origin")?.[1];
 
-/** The studio is the server's own client, so its requests carry the server's origin; any other origin stays as it came. */
+/** Replaces the studio's origin with the server's, because the studio is the server's own client. Any other origin stays. */
 export function forwardedServerHeaders(headers: Record<string, string>, uiUrl: string, appUrl: string): Record<string, string> {
   const name = Object.keys(headers).find((key) => key.toLowerCase() === "origin");
   const origin = name && headers[name];
@@ -25,20 +25,23 @@ export function forwardedServerHeaders(headers: Record<string, string>, uiUrl: s
   return { ...others, Origin: originOf(appUrl) ?? appUrl };
 }
 
-/** The public site has pages of the same names, for hosts that serve no studio. */
+/** The bundle also has public pages of these names, for hosts without a studio. Show the studio's own ones. */
 const STUDIO_PAGES = ["/privacy", "/terms"];
 
 type Collaborators = {
-  /** The folder with the studio's files. */
+  /** Folder of the studio's files. */
   folder: string;
   appUrl: string;
-  /** Scripts wait for this, and don't come after a no: the page is drawn before the server that they need is up. */
+  /**
+   * Resolves when scripts may load, with false if the server didn't start. The page itself is served earlier, so that it is drawn while the
+   * server starts.
+   */
   mayRun?: () => Promise<boolean>;
-  /** Sends a request to the server; a redirect is an answer like any other. */
+  /** Forwards a request to the server. Redirects are returned, not followed. */
   forward: (request: Request, url: string) => Promise<Response>;
 };
 
-/** Answers every request for `velmo://app`: a file of the bundle, the studio's page, or what the server says. */
+/** Handles all requests to `velmo://app`: returns a file of the bundle, the studio's page, or the server's response. */
 export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collaborators) {
   function fileFor(path: string): string {
     const index = join(folder, "index.html");
@@ -51,7 +54,7 @@ export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collabo
     return existsSync(own) ? own : index;
   }
 
-  /** The build puts a hash of the content into the names of these files, so what lies under one name never changes. */
+  /** Folder of files with a content hash in their names. Their content never changes. */
   const hashedFiles = join(folder, "assets") + sep;
 
   function policyFor(file: string, html: string): string {
@@ -68,10 +71,10 @@ export function createStudioHandler({ folder, appUrl, mayRun, forward }: Collabo
     if (type.startsWith("text/javascript") && (await mayRun?.()) === false) return new Response(null, { status: 503 });
     const bytes = readFileSync(file);
     const headers: Record<string, string> = { "content-type": type, "x-content-type-options": "nosniff" };
-    // Pages keep them in memory. Without this, each load of the studio asks for some seventy files again.
+    // Lets pages use the memory cache. Without this, each load of the studio requests about seventy files again.
     if (file.startsWith(hashedFiles)) headers["cache-control"] = "max-age=31536000, immutable";
     if (type.startsWith("text/html")) headers["content-security-policy"] = policyFor(file, bytes.toString("utf8"));
-    // Browsers run it in a program of its own, away from other frames of the same address.
+    // Makes browsers run this frame in a process of its own, separate from other frames of the same origin.
     if (search === "?alone") headers["document-isolation-policy"] = "isolate-and-credentialless";
     return new Response(new Uint8Array(bytes), { headers });
   };

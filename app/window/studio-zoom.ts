@@ -4,7 +4,7 @@ import type { Windows } from "./main-window.ts";
 import { openWindows } from "./open-windows.ts";
 import { createZoomController, createZoomStore } from "./zoom.ts";
 
-/** Zooms the studio page of every window, and no page that is laid over it. Call it before the first window is made. */
+/** Zooms the studio page of every window, without the views over it. Call this before the first window is created. */
 export function setUpStudioZoom({ homeView }: Pick<Windows, "homeView">) {
   const store = createZoomStore(join(app.getPath("userData"), "zoom.json"));
   const zoom = createZoomController(store.load(), {
@@ -17,7 +17,7 @@ export function setUpStudioZoom({ homeView }: Pick<Windows, "homeView">) {
     if (page && !page.isDestroyed() && page.getZoomFactor() !== zoom.current()) page.setZoomFactor(zoom.current());
   }
 
-  /** Whether the page is a window's studio or lies over it. */
+  /** Whether the page is a window's studio or a view over it. */
   const inStudioWindow = (page: WebContents) =>
     openWindows().some((window) => {
       const home = homeView(window);

@@ -25,11 +25,11 @@ test.each([
   [{ key: "=", code: "Equal" }, "darwin", null],
   [{ key: "=", code: "Equal", control: false, meta: true }, "darwin", "in"],
   [{ key: "=", code: "Equal", type: "keyUp" }, "linux", null],
-] as const)("%j on %s asks for %s", (keys, platform, action) => {
+] as const)("%j on %s means %s", (keys, platform, action) => {
   expect(zoomShortcut({ ...press, ...keys }, platform)).toBe(action);
 });
 
-test("the factor is kept when the person changes it, and a useless file is put right", () => {
+test("stores the factor when the person changes it, and repairs an invalid file", () => {
   const file = join(folder, "zoom.json");
   const store = createZoomStore(file);
   expect(store.load()).toBe(1);

@@ -1,4 +1,4 @@
-/** The studio's zoom: one factor for every window, changed only by the person and kept for the next start. */
+/** The studio's zoom factor. It is the same for every window, changed only by the person, and stored for the next start. */
 import { existsSync } from "node:fs";
 import { JsonFile } from "../common/json-file.ts";
 
@@ -6,7 +6,7 @@ export const ZOOM_MIN = 0.5;
 export const ZOOM_MAX = 1.5;
 export const ZOOM_DEFAULT = 1;
 export const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5] as const;
-/** Two factors that lie closer together are the same. */
+/** Factors with a smaller difference count as equal. */
 const TOLERANCE = 0.001;
 
 export type ZoomAction = "in" | "out" | "reset";
@@ -25,7 +25,7 @@ export const clampZoom = (factor: unknown) =>
     ? Math.min(ZOOM_MAX, Math.max(ZOOM_MIN, factor))
     : ZOOM_DEFAULT;
 
-/** The factor to start with; a kept one outside the limits starts over. */
+/** Returns the stored factor, or the default if it is outside the limits. */
 export function storedZoom(kept: unknown): number {
   if (typeof kept !== "number" || !(kept >= ZOOM_MIN - TOLERANCE && kept <= ZOOM_MAX + TOLERANCE)) return ZOOM_DEFAULT;
   return clampZoom(Math.round(kept * 100) / 100);
@@ -38,12 +38,12 @@ export function nextZoom(current: number, action: ZoomAction): number {
   return ZOOM_STEPS.findLast((step) => step < from - TOLERANCE) ?? ZOOM_MIN;
 }
 
-/** What a key press asks for; null when it is no zoom shortcut. */
+/** Returns the zoom action of a key press, or null. */
 export function zoomShortcut(press: KeyPress, platform: NodeJS.Platform): ZoomAction | null {
   const { type, key, code, control, meta, alt, shift } = press;
   if (type !== "keyDown" && type !== "rawKeyDown") return null;
   const held = platform === "darwin" ? meta && !control : control && !meta;
-  // AltGr arrives as Control with Alt.
+  // AltGr is reported as Ctrl with Alt.
   if (!held || alt) return null;
   if (code === "NumpadAdd" || code === "Equal" || key === "+" || key === "=") return "in";
   if (code === "NumpadSubtract" || key === "-" || (code === "Minus" && !shift)) return "out";
@@ -51,7 +51,7 @@ export function zoomShortcut(press: KeyPress, platform: NodeJS.Platform): ZoomAc
   return null;
 }
 
-/** Keeps the factor in a file. A file that says nothing useful is put right at once. */
+/** Stores the factor in a file. An invalid file is repaired when it is loaded. */
 export function createZoomStore(path: string) {
   const file = new JsonFile<{ zoomFactor?: unknown }>(path, {
     what: "the studio's zoom",
@@ -86,7 +86,7 @@ export function createZoomController(initial: number = ZOOM_DEFAULT, { apply, sa
     zoomIn: () => act("in"),
     zoomOut: () => act("out"),
     reset: () => act("reset"),
-    /** Carries out a zoom shortcut; false when the press is none. */
+    /** Runs the zoom action of a key press. Returns false if it is no zoom shortcut. */
     handleInput(press: KeyPress, platform: NodeJS.Platform): boolean {
       const action = zoomShortcut(press, platform);
       if (action) act(action);

@@ -1,18 +1,18 @@
-/** What calendars, clocks and palettes offer. */
+/** Options of the date, time and colour pickers. */
 
 const two = (number: number) => String(number).padStart(2, "0");
 
-/** As date fields write it. */
+/** Formats a date as the value of a date field. */
 export const dateOf = (date: Date) => `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 
-/** A month's days in weeks that begin on Monday, with gaps before the first. */
+/** Returns the days of a month for a grid with weeks from Monday, with empty entries before the first day. */
 export function monthGrid(first: Date): string[] {
   const gaps = Array.from({ length: (first.getDay() + 6) % 7 }, () => "");
   const days = new Date(first.getFullYear(), first.getMonth() + 1, 0).getDate();
   return [...gaps, ...Array.from({ length: days }, (_, at) => dateOf(new Date(first.getFullYear(), first.getMonth(), at + 1)))];
 }
 
-/** The week of a date, which belongs to the year that its Thursday lies in. */
+/** Returns the ISO week of a date. Its year is the one that contains its Thursday. */
 export function weekOf(date: string): string {
   const thursday = new Date(`${date}T12:00`);
   thursday.setDate(thursday.getDate() + 3 - ((thursday.getDay() + 6) % 7));
@@ -23,7 +23,7 @@ export function weekOf(date: string): string {
 
 export const timesOfDay = () => Array.from({ length: 48 }, (_, at) => `${two(Math.floor(at / 2))}:${at % 2 ? "30" : "00"}`);
 
-/** Greys, and ten hues in six steps from light to dark. */
+/** Ten greys, and ten hues in six steps from light to dark. */
 export const PALETTE: readonly string[] = [
   ...Array.from({ length: 10 }, (_, at) => hex(0, 0, 1 - at / 9)),
   ...[0.85, 0.72, 0.6, 0.5, 0.38, 0.25].flatMap((light) => Array.from({ length: 10 }, (_, at) => hex(at * 36, 0.85, light))),

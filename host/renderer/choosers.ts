@@ -1,6 +1,6 @@
 /**
- * Draws what Chromium would open in a window of its own: the list of a `<select>`, calendars, times and colours. It runs in a
- * world of its own in every frame of a laid-over page; what it draws lies in a closed shadow root.
+ * Draws the lists and pickers that a headless Chromium can't open: for `<select>`, date, time and colour fields. It runs in an isolated
+ * world in every frame of an overlay page, and draws in a closed shadow root.
  */
 import "./pointer.ts";
 import { dateOf, monthGrid, PALETTE, timesOfDay, weekOf } from "./choices.ts";
@@ -38,7 +38,7 @@ function element(className: string, text = ""): HTMLDivElement {
   return Object.assign(document.createElement("div"), { className, textContent: text });
 }
 
-/** A box beside the field, above everything that the page has, until something is chosen or the person looks elsewhere. */
+/** Opens a box next to a field, above the page's content. It closes after a choice or a click elsewhere. */
 function openBeside(field: HTMLElement, minWidth: number): { box: HTMLDivElement; place: () => void } {
   close();
   const host = document.createElement("div");
@@ -50,7 +50,7 @@ function openBeside(field: HTMLElement, minWidth: number): { box: HTMLDivElement
   root.adoptedStyleSheets = [sheet];
   const box = element("box");
   root.append(box);
-  // What lies outside an open dialog can't be clicked.
+  // Elements outside an open modal dialog can't be clicked.
   (field.closest("dialog[open]") ?? document.documentElement).append(host);
   host.showPopover();
   const place = () => {
@@ -64,7 +64,7 @@ function openBeside(field: HTMLElement, minWidth: number): { box: HTMLDivElement
     box.style.top = isAbove ? `${top - box.offsetHeight - 2}px` : `${bottom + 2}px`;
   };
   open = { close: () => host.remove(), key: () => false };
-  // The field keeps the keyboard.
+  // The field keeps the focus.
   box.addEventListener("mousedown", (event) => event.preventDefault());
   return { box, place };
 }
@@ -76,7 +76,7 @@ function enter(field: HTMLInputElement | HTMLSelectElement, value: string) {
   for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true, composed: true }));
 }
 
-/** Lists choices; the keyboard walks through them as it does in any list. */
+/** Shows a list of options with the usual keyboard navigation. */
 function list(field: HTMLInputElement | HTMLSelectElement, choices: Choice[], take: (index: number) => void, chosen: number) {
   const { box, place } = openBeside(field, 60);
   box.role = "listbox";
@@ -224,7 +224,7 @@ const CHOOSERS: Readonly<Record<string, (field: HTMLInputElement) => void>> = {
   time: chooseTime,
   color: chooseColour,
 };
-/** Where a date or time field has its sign; the rest of it takes typed numbers. */
+/** Width in pixels of the picker icon in date and time fields. A click elsewhere in the field is for typing. */
 const SIGN_WIDTH = 30;
 
 const fieldOf = (event: Event) => {
@@ -240,7 +240,7 @@ addEventListener(
     if (!event.isTrusted || event.button !== 0) return;
     const field = fieldOf(event);
     const wasOpen = open !== null;
-    // A click on what is drawn here comes from its host, which is no field.
+    // Ignore clicks on the box itself. Their target is its host element, which isn't a field.
     if (event.composedPath().some((part) => part instanceof HTMLElement && part.popover === "manual" && !part.id)) return;
     close();
     if (!isList(field)) return;

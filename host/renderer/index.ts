@@ -1,12 +1,12 @@
 /**
- * What a bridge script imports as "electron" when it runs in host/: `ipcRenderer` over the DevTools binding that only
- * this script's own world has, and `contextBridge`, which gives the page plain functions and values (page-world.ts).
+ * Replaces the module "electron" for preload scripts: `ipcRenderer` uses a DevTools binding that exists only in this isolated world, and
+ * `contextBridge` gives the page plain functions and values (see page-world.ts).
  */
 import { decode, encode } from "../wire.ts";
 import { EXPOSE, KEY_HEADER, KEY_QUESTION, REPORT, REQUEST, RESPONSE, type Shape, TO_PAGE } from "./page-world.ts";
 
 declare const __velmoHostCall: (text: string) => void;
-/** Given to this world with the script. */
+/** The host inserts this constant into the script. */
 declare const __velmoHostKeySecret: string;
 
 type Listener = (event: { sender: typeof ipcRenderer }, ...args: never[]) => void;
@@ -15,7 +15,7 @@ const listeners = new Map<string, Set<Listener>>();
 const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
 let calls = 0;
 
-/** Called by the shell, in this world, with a message for this page. */
+/** The main process calls this function to deliver a message. */
 Object.defineProperty(globalThis, "__velmoHostDeliver", {
   value(kind: "reply" | "fail" | "event", key: string, text: string) {
     if (kind === "event") {
@@ -55,7 +55,7 @@ export const ipcRenderer = {
 
 type Callable = (...args: unknown[]) => unknown;
 
-// Functions and promises cannot cross between the worlds: each side keeps its own and sends a number for it.
+// Functions and promises can't be passed between the worlds. Each side stores its own and sends an id.
 const ours = new Map<number, Callable>();
 let kept = 0;
 
@@ -83,7 +83,7 @@ const theirs = new Map<number, Callable>();
 function receive(shape: Shape): unknown {
   if (shape.fn !== undefined) {
     const id = shape.fn;
-    // The same page function must stay the same function here, so that it can be unsubscribed.
+    // The same page function must always give the same function here, so that it can be unsubscribed.
     const known = theirs.get(id);
     if (known) return known;
     const call = (...args: unknown[]) => toPage({ call: id, args: args.map(describe) });
@@ -113,12 +113,12 @@ document.addEventListener(REQUEST, (event) => {
   }
   document.dispatchEvent(new CustomEvent(RESPONSE, { detail }));
 });
-// What the page's own world reports (a link outside the web, a copied text) goes to the shell apart from any channel.
+// Forward reports of the page, such as a non-web link or a copied text, to the main process.
 document.addEventListener(REPORT, (event) => {
   __velmoHostCall(JSON.stringify(["report", (event as CustomEvent).detail]));
 });
 
-// A key of the application menu is the shell's once the page has left it alone; one that the shell asks for is its own before that.
+// Shortcuts of the application menu are handled after the page. Keys that the application wants to intercept are handled before it.
 let keys = new Set(["F10"]);
 let asks = false;
 Object.defineProperty(globalThis, "__velmoHostKeys", {
@@ -128,7 +128,10 @@ Object.defineProperty(globalThis, "__velmoHostKeys", {
   },
 });
 
-/** The page must wait for the shell's word, so the question is a request that blocks. Plain typing is never asked about. */
+/**
+ * Asks the main process whether it intercepts a key. This needs a synchronous request, because the page's own handlers must wait. Plain
+ * typing is never sent.
+ */
 function shellKeeps(event: KeyboardEvent): boolean {
   const command = event.ctrlKey || event.metaKey || event.altKey || /^F\d+$/.test(event.key);
   if (!asks || !command || !location.hostname.endsWith(".localhost")) return false;
@@ -141,7 +144,7 @@ function shellKeeps(event: KeyboardEvent): boolean {
   return request.responseText === "kept";
 }
 
-/** The page's scripts can make such an event too, and only a person presses keys. A page laid over this one has its own. */
+/** Ignores events that the page's scripts created, and those of overlay pages, which are handled separately. */
 const isPressed = ({ isTrusted, target }: KeyboardEvent) => isTrusted && !(target as HTMLElement | null)?.dataset?.velmoView;
 window.addEventListener(
   "keydown",

@@ -1,9 +1,9 @@
 /**
- * Runs in every page that a person sees, in its own world, before its scripts. A window of the application is not a browser: what
- * would open one of Chromium's own windows, tabs, bars or menus opens nothing, and what opens a window opens one without strips.
+ * Runs in every visible page before its own scripts, to make Chromium look like an application. Shortcuts and clicks that would open
+ * Chromium's own windows, tabs or menus are disabled, and new windows open without an address bar.
  */
 const [WIDTH, HEIGHT] = [900, 700];
-/** In the middle of this one. */
+/** Window features for a popup in the centre of this window. */
 const popup = () =>
   `popup,width=${WIDTH},height=${HEIGHT},left=${screenX + (outerWidth - WIDTH) / 2},top=${screenY + (outerHeight - HEIGHT) / 2}`;
 const openWindow = window.open.bind(window);
@@ -20,7 +20,10 @@ function follow(event: MouseEvent) {
   openWindow(link.href, asked ? "_blank" : link.target, `${popup()},noopener`);
 }
 
-/** What people edit and move with; every other key with Ctrl or Alt is Chromium's, unless the page took it. */
+/**
+ * Keys with Ctrl for editing and moving the cursor. All other keys with Ctrl or Alt are shortcuts of Chromium, and are disabled unless the
+ * page handled them.
+ */
 const EDITING = /^([acvxzybi]|arrow\w+|home|end|backspace|delete|insert|enter| )$/i;
 const EDITING_WITH_SHIFT = /^([vz]|arrow\w+|home|end|enter)$/i;
 function isChromiums({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
@@ -29,7 +32,7 @@ function isChromiums({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent)
   return altKey && /^([a-z]|home|enter)$/i.test(key);
 }
 
-/** Listens once, behind everything that the page itself has in place by now: it comes first. */
+/** Adds a listener that runs after all listeners of the page: it is registered only when the event arrives. */
 function last<Name extends "click" | "auxclick" | "keydown" | "contextmenu">(
   type: Name,
   act: (event: WindowEventMap[Name]) => void,

@@ -1,7 +1,6 @@
 /**
- * Runs in the page's own world before the page's scripts. It turns what the bridge script exposes into plain frozen
- * objects, and gives the page what it would find in the shipping host: a window title that is the window's own, no
- * `prompt`, and addresses outside the web that are reported instead of handed to the desktop.
+ * Runs in the page's own world before its scripts. Converts what the preload script exposes into plain frozen objects, and imitates
+ * Electron: a window title that the application sets, no `prompt`, and reports instead of external programs for non-web URLs.
  */
 import { EXPOSE, REPORT, REQUEST, RESPONSE, type Report, type Shape, TO_PAGE } from "./page-world.ts";
 
@@ -10,7 +9,7 @@ type Callable = (...args: unknown[]) => unknown;
 if (window === window.top) install();
 
 function install() {
-  // Taken now: a page that replaces these later changes nothing here.
+  // Save the original functions: a page may replace them later.
   const dispatch = document.dispatchEvent.bind(document);
   const listen = document.addEventListener.bind(document);
   const emit = (type: string, detail: unknown) => dispatch(new CustomEvent(type, { detail }));
@@ -69,7 +68,7 @@ function install() {
     else promise?.reject(new Error(error));
   });
 
-  // The window's title is the shell's to choose; the page keeps a title of its own, as it would in a native window.
+  // The application sets the window's title. The page's own title is stored here, as in Electron.
   let title = "";
   Object.defineProperty(Document.prototype, "title", {
     configurable: true,
@@ -94,7 +93,7 @@ function install() {
     report({ type: "open", url: String(url), target: target ?? "" });
     return null;
   };
-  // Last of all listeners, so that a page that handles its own link comes first.
+  // Registered last, so that the page's own click handlers run first.
   window.addEventListener("click", (event) => {
     const link = event.composedPath().find((item): item is HTMLAnchorElement => item instanceof HTMLAnchorElement);
     if (!link || event.defaultPrevented || !leavesTheWeb(link.href)) return;

@@ -1,9 +1,9 @@
-/** Tells what the pointer looks like over a page that is drawn elsewhere, and what the page says beside it. */
+/** Reports the cursor and the tooltip for a page that is drawn in another window. */
 declare const __velmoHostPointer: (text: string) => void;
 
 let told = "";
 
-/** Whether there are letters at a place that people can mark. */
+/** Whether there is selectable text at the mouse position. */
 function isOnText({ clientX: x, clientY: y }: MouseEvent, element: Element): boolean {
   if (getComputedStyle(element).userSelect === "none") return false;
   const { offsetNode: node, offset = 0 } = document.caretPositionFromPoint(x, y) ?? {};
@@ -19,7 +19,7 @@ addEventListener(
   (event) => {
     const element = event.composedPath()[0];
     if (!event.isTrusted || !(element instanceof Element)) return;
-    // A picture of the page's own would have to be loaded by the window.
+    // Ignore custom cursor images, which the window would have to load. Use the fallback after the last comma.
     const own = getComputedStyle(element).cursor.split(",").at(-1)!.trim();
     const cursor = own !== "auto" ? own : isOnText(event, element) ? "text" : "default";
     const now = JSON.stringify([cursor, element.closest<HTMLElement>("[title]")?.title ?? ""]);

@@ -1,11 +1,11 @@
-/** Where a laid-over page stands in the window's own page, in that page's CSS pixels. */
+/** Position of an overlay page in the window's page, in CSS pixels. */
 export type ViewPlace = { id: number; x: number; y: number; width: number; height: number; radius: number };
 
-/** What a person did on a laid-over page; a place is a share of its width and height. */
+/** Input for an overlay page. Positions are fractions of its width and height. */
 export type ViewInput =
   | { kind: "ready"; density: number }
   | { kind: "focus"; id: number; on: boolean }
-  /** What an input method puts together, and what it or a symbol table enters in the end. */
+  /** Text from an input method or an emoji picker. `unfinished` marks text that is still being composed. */
   | { kind: "text"; id: number; text: string; unfinished: boolean }
   | {
       kind: "mouse";
@@ -13,7 +13,7 @@ export type ViewInput =
       type: "mouseMoved" | "mousePressed" | "mouseReleased" | "mouseWheel";
       x: number;
       y: number;
-      /** Where that is on the screen. */
+      /** Position on the screen. */
       screenX: number;
       screenY: number;
       button: number;

@@ -1,15 +1,15 @@
 /**
- * Draws the pages that are laid over a window on canvases in the window's own page, and sends what a person does there
- * to the shell. It runs in a world of its own: the page's scripts can neither call it nor forge a click.
+ * Draws overlay pages on canvases in the window's own page, and sends mouse and keyboard input to the main process. It runs in an isolated
+ * world, so the page's scripts can neither call it nor forge a click.
  */
 import type { ViewInput, ViewPlace } from "./views-wire.ts";
 
 declare const __velmoHostViews: (text: string) => void;
 
-/** A page's picture, and the field beneath it that the keyboard is in: input methods work only in a field. */
+/** The canvas of an overlay page, with a hidden text field that has the focus, because input methods need one. */
 type Drawn = { canvas: HTMLCanvasElement; field: HTMLTextAreaElement };
 const drawn = new Map<number, Drawn>();
-/** The page that had the keyboard when it was last taken away. */
+/** Id of the page that had the focus when it was removed. */
 let left = 0;
 
 function tell(input: ViewInput) {
@@ -27,11 +27,11 @@ function make(id: number): Drawn {
   for (const element of [canvas, field]) element.dataset.velmoView = String(id);
   const mouse = (type: Extract<ViewInput, { kind: "mouse" }>["type"]) => (event: MouseEvent) => {
     if (!event.isTrusted) return;
-    // The window's own page sees none of it, as if another window were on top.
+    // Hide the event from the window's own page, as if another window were above it.
     event.stopImmediatePropagation();
     event.preventDefault();
     if (type === "mousePressed") {
-      // Where the input method shows what it offers.
+      // Move the field, because the input method opens its window next to it.
       Object.assign(field.style, { left: `${event.clientX}px`, top: `${event.clientY}px` });
       field.focus({ preventScroll: true });
     }
@@ -67,7 +67,7 @@ function make(id: number): Drawn {
   const key = (type: "keyDown" | "keyUp") => (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
     event.stopImmediatePropagation();
-    // The input method's own: it tells what comes of them.
+    // Keys of the input method. The composition events contain the result.
     if (event.isComposing || event.key === "Dead" || event.key === "Process" || event.key === "Unidentified") return;
     event.preventDefault();
     const { key, code, keyCode, repeat, location } = event;
@@ -108,7 +108,7 @@ Object.assign(globalThis, {
       if (canvas.isConnected) return;
       field.style.cssText = `all:initial;position:fixed;left:${x}px;top:${y}px;width:1px;height:1px;opacity:0;pointer-events:none;z-index:${2147480000 + at}`;
       document.documentElement.append(canvas, field);
-      // A page that only made way for a moment keeps the keyboard.
+      // A page that was only hidden for a moment gets the focus back.
       if (left === id && document.activeElement === document.body) field.focus({ preventScroll: true });
       if (left === id) left = 0;
     });
@@ -126,9 +126,9 @@ Object.assign(globalThis, {
   __velmoViewFocus(id: number) {
     drawn.get(id)?.field.focus({ preventScroll: true });
   },
-  /** The page that the keyboard is in; none for the window's own. */
+  /** Returns the id of the overlay page with the focus, or 0 for the window's own page. */
   __velmoViewInUse: () => Number((document.activeElement as HTMLElement | null)?.dataset.velmoView ?? 0),
-  /** What the pointer looks like there, and what is said beside it. */
+  /** Sets the cursor and the tooltip of an overlay page. */
   __velmoViewPoint(id: number, cursor: string, tip: string) {
     const canvas = drawn.get(id)?.canvas;
     if (!canvas) return;
@@ -137,7 +137,7 @@ Object.assign(globalThis, {
   },
 });
 
-// This runs before the document has anything to hang a picture on.
+// This script runs before the document has a root element.
 const ready = () => tell({ kind: "ready", density: devicePixelRatio });
 if (document.documentElement) ready();
 else {

@@ -1,4 +1,4 @@
-/** Where all messages of the activity feed leave, and what is remembered of the entries that still run. */
+/** Sends all messages of the activity feed, and remembers the engine's running entries so that they can be ended. */
 import type { ActivityEntry, ActivityMessage, OutputPiece } from "../../bridge/records.ts";
 
 type Undated<Entry> = Entry extends unknown ? Omit<Entry, "at"> & { at?: number } : never;
@@ -8,7 +8,7 @@ export function createFeed({ emit, now }: { emit: (message: ActivityMessage) => 
   let counter = 0;
 
   function entry(given: Undated<ActivityEntry>) {
-    // A field without a value is left out: one that is there, even empty, would take an earlier value's place.
+    // Omit undefined fields: the receiver merges entries by id, and an undefined value would overwrite an earlier one.
     const known = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined));
     const dated = { at: now(), ...known } as ActivityEntry;
     if (dated.source === "engine" && "status" in dated && dated.status === "running") running.set(dated.id, dated);
@@ -19,9 +19,9 @@ export function createFeed({ emit, now }: { emit: (message: ActivityMessage) => 
   return {
     entry,
     chunk: (piece: { id: string; reset?: true } & OutputPiece) => emit({ type: "chunk", ...piece }),
-    /** An id for what has none of its own. */
+    /** Returns a new id for an entry whose source has none. */
     newId: (kind: string) => `${kind}:${now().toString(36)}:${++counter}`,
-    /** Ends every entry of the engine that still runs. */
+    /** Ends every running entry of the engine as failed. */
     interrupted(error: string) {
       for (const last of [...running.values()]) {
         entry({ ...last, status: "failed", awaitingApproval: false, error } as ActivityEntry);

@@ -1,4 +1,4 @@
-/** Reading reports: any of their fields may be missing or of another type, and none of that is a failure. */
+/** Readers for the fields of untrusted reports. A missing field or a wrong type gives an empty value, never an error. */
 export type Fields = Record<string, unknown>;
 
 export const fieldsOf = (value: unknown): Fields =>
@@ -9,11 +9,11 @@ export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? val
 export const numberOf = (value: unknown): number | undefined =>
   typeof value === "number" && Number.isFinite(value) ? value : undefined;
 
-/** The first of the values that is text with something in it. */
+/** Returns the first value that is a non-empty string. */
 export const firstText = (...values: unknown[]): string | undefined =>
   values.find((value): value is string => typeof value === "string" && value !== "");
 
-/** A text of at most `most` characters, the last one "…" when it was longer. */
+/** Truncates a text to `most` characters; the last one is then "…". Returns "" for other types. */
 export function bounded(value: unknown, most: number): string {
   const text = typeof value === "string" ? value : "";
   return text.length > most ? `${text.slice(0, most - 1)}…` : text;

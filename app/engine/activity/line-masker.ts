@@ -1,16 +1,16 @@
 import { StringDecoder } from "node:string_decoder";
 
-/** More than this without a line end does not wait for one. */
+/** Maximum buffer size in characters. A longer line is sent before its end arrives. */
 const MAX_HELD = 64_000;
-/** What stays held then: the secret that is just being printed. */
+/** Number of characters that stay in the buffer when a long line is sent early: a secret may still be arriving. */
 const LATEST = 8_000;
-/** A private key that may go on, with its first line or without: the one secret of many lines. */
+/** Matches a private key whose end is missing, also without its first line. Private keys are the only secrets of several lines. */
 const OPEN_KEY =
   /-----BEGIN [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----(?![\s\S]*-----END [A-Z\d ]*PRIVATE KEY.*\n)|b3BlbnNzaC1rZXktdjEA[\w+/=\r\n]*$/;
 
 /**
- * Masks streamed text by whole lines and whole private keys, so that a secret cut in two by a chunk's border still reaches
- * the mask in one piece. `push` gives what is complete now, `flush` the rest once the stream is over.
+ * Masks secrets in streamed text by complete lines and complete private keys, because a chunk may end within a secret. `push` returns the
+ * masked text that is complete so far, `flush` the rest at the end of the stream.
  */
 export function createLineMasker(mask: (text: string) => string) {
   const decoder = new StringDecoder("utf8");
@@ -22,7 +22,10 @@ export function createLineMasker(mask: (text: string) => string) {
     return text && mask(text);
   }
 
-  /** Where an endless line can be cut: nowhere inside what the mask hides. */
+  /**
+   * Returns a position where an endless line can be split without splitting a secret: masking both parts must give the same text as masking
+   * the whole.
+   */
   function safeCut(): number {
     const whole = mask(held);
     for (let cut = held.length - LATEST; cut > 0; cut -= LATEST) {

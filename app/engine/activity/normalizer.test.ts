@@ -9,7 +9,7 @@ import { createActivityNormalizer } from "./normalizer.ts";
 const directory = "/home/ada/shop";
 const sessionID = "ses_1";
 
-/** A feed with a clock that stands still until a test moves it. */
+/** Creates a feed with a fake clock that only the test advances. */
 function open() {
   const messages: ActivityMessage[] = [];
   const clock = { now: 1_000 };
@@ -33,7 +33,7 @@ function open() {
     clock,
     engine,
     messages,
-    /** A report of a shell command, as the engine sends one. */
+    /** Sends the engine's event about a `bash` tool call. */
     bash: (status: string, more: object = {}, metadata?: object, callID = "call_1") =>
       engine("message.part.updated", {
         part: {
@@ -57,7 +57,7 @@ function open() {
 }
 
 test.each([["before"], ["after"]])(
-  "a command that is asked about %s it is seen has no running time until the answer",
+  "a command whose permission request arrives %s its tool call has no running time until the reply",
   (order) => {
     const { bash, ask, reply, last, clock } = open();
     const steps = [ask, () => bash("running")];
@@ -71,7 +71,7 @@ test.each([["before"], ["after"]])(
   },
 );
 
-test("a command that needs two answers waits for both, and a refused one never ran", () => {
+test("a command with two permission requests waits for both replies, and a rejected command never ran", () => {
   const { engine, bash, ask, reply, last, clock } = open();
   bash("running");
   engine("permission.asked", { id: "per_folder", permission: "external_directory", tool: { callID: "call_1" } });
@@ -83,7 +83,7 @@ test("a command that needs two answers waits for both, and a refused one never r
   bash("error", { error: "The user rejected it.", time: { start: 500, end: 2_000 } });
   expect(last("command")).toMatchObject({ status: "failed", startedAt: null, durationMs: null, error: "The user rejected it." });
   expect(last("error")).toMatchObject({ id: "error:prt_call_1", source: "bash", message: "The user rejected it." });
-  // Some models use a call's name again.
+  // Some models reuse call ids.
   bash("running", {}, undefined, "call_1");
   expect(last("command")?.id).toBe("tool:prt_call_1");
 });
@@ -100,7 +100,7 @@ test.each([
     `The user rejected permission to use this specific tool call with the following feedback: ${PERSON_STOPPED}`,
     "Not run: you stopped the task",
   ],
-])("a call that the person ended is no failure: %s", (error, words) => {
+])("a call that the person stopped or rejected isn't an error: %s", (error, words) => {
   const { bash, last } = open();
   bash("running");
   bash("error", { error });
@@ -108,7 +108,7 @@ test.each([
   expect(last("error")).toBeUndefined();
 });
 
-test("late and repeated reports of an ended command change nothing", () => {
+test("late and repeated events of a finished command change nothing", () => {
   const { bash, status, output, entries, last } = open();
   status("busy");
   bash("running", {}, { output: "a" });
@@ -126,7 +126,7 @@ test("late and repeated reports of an ended command change nothing", () => {
   expect(last("milestone")).toMatchObject({ summary: { commands: 1 } });
 });
 
-test("when the engine stops, everything that it did ends", () => {
+test("a stop of the engine ends all its running entries", () => {
   const { feed, turns, bash, status, entries, clock } = open();
   status("busy");
   bash("running");
@@ -142,7 +142,7 @@ test("when the engine stops, everything that it did ends", () => {
   expect(entries()).toHaveLength(before);
 });
 
-test("a plan's steps appear when they begin or end, each once", () => {
+test("a step of the plan appears once when it begins and once when it ends", () => {
   const { engine, entries } = open();
   const plan = (...steps: [string, string?][]) =>
     engine("todo.updated", { todos: steps.map(([content, status]) => ({ content, status })) });
@@ -162,7 +162,7 @@ test.each([
   [{ name: "APIError", data: { message: "Out of credits." } }, "Out of credits."],
   [{ name: "UnknownError", data: { message: "SQLITE_FULL: database or disk is full" } }, /^Unable to save session data/],
   [undefined, "The request failed."],
-])("the engine's error %j", (error, told) => {
+])("the text for the engine's error %j", (error, told) => {
   const { engine, last, status } = open();
   status("busy");
   engine("session.error", { error });
@@ -173,7 +173,7 @@ test.each([
   expect(last("milestone")).toMatchObject({ text: told ? "Finished the request" : "Stopped by you" });
 });
 
-test("what Stop cut off counts for the stopped turn, although it ends after it", () => {
+test("a command that Stop interrupted is counted in the stopped turn, although it ends after it", () => {
   const { turns, bash, last, status } = open();
   status("busy");
   bash("running");
@@ -183,7 +183,7 @@ test("what Stop cut off counts for the stopped turn, although it ends after it",
   expect(last("milestone")).toMatchObject({ text: "Stopped by you", summary: { commands: 1 } });
 });
 
-test("a command has the time that its kind gets, and what runs out of it wasn't stopped", () => {
+test("a command gets the timeout of its kind, and a timeout isn't shown as stopped", () => {
   const { bash, last, status } = open();
   status("busy");
   const install = { input: { command: "npm install" } };
@@ -193,7 +193,7 @@ test("a command has the time that its kind gets, and what runs out of it wasn't 
   expect(last("command")).toMatchObject({ status: "failed", timedOut: true });
 });
 
-test("what a helper changes counts for the task that it helps", () => {
+test("changes by a subagent count for its parent task", () => {
   const { engine, status, last } = open();
   status("busy");
   engine("session.created", { sessionID: "ses_2", info: { id: "ses_2", parentID: sessionID, directory } });
@@ -209,7 +209,7 @@ test("what a helper changes counts for the task that it helps", () => {
   expect(last("milestone")).toMatchObject({ summary: { filesChanged: 1 } });
 });
 
-test("a server's secrets are hidden in its commands, in output cut anywhere, and in errors", () => {
+test("masks a server's secrets in commands, errors and output, wherever a chunk ends", () => {
   const { feed, entries, output, clock } = open();
   const mask = (text: string) => text.replaceAll("hunter2", "****");
   const command = feed.remote.exec({ host: { id: "h1", name: "Shop" }, command: "login -p hunter2", cwd: "/srv", mask });
@@ -241,7 +241,7 @@ test("a server's secrets are hidden in its commands, in output cut anywhere, and
 test.each([
   ["whole", "-----BEGIN OPENSSH PRIVATE KEY-----\n", "-----END OPENSSH PRIVATE KEY-----\n"],
   ["from its second line on", "", ""],
-])("a private key printed %s stays hidden wherever its output is cut", (_, begin, end) => {
+])("masks a private key printed %s, wherever a chunk ends", (_, begin, end) => {
   const mask = (text: string) =>
     text.replace(/-----BEGIN [\s\S]*?(?:-----END .*-----|$)|b3BlbnNzaC1rZXktdjEA[\w\n]{40,}/g, "[hidden]");
   const text = `$ cat key\n${begin}b3BlbnNzaC1rZXktdjEA${"secret".repeat(9)}\n${"secret".repeat(9)}\n${end}# done\n`;
@@ -255,7 +255,7 @@ test.each([
   }
 });
 
-test("an endless line is shown as it grows, never cut inside a secret", () => {
+test("shows an endless line while it grows, never split within a secret", () => {
   const { feed, output } = open();
   const mask = (text: string) => text.replace(/key-\d+/g, "****");
   const command = feed.remote.exec({ host: { id: "h1", name: "Shop" }, command: "cat", mask });
@@ -270,7 +270,7 @@ test("an endless line is shown as it grows, never cut inside a secret", () => {
   ).toBe(mask(line));
 });
 
-test("a folder's repository says only what Git said", () => {
+test("shows only what Git reported about a folder's repository", () => {
   const { feed, last } = open();
   const state = { directory, branch: "main", remote: "https://example.com/shop.git", ahead: 2, behind: 0, changes: 3 };
   feed.repo(state);

@@ -1,6 +1,6 @@
 /**
- * Turns what the engine, Git and the server tools report into the entries of the activity feed. Every entry stems from one
- * such report; nothing is inferred. The feed only watches: whoever reports to it catches its failures and goes on.
+ * Converts events of the engine, Git and the server tools into entries of the activity feed. Every entry comes from one such event; nothing
+ * is inferred. The feed only observes: its callers catch its errors and continue.
  */
 import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
 import type { ActivityMessage } from "../../bridge/records.ts";
@@ -13,21 +13,21 @@ import { createToolCalls } from "./tool-calls.ts";
 import { createTurnEntries } from "./turns.ts";
 
 type Collaborators = {
-  /** Gets every message, in order. */
+  /** Receives every message, in order. */
   emit: (message: ActivityMessage) => void;
   now?: () => number;
-  /** The task that a session of the engine belongs to: what the agent's helpers do counts as its own. */
+  /** Returns the task of an engine session. The sessions of subagents belong to their parent's task. */
   taskOf?: (sessionId: string) => string;
-  /** Whether the person stopped the task: its open questions are then refused for them. */
+  /** Whether the person stopped the task. Its open permission requests are then rejected automatically. */
   isStopped?: (task: string) => boolean;
-  /** The task that work on a server belongs to now. */
+  /** Returns the task that server tools are working for now. */
   sessionForRemote?: () => string | null;
 };
 
 export type RepositoryState = {
   directory: string;
   branch: string | null;
-  /** Where it is pushed to, without credentials. */
+  /** URL of the remote, without credentials. */
   remote: string | null;
   ahead: number;
   behind: number;
@@ -77,10 +77,10 @@ export function createActivityNormalizer(collaborators: Collaborators) {
   }
 
   return {
-    /** Takes each event of the engine. */
+    /** Handles each event of the engine. */
     engine({ type, directory, properties }: EngineEvent) {
       if (type === "message.part.updated" && properties.part.type === "tool") toolCalls.part(properties.part, directory);
-      // A helper's plan is its own affair.
+      // Plans of subagents aren't shown.
       else if (type === "todo.updated" && taskOf(properties.sessionID) === properties.sessionID)
         turns.plan(properties, directory);
       else if (type === "session.error") failed(properties, directory);
@@ -90,12 +90,12 @@ export function createActivityNormalizer(collaborators: Collaborators) {
 
     turnBegan: turns.began,
     turnEnded(turn: TurnEvents["ended"][0]) {
-      // Nothing that the engine did outlives it.
+      // The engine stopped, and all its work with it.
       if (turn.outcome === "interrupted") feed.interrupted("The coding engine stopped before this finished.");
       turns.ended(turn);
     },
 
-    /** Takes a folder's Git state, each time it changed. */
+    /** Handles a change of a folder's Git state. */
     repo({ directory, branch, remote, ahead, behind, changes }: RepositoryState) {
       const count = (number: number, what: string) => (Number.isFinite(number) && number > 0 ? `${number} ${what}` : null);
       const facts = [
@@ -114,10 +114,10 @@ export function createActivityNormalizer(collaborators: Collaborators) {
       });
     },
 
-    /** What the server tools report. */
+    /** Handlers for the reports of the server tools. */
     remote: createServerWork({ feed, turns, now, sessionForRemote }),
 
-    /** The engine ended, and with it everything it did. */
+    /** Ends all entries of the engine after it stopped. */
     engineStopped() {
       feed.interrupted("The coding engine stopped before this finished.");
       toolCalls.forget();

@@ -1,12 +1,15 @@
-/** A long-running command's output is its latest part alone, behind this mark. */
+/** The engine's prefix for truncated output: only the latest part of a long output is reported. */
 const CUT = "...\n\n";
-/** Two outputs that share less may do so by chance. */
+/** Minimum overlap in characters. A shorter match between two outputs may be a coincidence. */
 const MIN_SHARED = 32;
 
-/** Stands where more was printed between two reports than a report holds. */
+/** Placeholder for output that is missing because more was printed between two reports than a report holds. */
 export const LEFT_OUT = "\n[… part of the output is left out here …]\n";
 
-/** What a command printed since its output read `before`; null when there is nothing new. What was shown stays true. */
+/**
+ * Returns what a command printed since its output was `before`, or null when nothing is new. Output that is already shown is never
+ * withdrawn.
+ */
 export function outputDelta(before: string, now: string): { text: string } | null {
   if (now.startsWith(before)) return now === before ? null : { text: now.slice(before.length) };
   const latest = now.startsWith(CUT) ? now.slice(CUT.length) : now;
@@ -15,7 +18,7 @@ export function outputDelta(before: string, now: string): { text: string } | nul
   return { text: shared >= MIN_SHARED ? latest.slice(shared) : LEFT_OUT + latest };
 }
 
-/** The length of the longest end of one text that the other begins with, found in linear time whatever they repeat. */
+/** Returns the length of the longest suffix of `ending` that is a prefix of `beginning`, in linear time (KMP). */
 function sharedLength(ending: string, beginning: string): number {
   const fallbacks = new Uint32Array(beginning.length);
   const next = (matched: number, char: number) => {

@@ -1,4 +1,4 @@
-/** What the agent does on the person's servers, as the server tools report it. */
+/** Activity entries for the agent's work on the person's servers, as the server tools report it. */
 
 import { isTestCommand } from "../../common/test-command.ts";
 import type { Feed } from "./feed.ts";
@@ -16,7 +16,7 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
   const nameOf = (host: Host) => bounded(host.name, 80);
 
   return {
-    /** An attempt to connect; it takes the place of the server's earlier one. */
+    /** Shows an attempt to connect, in place of the server's previous one. */
     connection({ host, ok, detail }: { host: Host; ok: boolean; detail?: string }) {
       const status = ok ? "connected" : "failed";
       feed.entry({
@@ -56,8 +56,8 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
     },
 
     /**
-     * A command starts on a server. The caller passes its output on as it comes and says how it ended. `mask` hides the
-     * server's secrets in everything that is shown of it.
+     * Shows a command on a server. The caller passes its output to `chunk` and its result to `end`. `mask` hides the server's secrets in
+     * everything that is shown.
      */
     exec(report: { host: Host; command: string; cwd?: string | null; timeoutMs?: number; mask?: (text: string) => string }) {
       const { host, command, cwd, timeoutMs = 120_000, mask = (text: string) => text } = report;

@@ -6,15 +6,15 @@ import { createActivityStore } from "./store.ts";
 type Collaborators = { windows: Pick<Windows, "notifyStudios">; engine: Pick<LocalEngine, "events" | "feed"> };
 
 /**
- * The application's one activity feed: what happens is kept in `store`, then sent to every studio. Git and the server tools
- * report to `repo` and `remote`.
+ * Creates the application's activity feed: each message is stored in `store`, then sent to every studio page. Git and the server tools
+ * report through `repo` and `remote`.
  */
 export function setUpActivity({ windows, engine }: Collaborators) {
   const { feed } = engine;
   const store = createActivityStore();
   const { repo, remote, ...entries } = createActivityNormalizer({
     emit(message) {
-      // A page that asks for what is kept finds in it everything that it was sent before.
+      // Store before sending: a page that requests a snapshot must find everything that it was already sent.
       store.apply(message);
       windows.notifyStudios("activity:event", message);
     },
@@ -24,7 +24,7 @@ export function setUpActivity({ windows, engine }: Collaborators) {
   });
   feed.on("event", (event) => {
     entries.engine(event);
-    // What a deleted task printed does not outlive it.
+    // The output of a deleted task is deleted with it.
     if (event.type === "session.deleted") store.clear(event.properties.info.id);
   });
   feed.turns.on("began", entries.turnBegan);
@@ -33,5 +33,5 @@ export function setUpActivity({ windows, engine }: Collaborators) {
   return { store, repo, remote };
 }
 
-/** How work on the person's servers is shown in the feed. */
+/** The functions that report work on the person's servers to the feed. */
 export type ActivityReports = ReturnType<typeof setUpActivity>["remote"];

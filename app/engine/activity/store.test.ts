@@ -19,7 +19,7 @@ function open(limits: { limit?: number; maxOutput?: number }) {
   };
 }
 
-test("keeps the newest entries in their order, each with its latest fields", () => {
+test("stores the newest entries in order, each with its latest fields", () => {
   const { add, print, ids, printed, snapshot } = open({ limit: 3 });
   for (const id of ["1", "2", "3"]) add(id);
   print("1", "gone with it");
@@ -33,7 +33,7 @@ test("keeps the newest entries in their order, each with its latest fields", () 
   expect(printed("1")).toBeUndefined();
 });
 
-test("keeps the latest output of each command", () => {
+test("stores the latest output of each command", () => {
   const { add, print, printed } = open({ maxOutput: 10 });
   add("1");
   print("1", "1234567");
@@ -45,7 +45,7 @@ test("keeps the latest output of each command", () => {
   expect(printed("1")).toEqual([""]);
 });
 
-test("shows a task its own entries and those of no task", () => {
+test("a task's snapshot has its own entries and those without a task", () => {
   const { add, ids, clear, size } = open({});
   add("own");
   add("other", { sessionId: "b" });

@@ -3,8 +3,8 @@ import type { ActivityEntry, ActivityMessage, ActivitySnapshot, OutputPiece } fr
 type Output = { pieces: OutputPiece[]; size: number };
 
 /**
- * Keeps the activity feed in memory, for a page that comes back to a task. Beyond `limit` entries the oldest go, and of a
- * command's output the latest `maxOutput` characters stay.
+ * Stores the activity feed in memory, for pages that open a task again. Above `limit` entries the oldest are dropped. Each command retains
+ * the last `maxOutput` characters of its output.
  */
 export function createActivityStore({ limit = 600, maxOutput = 200_000 } = {}) {
   const entries = new Map<string, ActivityEntry>();
@@ -47,7 +47,7 @@ export function createActivityStore({ limit = 600, maxOutput = 200_000 } = {}) {
       else if (message.type === "chunk" && entries.has(message.id)) addOutput(message.id, message, message.reset === true);
     },
 
-    /** One task's entries with those of no task; all of them when no task is named. */
+    /** Returns the entries of one task and those without a task, or all entries when `sessionId` is null. */
     snapshot(sessionId: string | null): ActivitySnapshot {
       const shown = [...entries.values()].filter((entry) => !sessionId || !entry.sessionId || entry.sessionId === sessionId);
       const output: ActivitySnapshot["output"] = {};
@@ -58,7 +58,7 @@ export function createActivityStore({ limit = 600, maxOutput = 200_000 } = {}) {
       return { entries: shown, output };
     },
 
-    /** Forgets a task's entries. */
+    /** Deletes a task's entries. */
     clear(sessionId: string) {
       for (const entry of [...entries.values()]) if (entry.sessionId === sessionId) forget(entry.id);
     },

@@ -1,11 +1,11 @@
-/** What each kind of tool call is in the activity feed. */
+/** Converts tool calls into the fields of activity entries, by the kind of tool. */
 import type { ActivityEntry, TurnSummary } from "../../bridge/records.ts";
 import { commandTimeout } from "../../common/commands.ts";
 import { isTestCommand } from "../../common/test-command.ts";
 import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
 
 type Without<Entry, Names extends PropertyKey> = Entry extends unknown ? Omit<Entry, Names> : never;
-/** An entry's own fields, without whose and when. */
+/** The fields of an entry that depend on its kind, without owner and time. */
 export type Step = Without<ActivityEntry, "id" | "at" | "sessionId" | "directory" | "source">;
 
 export type ToolCall = {
@@ -14,13 +14,13 @@ export type ToolCall = {
   input: Fields;
   metadata: Fields;
   title: unknown;
-  /** Why it failed, or did not run. */
+  /** Why the call failed or was rejected. */
   error: string | undefined;
-  /** The person stopped it, or did not allow it. */
+  /** The person stopped the call or rejected it. */
   stopped: boolean;
   startedAt: number | null;
   durationMs: number | null;
-  /** It waits for the person's answer. */
+  /** The call waits for the person's permission. */
   waiting: boolean;
 };
 
@@ -35,7 +35,7 @@ function labelOf({ tool, title, input }: ToolCall): string {
   return bounded(firstText(title) ?? (about ? `${tool} ${about}` : tool), 200);
 }
 
-/** The call as a step, and what it counts as among the things that its turn did. */
+/** Returns the call's entry, and the counter of the turn's summary that it increases. */
 export function stepOf(call: ToolCall): { step: Step; counts?: keyof TurnSummary | undefined } {
   const { tool, status, input, metadata, error, stopped, startedAt, durationMs } = call;
   const failed = stopped ? "stopped" : "failed";

@@ -1,4 +1,4 @@
-/** Follows the engine's tool calls: each is reported again and again as one part of an answer, until it has ended. */
+/** Follows the engine's tool calls. The engine reports each call repeatedly, as one part of a message, until the call has ended. */
 
 import type { CommandEntry } from "../../bridge/records.ts";
 import { toolCallErrorText, wasRefused, wasStopped } from "../../bridge/tool-call-errors.ts";
@@ -9,9 +9,9 @@ import { stepOf } from "./tool-call-entry.ts";
 import type { TurnEntries } from "./turns.ts";
 
 const IGNORED_TOOLS = new Set(["todowrite", "todoread"]);
-/** The server tools report their own work, with live output. */
+/** Prefix of the server tools. They are skipped here because they report their own work with live output. */
 const SERVER_TOOLS = "velmo_remote_";
-/** Why the engine ended a command, told after its output. The marks are for the model. */
+/** The engine's note after a command's output about why it ended the command. The tags are meant for the model and are removed. */
 const ENGINE_NOTE = /\n<shell_metadata>\n([^<]*)\n<\/shell_metadata>$/;
 const MAX_CALLS = 2000;
 const CALLS_KEPT = 1500;
@@ -19,7 +19,7 @@ const CALLS_KEPT = 1500;
 type Call = {
   status: "running" | "completed" | "error" | null;
   firstSeen: number;
-  /** The engine's own start comes before the person's answer; time counts from the answer. */
+  /** When the person allowed the call. The running time counts from here, because the engine's own start time includes the wait. */
   approvedAt: number | null;
   refused: boolean;
   output: string;
@@ -32,13 +32,13 @@ type Collaborators = { feed: Feed; turns: TurnEntries; taskOf: (sessionId: strin
 
 export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
   const calls = new Map<string, Call>();
-  /** From the engine's name for a call to the part that reports it. */
+  /** Maps the engine's call id to the message part that reports the call. */
   const parts = new Map<string, string>();
-  /** The permission questions that are open, and the call that each holds up. */
+  /** Maps each open permission request to the call that waits for it. */
   const questions = new Map<string, string>();
 
   const waits = (call: string) => [...questions.values()].includes(call);
-  // Some models number their calls anew in each conversation.
+  // Prefix with the session: some models restart their call ids in each conversation.
   const callName = (sessionId: unknown, callId: unknown) => (firstText(callId) ? `${sessionId} ${callId}` : null);
 
   function remember<Value>(map: Map<string, Value>, key: string, value: Value) {
@@ -55,7 +55,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
     if (added) feed.chunk({ id, seq: ++call.seq, stream: "combined", ...added });
   }
 
-  /** A command that is held up, or goes on, says so at once. */
+  /** Updates a running command's entry when it starts or stops waiting for permission. */
   function tellWaiting(call: Call, startedAt: number | null, awaitingApproval: boolean) {
     if (call.command?.status !== "running") return;
     call.command = { ...call.command, startedAt, awaitingApproval };
@@ -63,7 +63,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
   }
 
   return {
-    /** Takes a report of a tool call. */
+    /** Handles a report of a tool call. */
     part(part: Fields, directory: string | null) {
       const tool = firstText(part.tool) ?? "";
       const state = fieldsOf(part.state);
@@ -83,7 +83,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       };
       const before = call.status;
       const hadEnded = before === "completed" || before === "error";
-      // Output that was still on its way when the call ended comes late.
+      // An event with the last output may arrive after the call has ended.
       if (hadEnded && status === "running") return;
       if (!before) remember(calls, partId, call);
       call.status = status;
@@ -119,17 +119,17 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       if (status !== before || status !== "running") feed.entry(entry);
       if (entry.kind === "command" && !before) tellOutput(id, call, output);
       if (!hadEnded && counts) turns.count(sessionId, counts);
-      // What the person stopped or refused is no failure: its own entry says it.
+      // A call that the person stopped or rejected isn't an error; its own entry shows what happened.
       if (error !== undefined && !stopped) {
         feed.entry({ kind: "error", id: `error:${partId}`, sessionId, directory, source: tool, message: error });
       }
       if (status === "running") return;
-      // An ended call holds up nothing, whoever ended it, and prints no more.
+      // An ended call waits for no permission, and its output is no longer needed.
       for (const [question, held] of questions) if (held === name) questions.delete(question);
       call.output = "";
     },
 
-    /** The engine asks the person before it goes on with a call. */
+    /** Handles a permission request for a call. */
     asked(permissionId: string, sessionId: unknown, callId: unknown) {
       const name = callName(sessionId, callId);
       if (!name) return;
@@ -149,7 +149,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       tellWaiting(call, call.refused ? null : call.approvedAt, false);
     },
 
-    /** Nothing runs any more. */
+    /** Forgets all calls after the engine stopped. */
     forget() {
       calls.clear();
       parts.clear();

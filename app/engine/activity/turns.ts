@@ -1,4 +1,7 @@
-/** The spans in which the engine works on a request, what each did, and the steps of its plan. */
+/**
+ * Activity entries for turns (the time in which the engine works on a request), with a summary of their work, and for the steps of the
+ * plan.
+ */
 import type { EventProperties, TurnOutcome } from "../../bridge/engine-events.ts";
 import type { MilestoneEntry, TurnSummary } from "../../bridge/records.ts";
 import type { TurnEvents } from "../events/turns.ts";
@@ -7,7 +10,7 @@ import { bounded, firstText } from "./fields.ts";
 
 type Turn = { id: string; startedAt: number; summary: TurnSummary };
 
-/** How each end of a turn reads. */
+/** The text for each outcome of a turn. */
 const ENDINGS: Record<TurnOutcome, string> = {
   completed: "Finished the request",
   failed: "Finished the request",
@@ -17,9 +20,9 @@ const ENDINGS: Record<TurnOutcome, string> = {
 
 export function createTurnEntries({ feed, now }: { feed: Feed; now: () => number }) {
   const open = new Map<string, Turn>();
-  /** The turns that the person stopped, until the task works again: what a stop cuts off ends only after its turn. */
+  /** The last entry of each stopped turn, until its task works again: interrupted calls end after their turn and still count for it. */
   const cutOff = new Map<string, MilestoneEntry>();
-  /** The status of each step of a task's plan, by its text. */
+  /** The status of each step of a task's plan, by the text of the step. */
   const plans = new Map<string, Map<string, string>>();
 
   return {
@@ -56,7 +59,7 @@ export function createTurnEntries({ feed, now }: { feed: Feed; now: () => number
       feed.entry(last);
     },
 
-    /** Adds one thing to what the task's turn did; without a turn it counts nowhere. */
+    /** Adds one to a counter of the task's turn, also of a turn that was just stopped. Without either, nothing is counted. */
     count(sessionId: string | null, what: keyof TurnSummary) {
       const turn = open.get(sessionId ?? "");
       if (turn) turn.summary[what]++;

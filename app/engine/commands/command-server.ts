@@ -1,11 +1,11 @@
-/** How the engine's `bash` tool has a command run: over a loopback address of this run of the engine. */
+/** Loopback HTTP server through which the engine's `bash` tool runs commands. */
 
 import { randomBytes } from "node:crypto";
 import { bearerMatches, listenOnLoopback, readBody, sendJson } from "../../common/loopback-server.ts";
 import { type CommandRequest, type Commands, refusal } from "./commands.ts";
 
 const MAX = 2_000_000;
-/** A silent command of an hour must not look like a lost connection. */
+/** Interval in ms for keep-alive bytes, so that a command without output isn't taken for a lost connection. */
 const STILL_HERE = 20_000;
 
 export async function startCommandServer(commands: Pick<Commands, "run">) {
@@ -22,7 +22,7 @@ export async function startCommandServer(commands: Pick<Commands, "run">) {
     }
     const stop = new AbortController();
     running.set(name, stop);
-    // An engine that is gone reads no answer.
+    // Stop the command when the engine disconnects: nobody would read the result.
     response.once("close", () => stop.abort());
     response.writeHead(200, { "content-type": "application/json" });
     const beat = setInterval(() => response.write(" "), STILL_HERE);

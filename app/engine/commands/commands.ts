@@ -1,7 +1,7 @@
 /**
- * Runs the agent's shell commands, as children of the shell's own process: the engine's password and settings are never in
- * their environment. A command runs once, and only after Velmo itself let it pass; whoever else answers the engine's question
- * starts nothing.
+ * Runs the agent's shell commands as child processes of the main process, so that the engine's password and settings are never in their
+ * environment. Each permission from `allow` is good for one run. Another local program that answers the engine's permission request
+ * therefore starts nothing.
  */
 import { delimiter, isAbsolute } from "node:path";
 import { boundOutput } from "../../common/bound-output.ts";
@@ -16,32 +16,35 @@ import { shellFor } from "./posix-shell.ts";
 
 export type CommandCall = { session: string; call: string; command: string };
 export type CommandRequest = CommandCall & { cwd: string; timeout?: number | undefined };
-/** `exit` is null for a command that was ended. */
+/** `exit` is null for a command that was stopped. */
 export type CommandResult = {
   output: string;
-  /** The end of it, as it was shown while the command ran. */
+  /** The end of the output, as it was shown while the command ran. */
   shown: string;
   exit: number | null;
-  /** It ran for longer than it may. */
+  /** The command exceeded its timeout. */
   timedOut?: boolean;
 };
 
-/** A command at work. */
+/** A running command. */
 export type CommandRun = {
   session: string;
   command: string;
-  /** All that it changes, with whatever lies in it; null for one that may change anything. */
+  /** The paths that the command writes, including everything below them. Null if it may write anywhere. */
   writes: string[] | null;
   start: number;
   over: Promise<unknown>;
-  /** Whether something that it left in the background still runs. On Windows nobody asks: that takes a second each time. */
+  /** Whether a background process of the command still runs. Always false on Windows, where the check takes a second. */
   hasLeft: () => Promise<boolean>;
 };
 
-/** Settings that would change what a plain command means, and whatever belongs to the application. */
+/**
+ * Environment variables that commands don't get: some change what a plain command does (`BASH_ENV`, `GREP_OPTIONS`), others belong to the
+ * application.
+ */
 const NOT_FOR_COMMANDS =
   /^(?:OPENCODE_|VELMO_|BASH_FUNC_|GREP_|(?:BASH_ENV|ENV|CDPATH|GLOBIGNORE|SHELLOPTS|BASHOPTS|POSIXLY_CORRECT)$)/;
-/** A build server that several tasks share could not be ended with one of them. */
+/** Disables the Gradle daemon: several tasks would share it, so it couldn't be ended with one of them. */
 const OWN_BUILDS = "-Dorg.gradle.daemon=false";
 const NO_POSIX_SHELL =
   "Windows’ own shell ran this, which knows no POSIX commands. Git for Windows brings a shell that does: the person gets it at https://git-scm.com/downloads.";
@@ -50,7 +53,7 @@ const SHOW_EVERY = 250;
 const LAST_WORDS_MS = 300;
 
 type Collaborators = {
-  /** Told what a running command printed so far. */
+  /** Receives the output so far of a running command. */
   onOutput?: (call: CommandCall, output: string) => void;
   onRun?: (run: CommandRun) => void;
   env?: NodeJS.ProcessEnv;
@@ -58,7 +61,7 @@ type Collaborators = {
 
 export function createCommands({ onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators = {}) {
   const book = createProcessRegistry();
-  /** Each with all that it changes, where that is known. */
+  /** Allowed commands that haven't run yet, each with the paths that it writes, or null if these are unknown. */
   const allowed = new Map<string, string[] | null>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
 
@@ -67,7 +70,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     const [name, path] = kept.find(([name]) => (process.platform === "win32" ? name.toUpperCase() : name) === "PATH") ?? ["PATH"];
     return {
       ...Object.fromEntries(kept),
-      // A program in the project's folder is none that the agent may mean by "ls".
+      // Only absolute folders: with a relative one, a program in the project folder could replace `ls` (PATH hijacking).
       [name]: (path ?? "").split(delimiter).filter(isAbsolute).join(delimiter),
       ...GIT_LIMITS,
       GRADLE_OPTS: env.GRADLE_OPTS ? `${env.GRADLE_OPTS} ${OWN_BUILDS}` : OWN_BUILDS,
@@ -113,13 +116,13 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       end();
     }, limit);
     const exited = new Promise<number | null>((resolve) => {
-      // A program that the person works in goes on after its end.
+      // Called after the process tree was killed. A program that the person works in isn't killed, and must not delay the result.
       waitNoMore = () => resolve(null);
       child.once("error", (error) => {
         text += error.message;
         resolve(127);
       });
-      // What it left in the background may hold its output open for good.
+      // Don't wait for `close` alone: a background process of the command may keep its output open forever.
       child.once("exit", (code) => {
         const done = () => resolve(run.isEnded ? null : code);
         child.once("close", done);
@@ -132,7 +135,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       signal.removeEventListener("abort", end);
       return exit;
     });
-    // The engine soon stops listening to a call that it has called off, while the command may take a moment to end.
+    // Don't wait for the process after an abort: the engine soon stops listening, while the command may need a moment to end.
     const calledOff = new Promise<null>((resolve) => signal.addEventListener("abort", () => resolve(null), { once: true }));
 
     async function answer(): Promise<CommandResult> {
@@ -150,22 +153,25 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
   }
 
   return {
-    /** The person, or Velmo for them, let this very command pass. */
+    /** Allows one run of exactly this command, after the person or the tool policy approved it. */
     allow: (call: CommandCall, writes: string[] | null = null) => void allowed.set(keyOf(call), writes),
     run,
-    /** Whether commands run in a POSIX shell, as everywhere but on Windows without Git. */
+    /** Whether commands run in a POSIX shell. False only on Windows without Git. */
     isPosix: () => shellFor("", env).isPosix,
-    /** Ends the commands of these sessions' turn, or all there ever were, with everything that they left in the background. */
+    /**
+     * Ends the commands that these sessions started in the current turn, with their background processes. Without `sessions`, ends
+     * everything that was ever started.
+     */
     async end(sessions?: ReadonlySet<string>) {
       const concerns = (session: string) => !sessions || sessions.has(session);
       for (const key of allowed.keys()) if (concerns(JSON.parse(key)[0])) allowed.delete(key);
       await book.end(sessions);
     },
-    /** The turn of these sessions is over: what it left in the background runs on. */
+    /** Ends the turn of these sessions. Their background processes continue. */
     leave: book.leave,
-    /** What commands of these sessions, or all, left running. */
+    /** Returns the processes that are still running for these sessions, or for all. */
     running: book.running,
-    /** Ends that too. */
+    /** Ends all processes of these sessions, also background processes of earlier turns. */
     endLeft: (sessions: ReadonlySet<string>) => book.end(sessions, { evenLeft: true }),
   };
 }

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { shellFor } from "./posix-shell.ts";
 
-/** A folder of programs that Windows knows, with files in it. */
+/** Creates a folder of Windows programs with these files. */
 function computerWith(files: string[]) {
   const folder = mkdtempSync(join(tmpdir(), "velmo-shell-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -16,7 +16,7 @@ function computerWith(files: string[]) {
   return folder;
 }
 
-test("on Windows a command runs in Git's bash, letter by letter as it was written", () => {
+test("on Windows a command runs in Git's bash exactly as it was written", () => {
   const files = computerWith(["Git/cmd/git.exe", "Git/bin/bash.exe", "System32/bash.exe"]);
   const bash = join(files, "Git/bin/bash.exe");
   const command = String.raw`printf '%s|' 'a\\b' "it's \"here\"" C:\\x; cat; [ -p /dev/stdin ] && echo pipe; cat <<'END'
@@ -27,6 +27,6 @@ exit 3`;
   expect([found.bin, shellFor("ls", { ProgramFiles: files }, "win32").bin]).toEqual([bash, bash]);
   const run = () => execFileSync("bash", found.args, { input: found.input, encoding: "utf8" });
   expect(run).toThrow(expect.objectContaining({ status: 3, stdout: 'a\\\\b|it\'s "here"|C:\\x| $HOME \\n\n' }));
-  // Without Git, Windows' own shell is better than none.
+  // Without Git, the Windows shell is the fallback.
   expect(shellFor("npm test", { Path: join(files, "System32") }, "win32")).toMatchObject({ bin: "npm test", shell: true });
 });

@@ -1,4 +1,4 @@
-/** The shell that runs the agent's commands. They are POSIX everywhere; Windows has no such shell, but Git for Windows brings one. */
+/** Chooses the shell for the agent's commands, which are written for POSIX. On Windows, Git for Windows provides one. */
 import { dirname, join } from "node:path";
 import { isFile } from "../../common/file-stats.ts";
 import { findProgram } from "../../programs/invocation.ts";
@@ -7,12 +7,12 @@ type ShellStart = { bin: string; args: string[]; input?: string; shell?: boolean
 
 const OPTIONS = ["--noprofile", "--norc", "-c"];
 /**
- * On Windows, bash reads the backslashes and quotes of a command line by rules of its own, so the command comes by its input. The
- * command itself has none, as elsewhere: given a pipe, `rg` would search that in place of the folder.
+ * On Windows the command is passed through stdin, because bash parses backslashes and quotes of the command line differently. The command's
+ * own stdin is `/dev/null`: with a pipe as stdin, `rg` would search the pipe instead of the folder.
  */
 const READ_AND_RUN = `read -rd ''; eval "$REPLY" </dev/null`;
 
-/** What to start for a command. Where Windows has no Git, its own shell does what it can. */
+/** Returns how to start a command. On Windows without Git, the fallback is the Windows shell. */
 export function shellFor(command: string, env: NodeJS.ProcessEnv, platform = process.platform): ShellStart {
   if (platform !== "win32") return { bin: "bash", args: [...OPTIONS, command], isPosix: true };
   const bash = bashOfGit(env);
@@ -21,10 +21,10 @@ export function shellFor(command: string, env: NodeJS.ProcessEnv, platform = pro
   return { bin: bash, args: [...OPTIONS, READ_AND_RUN], input: command, shell: false, isPosix: true, ps };
 }
 
-/** Never the `bash` that PATH has: that is a Linux of its own, which sees other programs and folders. */
+/** Returns the path of Git's `bash.exe`. The `bash` on PATH is never used: it belongs to WSL, which has other programs and paths. */
 function bashOfGit(env: NodeJS.ProcessEnv): string | null {
   const git = findProgram("git", env, "win32");
-  // Installed a moment ago, it isn't on this application's PATH yet.
+  // If Git was installed a moment ago, it isn't on this process's PATH yet.
   const usual = [env.ProgramFiles, env.LOCALAPPDATA && join(env.LOCALAPPDATA, "Programs")];
   const homes = [git && dirname(dirname(git)), ...usual.map((folder) => folder && join(folder, "Git"))];
   return homes.flatMap((home) => (home ? join(home, "bin", "bash.exe") : [])).find(isFile) ?? null;

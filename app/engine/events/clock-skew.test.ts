@@ -18,7 +18,7 @@ test.each([
     ],
     false,
   ],
-])("%s: stops the task only where the engine would ask the same without end", async (_what, news, stops) => {
+])("%s: stops the task only if the engine would repeat its last step forever", async (_what, news, stops) => {
   const events = new EventEmitter();
   const [stop, tell] = [vi.fn(async () => {}), vi.fn()];
   let clock = 0;

@@ -1,6 +1,6 @@
 import type { EngineFeed } from "./feed.ts";
 
-/** A clock that is put right by less costs a step or two, and no more. */
+/** Tolerance in ms. A smaller correction of the clock repeats a step or two at most. */
 const BEARABLE_MS = 10_000;
 const SET_BACK =
   "This computer’s clock was set back while Velmo worked, and Velmo stopped: it would have done its last step again and again. Correct the clock, or go on in a new task.";
@@ -12,9 +12,9 @@ type Collaborators = {
 };
 
 /**
- * The engine goes on from the message with the latest time. Once the clock is set back that stays an old one, and the engine would
- * ask the model to answer it without end. Only then does a task hold a message from a time that is yet to come: the engine reads
- * the same clock as Velmo, so no step is too long, and no news too late, for a healthy task.
+ * Stops tasks that would repeat a step forever after the system clock was set back. The engine continues from the message with the latest
+ * timestamp. After such a change this stays an old message, which the model would have to answer again and again. The sign is a message
+ * with a timestamp in the future: the engine uses the same clock as Velmo, so a healthy task never has one.
  */
 export function watchClockSkew({ feed, stop, now = Date.now }: Collaborators) {
   const latest = new Map<string, number>();
@@ -25,7 +25,7 @@ export function watchClockSkew({ feed, stop, now = Date.now }: Collaborators) {
     latest.set(sessionID, last);
     const isToCome = (time: number) => time > now() + BEARABLE_MS;
     const works = info.role === "assistant" && info.time.completed === undefined;
-    // What the engine began before the clock was set back may end well.
+    // A step that began before the clock was set back may still end normally.
     if (!works || isToCome(info.time.created) || !isToCome(last)) return;
     latest.delete(sessionID);
     void stop(sessionID, directory).then(() => {

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createEngineClient } from "../client.ts";
 import { createEngineStream, takeSseEvents } from "./event-stream.ts";
 
-/** An engine as far as the workspace hears and tells it something. */
+/** A fake engine that records requests and sends events. */
 async function engineServer() {
   const streams: ServerResponse[] = [];
   const told: { url: string; body: string; authorization?: string }[] = [];
@@ -49,7 +49,7 @@ beforeEach(async () => {
 });
 afterEach(() => engine.close());
 
-test("the stream is followed through a break and to another engine, and one bad event costs only itself", async () => {
+test("the stream reconnects after a break and to another engine, and drops only the events that can't be handled", async () => {
   const heard: unknown[] = [];
   const onConnected = vi.fn();
   vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -64,7 +64,7 @@ test("the stream is followed through a break and to another engine, and one bad 
   await expect.poll(() => engine.streams.length).toBe(1);
   engine.streams[0]?.write("data: {oops\n\n");
   engine.send({ type: "bad" });
-  // A message's pictures come back in its event.
+  // The event of a message includes its images.
   engine.send({ type: "one", picture: "A".repeat(20_000_000) });
   await expect.poll(() => heard).toEqual(["one"]);
 
@@ -89,7 +89,7 @@ test("the stream is followed through a break and to another engine, and one bad 
   next.close();
 });
 
-test("a long message arrives as its beginning and its end, with what is missing said between them", async () => {
+test("truncates the middle of a long message and says how much is missing", async () => {
   await client.say("ses/1", "/work/büro", `a${"ü".repeat(150_000)}z`);
   const [{ url, body, authorization } = { url: "", body: "" }] = engine.told;
   expect(url).toBe(`/session/ses%2F1/prompt_async?directory=${encodeURIComponent("/work/büro")}`);
@@ -100,7 +100,7 @@ test("a long message arrives as its beginning and its end, with what is missing 
   );
 });
 
-test("a failed call says what failed, in the engine's words or its own", async () => {
+test("the error of a failed call names the request and the engine's reason", async () => {
   await expect(client.say("full", null, "hello")).rejects.toThrow(
     "POST /session/full/prompt_async answered 500 (SqliteError: SQLITE_FULL)",
   );
@@ -108,7 +108,7 @@ test("a failed call says what failed, in the engine's words or its own", async (
   await expect(client.call("GET", "/session")).rejects.toThrow("Velmo Code is not running yet.");
 });
 
-test("an event stream cut anywhere gives the same events", () => {
+test("parses the same events wherever the stream is split into chunks", () => {
   const stream = 'event: x\r\ndata: {"a":1}\r\n\r\n: comment\n\ndata: one\ndata:two\r\rdata:\n\ndata: last\n\n';
   const expected = ['{"a":1}', "one\ntwo", "last"];
   for (let size = 1; size <= stream.length; size++) {

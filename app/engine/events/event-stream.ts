@@ -1,4 +1,4 @@
-/** Follows the engine's global event stream, through breaks and restarts, until it is told to stop. */
+/** Reads the engine's global event stream, and reconnects with backoff until it is stopped. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineClient } from "../client.ts";
 
@@ -7,10 +7,10 @@ const LONGEST_WAIT = 15_000;
 
 type Collaborators = {
   engine: Pick<EngineClient, "getOrigin" | "headers">;
-  /** The stream does not repeat what it sent while it was down: whoever follows must ask how things stand. */
+  /** Called after each connect. Events during an interruption aren't sent again, so the listener must fetch the current state. */
   onConnected: () => void;
   onEvent: (event: unknown) => void;
-  /** There is no stream now: it broke, or none could be opened. Said again after each attempt. */
+  /** Called when the stream breaks, and after each failed attempt to reconnect. */
   onSilence?: () => void;
 };
 
@@ -37,7 +37,7 @@ export function createEngineStream({ engine, onConnected, onEvent, onSilence = (
     for await (const chunk of answer.body) {
       const piece = decoder.decode(chunk, { stream: true });
       pieces.push(piece);
-      // A message with pictures comes in hundreds of pieces. Looking through all of them at each one would take minutes.
+      // A message with images arrives in hundreds of chunks. Searching the whole buffer after each chunk would take minutes.
       if (!/[\r\n]/.test(piece)) continue;
       const { events, rest } = takeSseEvents(pieces.join(""));
       pieces = [rest];
@@ -57,7 +57,7 @@ export function createEngineStream({ engine, onConnected, onEvent, onSilence = (
           onConnected();
         });
       } catch {
-        // A stream that broke or never came is opened again.
+        // Reconnect after any error.
       }
       if (!signal.aborted) onSilence();
       await pause(wait, undefined, { signal, ref: false }).catch(() => {});
@@ -79,19 +79,19 @@ export function createEngineStream({ engine, onConnected, onEvent, onSilence = (
   return {
     follow,
     stop,
-    /** A new engine has a new stream. */
+    /** Connects to the stream of a new engine. */
     restart() {
       stop();
       follow();
     },
-    /** How long a followed stream has been silent, in ms; 0 when none is followed. */
+    /** Returns the time in ms since the last event, or 0 while no stream is read. */
     quietFor: () => (running ? Date.now() - lastEventAt : 0),
   };
 }
 
-/** Takes the complete events off the front of what an event stream sent so far. */
+/** Splits a buffer into the complete server-sent events at its start and the rest. */
 export function takeSseEvents(buffer: string): { events: string[]; rest: string } {
-  // A CR at the end may be half of a CR LF whose other half is still to come.
+  // A CR at the end may be the first half of a CR LF.
   const held = buffer.endsWith("\r") ? "\r" : "";
   const blocks = buffer
     .slice(0, buffer.length - held.length)

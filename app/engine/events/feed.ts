@@ -1,4 +1,4 @@
-/** The engine's events as the shell hears them: read, typed, told to whoever follows, and made up for where some were missed. */
+/** The engine's events for the rest of the application: parsed, sent to all listeners, and corrected after missed events. */
 import { EventEmitter } from "node:events";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
 import { emitSafely } from "../../common/emit-safely.ts";
@@ -10,23 +10,23 @@ import { createEngineStream } from "./event-stream.ts";
 import { parseEvent } from "./parse-event.ts";
 import { createTurns, type SessionStatus, works } from "./turns.ts";
 
-/** A stream that sent nothing for so long, not even its heartbeat, may have lost a task's end. */
+/** Timeout in ms. A stream without any event for this long, not even a heartbeat, may have missed the end of a task. */
 const QUIET_LIMIT = 45_000;
 const QUIET_CHECK = 15_000;
 const STATUS_TIMEOUT = 5_000;
 
 type Collaborators = {
   client: EngineClient;
-  /** There is no stream now: the engine's process may be gone. */
+  /** Called while there is no stream: the engine's process may have ended. */
   onSilence?: () => void;
-  /** Takes each event first; false keeps it from all who only watch. */
+  /** Handles each event first. Returning false hides the event from the listeners. */
   screen?: (event: EngineEvent) => boolean;
-  /** Events of a folder in which tasks work may have been missed. */
+  /** Called for each folder with working tasks after events may have been missed. */
   onGap?: (dir: string) => Promise<unknown>;
 };
 
 export function createEngineFeed({ client, onSilence, screen = () => true, onGap = async () => {} }: Collaborators) {
-  // Node warns of more than ten listeners, and each room may have one.
+  // Disables Node's warning about more than ten listeners: many modules subscribe.
   const events = new EventEmitter<{ event: [event: EngineEvent]; command: [run: CommandRun] }>().setMaxListeners(0);
   const turns = createTurns();
   const stream = createEngineStream({
@@ -41,24 +41,24 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
   let resyncing: Promise<void> | null = null;
   let quietCheck: NodeJS.Timeout | undefined;
 
-  /** Those who only watch hear an event before anybody acts on it. */
+  /** Listeners get an event before `turns` acts on it. */
   function take(event: EngineEvent) {
     if (screen(event)) emitSafely(events, "event", event);
     turns.take(event);
   }
 
-  /** Asks the engine how the working tasks of each folder stand, and plays the status events that were missed. */
+  /** Fetches the status of the working tasks in each folder, and replays the status events that were missed. */
   async function compareWithEngine() {
     const dirs = new Map<string, string>();
     for (const dir of turns.working().map((id) => turns.folders.folderOf(id))) if (dir) dirs.set(folderKey(dir), dir);
     for (const dir of dirs.values()) {
       void onGap(dir);
       const known = turns.statusesIn(dir);
-      // A folder whose status can't be read stays as it is.
+      // If the request fails, the folder's known status stays.
       const answer = await client.call("GET", "/session/status", { dir, timeout: STATUS_TIMEOUT }).catch(() => null);
       for (const properties of statusCorrections(known, answer)) {
         const { sessionID: id, status } = properties;
-        // The stream told more of this task meanwhile, and it is newer than the answer.
+        // A newer event for this session arrived during the request.
         if (turns.statusesIn(dir).get(id) !== known.get(id)) continue;
         console.log(`[velmo] task ${id}: the engine says ${status.type}; correcting a missed update`);
         take({ type: "session.status", directory: dir, properties });
@@ -83,12 +83,12 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
     on: events.on.bind(events) as (typeof events)["on"],
     turns,
     take,
-    /** Tells those who watch of something that the engine did not say itself. */
+    /** Sends listeners an event that the engine didn't send. */
     tell: (event: EngineEvent) => void emitSafely(events, "event", event),
     tellOfCommand: (run: CommandRun) => void emitSafely(events, "command", run),
     resync,
     checkQuietStream,
-    /** The engine started, or started anew: its events come from another server now. */
+    /** Connects to the event stream of an engine that has just started. */
     start() {
       stream.restart();
       quietCheck ??= setInterval(checkQuietStream, QUIET_CHECK).unref();
@@ -104,7 +104,7 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
 
 export type EngineFeed = ReturnType<typeof createEngineFeed>;
 
-/** The status events that were missed, judged by what the engine says now. It lists only sessions that are not idle. */
+/** Returns the status events that were missed, from the engine's current list. The list contains only sessions that aren't idle. */
 export function statusCorrections(
   known: ReadonlyMap<string, SessionStatus>,
   engine: unknown,

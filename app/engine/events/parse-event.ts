@@ -1,4 +1,4 @@
-/** The one door through which the engine's events come in: behind it each has the exact type that the engine gives it. */
+/** Validates the engine's events and gives each its exact type. All events pass through here. */
 
 import type { EngineEvent } from "../../bridge/engine-events.ts";
 import { isRecord } from "../../common/is-record.ts";
@@ -10,7 +10,7 @@ const text: Need = (value) => typeof value === "string";
 const list: Need = Array.isArray;
 const named: Need = (value) => isRecord(value) && text(value.id);
 
-/** The fields without which an event says nothing. */
+/** Fields that each type of event must have. */
 const NEEDS: { [Type in EngineEvent["type"]]: Record<string, Need> } = {
   "message.updated": { sessionID: text, info: named },
   "message.removed": { sessionID: text, messageID: text },
@@ -34,7 +34,7 @@ const NEEDS: { [Type in EngineEvent["type"]]: Record<string, Need> } = {
 
 const isFollowed = (type: unknown): type is EngineEvent["type"] => typeof type === "string" && Object.hasOwn(NEEDS, type);
 
-/** An event of the engine's global stream; null for one that nobody follows or that lacks what it is about. */
+/** Parses an event of the engine's global stream. Returns null if its type isn't used or a required field is missing. */
 export function parseEvent(raw: unknown): EngineEvent | null {
   if (!isRecord(raw)) return null;
   const { type, properties } = isRecord(raw.payload) ? raw.payload : raw;
@@ -46,7 +46,7 @@ export function parseEvent(raw: unknown): EngineEvent | null {
   return { type, directory, properties: whole } as unknown as EngineEvent;
 }
 
-/** Older engines name the session only in the record that the event brings. */
+/** Older engines name the session only in the record within the event. */
 function sessionIn({ info, part }: Fields): Fields {
   const record = isRecord(info) ? info : isRecord(part) ? part : {};
   const sessionID = record.sessionID ?? (record.role === undefined && record === info ? record.id : undefined);

@@ -1,10 +1,10 @@
 import { isAbsolute, resolve } from "node:path";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
 
-/** A folder from an engine field; the engine says "global" where an event has none. */
+/** Returns the absolute path in an engine field, or null. Events without a folder contain "global". */
 export const folderFrom = (value: unknown) => (typeof value === "string" && isAbsolute(value) ? resolve(value) : null);
 
-/** Each engine session's own folder, learnt from the engine alone: what a window shows plays no part. */
+/** Maps each engine session to its folder. Only the engine's events count, not the folder that a window shows. */
 export class TaskFolders {
   #folders = new Map<string, string>();
 

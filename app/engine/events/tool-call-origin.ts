@@ -1,10 +1,10 @@
-/** Finds out which task a tool call comes from: the engine passes calls on without a word about that. */
+/** Finds the task that a tool call comes from. The engine's MCP calls don't contain it, so the call is matched with the engine's events. */
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import type { EngineFeed } from "./feed.ts";
 
-/** The engine tells of a call on another road than it makes it. */
+/** Timeout in ms for the matching event. The call arrives over MCP and its event over the event stream, in either order. */
 const WAIT_MS = 400;
 const STEP_MS = 40;
 
@@ -21,7 +21,7 @@ export function createToolCallOrigins(feed: Pick<EngineFeed, "on" | "turns">) {
     for (const [id, call] of running) if (call.task === task) running.delete(id);
   });
 
-  /** The task; null when several make the very same call, or none is heard of. */
+  /** Returns the task, or null if several tasks make the same call or no event matches. */
   return async function taskOf(tool: string, args: ToolArguments): Promise<string | null> {
     const only = feed.turns.onlyWorking();
     if (only) return only;

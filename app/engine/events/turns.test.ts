@@ -4,7 +4,7 @@ import { statusCorrections } from "./feed.ts";
 import { TaskFolders } from "./task-folders.ts";
 import { createTurns, type SessionStatus } from "./turns.ts";
 
-/** The turns of an engine that says what a test tells it to. */
+/** Creates turns that get their events from the test. */
 function follow() {
   const turns = createTurns();
   const notes: string[] = [];
@@ -17,7 +17,7 @@ function follow() {
   return { turns, notes, tell, status };
 }
 
-test("a task's turn lasts while any of its agent's helpers works", () => {
+test("a task's turn lasts while any of its subagents works", () => {
   const { turns, notes, tell, status } = follow();
   status("ses_1", "busy");
   tell("session.created", "ses_2", { info: { id: "ses_2", parentID: "ses_1", directory: "/shop" } });
@@ -31,7 +31,7 @@ test("a task's turn lasts while any of its agent's helpers works", () => {
   expect(notes.slice(1)).toEqual(["ses_1 ended: completed"]);
 });
 
-test("a task is stopped until the person starts a new turn in it", () => {
+test("a task stays stopped until the person starts a new turn in it", () => {
   const { turns, notes, tell, status } = follow();
   status("ses_1", "busy");
   tell("session.error", "ses_1", { error: { name: "ProviderAuthError" } });
@@ -51,7 +51,7 @@ test("a task is stopped until the person starts a new turn in it", () => {
   expect(notes).toEqual([...turn, ...turn]);
 });
 
-test("what the engine says corrects what was missed, and a strange answer corrects nothing", () => {
+test("the engine's status list corrects missed events, and an invalid response changes nothing", () => {
   const known = new Map<string, SessionStatus>([
     ["done", { type: "busy" }],
     ["same", { type: "busy" }],
@@ -65,7 +65,7 @@ test("what the engine says corrects what was missed, and a strange answer correc
   for (const strange of [null, "busy", [{ type: "busy" }]]) expect(statusCorrections(known, strange)).toEqual([]);
 });
 
-test("a task's folder is what its own record says, whatever folder an event came from", () => {
+test("a task's folder comes from its own record, not from the folder of an event", () => {
   const folders = new TaskFolders();
   const hear = (directory: string, type: string, properties: object) =>
     folders.note({ type, directory, properties } as unknown as EngineEvent);

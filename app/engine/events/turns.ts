@@ -1,9 +1,8 @@
 /**
- * Where it is decided that a task's turn begins, was stopped, and is over. Whoever does something at one of these moments
- * listens here, and nobody reads them out of the engine's events a second time.
+ * Decides when a task's turn begins, is stopped and ends. Modules that act at one of these moments subscribe here instead of interpreting
+ * the engine's events themselves.
  *
- * A task is what the person sees: one session of the engine, with the sessions that its agent opened for helpers. Its turn
- * lasts while any of them works.
+ * A task is what the person sees: one session of the engine, with the sessions of its subagents. Its turn lasts while any of them works.
  */
 import { EventEmitter } from "node:events";
 import type { EngineEvent, EventProperties, TurnOutcome } from "../../bridge/engine-events.ts";
@@ -14,14 +13,14 @@ import { TaskFolders } from "./task-folders.ts";
 export type SessionStatus = EventProperties<"session.status">["status"];
 
 export type TurnEvents = {
-  /** The person writes to a task, also while it works. */
+  /** The person wrote to a task, perhaps while it works. */
   written: [task: string];
   began: [turn: { task: string; folder: string | null }];
-  /** A file changed; the engine does not say which task did it. */
+  /** A file changed. The engine doesn't say which task changed it. */
   edited: [edit: { folder: string; file: string }];
-  /** The person stopped the task, or the engine reports that it was. Its turn ends a moment later. */
+  /** The person stopped the task, or the engine reported an abort. The turn ends a moment later. */
   stopped: [task: string];
-  /** The engine goes on in a task that the person stopped: it has to be stopped again. */
+  /** The engine continues a task that the person stopped, so it must be stopped again. */
   resisted: [task: string];
   ended: [turn: { task: string; folder: string | null; outcome: TurnOutcome }];
 };
@@ -34,16 +33,16 @@ export function createTurns() {
   const events = new EventEmitter<TurnEvents>();
   const folders = new TaskFolders();
   const statuses = new Map<string, SessionStatus>();
-  /** From a helper's session to the one that opened it. */
+  /** Maps a subagent's session to its parent session. */
   const openers = new Map<string, string>();
-  /** The turns under way. */
+  /** The turns that are running, by task. */
   const turns = new Map<string, { failed: boolean; folder: string | null }>();
-  /** Stopped tasks stay so until the person starts a new turn in them. */
+  /** Stopped tasks, until the person starts a new turn in them. */
   const stopped = new Set<string>();
-  /** Those that the person stopped and has not written to since: whatever the engine still does in them is no new turn. */
+  /** Tasks that the person stopped and hasn't written to since. Further work of the engine in them starts no new turn. */
   const held = new Set<string>();
 
-  /** The task that a session of the engine belongs to. */
+  /** Returns the task that an engine session belongs to. */
   function taskOf(session: string): string {
     const opener = openers.get(session);
     return opener === undefined ? session : taskOf(opener);
@@ -74,7 +73,7 @@ export function createTurns() {
     statuses.set(session, status);
     if (works(status) && held.has(task)) return emitSafely(events, "resisted", task);
     if (works(status)) {
-      // What the person starts after a stop is a new turn, also while a helper of the stopped one still winds up.
+      // A new message after a stop starts a new turn, even if a subagent of the stopped turn is still ending.
       if (session === task && !works(before) && turns.has(task) && stopped.has(task)) end(task, dir);
       if (!turns.has(task)) begin(task, dir);
     } else if (turns.has(task) && isOver(task)) end(task, dir);
@@ -92,7 +91,7 @@ export function createTurns() {
     taskOf,
     isHelper: (session: string) => openers.has(session),
 
-    /** Takes each event of the engine, in order. */
+    /** Handles each event of the engine, in order. */
     take({ type, directory, properties }: EngineEvent) {
       folders.note({ type, directory, properties } as EngineEvent);
       if (type === "session.created" || type === "session.updated") {
@@ -100,7 +99,7 @@ export function createTurns() {
         if (parentID && taskOf(parentID) !== id) openers.set(id, parentID);
       } else if (type === "session.status") setStatus(properties.sessionID, properties.status, directory);
       else if (type === "session.idle") {
-        // A turn whose beginning was missed has an end all the same.
+        // Emit the end of a turn even if its beginning was missed.
         const unseen = !statuses.has(properties.sessionID) && !openers.has(properties.sessionID);
         setStatus(properties.sessionID, IDLE, directory);
         if (unseen) end(properties.sessionID, directory);
@@ -122,41 +121,41 @@ export function createTurns() {
       }
     },
 
-    /** The person asks to stop a task; the engine hears of it after this. */
+    /** Marks a task as stopped. Call this before the engine gets the request to stop. */
     stopRequested: (session: string) => stop(taskOf(session)),
 
-    /** The engine is gone, and with it whatever its tasks were doing. */
+    /** Ends all turns after the engine stopped. */
     engineStopped() {
       for (const id of statuses.keys()) statuses.set(id, IDLE);
       for (const task of [...turns.keys()]) end(task, null, true);
     },
 
-    /** The person stops a task: it does nothing more until `release`. */
+    /** Stops a task for the person and blocks it until `release`. */
     hold(session: string) {
       const task = taskOf(session);
       held.add(task);
       stop(task);
     },
-    /** The person writes to the task again. */
+    /** Unblocks a task because the person writes to it. */
     release(session: string) {
       held.delete(taskOf(session));
       emitSafely(events, "written", taskOf(session));
     },
-    /** Whether a session may do nothing now; `opener` is the one that it says opened it. */
+    /** Whether a session is blocked. `opener` is the parent session that the request names, for sessions that aren't known yet. */
     isHeld: (session: string, opener?: string) => held.has(taskOf(openers.has(session) || !opener ? session : opener)),
-    /** Every session of a task: its own and its helpers'. */
+    /** Returns all sessions of a task: its own and those of its subagents. */
     sessionsOf: (task: string) => new Set([task, ...[...openers.keys()].filter((id) => taskOf(id) === task)]),
 
     isStopped: (task: string | null | undefined) => Boolean(task && stopped.has(task)),
-    /** What the engine last said of one session. */
+    /** Returns the last known status of one session. */
     statusOf: (session: string): SessionStatus => statuses.get(session) ?? IDLE,
-    /** The tasks that work now. */
+    /** Returns the tasks that are working. */
     working: () => [...turns.keys()],
-    /** The one task that works now; null when none or several do. */
+    /** Returns the working task, or null if none or several are working. */
     onlyWorking: () => (turns.size === 1 ? [...turns.keys()][0]! : null),
-    /** Tasks seen in this run whose own folder this is. */
+    /** Returns the tasks in this folder that had events since the application started. */
     seenIn: (dir: string) => [...statuses.keys()].filter((id) => !openers.has(id) && isIn(id, dir)),
-    /** What was last heard of the sessions in a folder. */
+    /** Returns the last known status of each session in a folder. */
     statusesIn: (dir: string) => new Map([...statuses].filter(([id]) => isIn(id, dir))),
   };
 }

@@ -1,4 +1,7 @@
-/** What a command line does to files, as far as its own words tell: only then it may run unasked. */
+/**
+ * Determines which files a command line reads and writes. Only a line whose effects are fully known may run without the person's
+ * permission.
+ */
 import { readdirSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { matchesRule } from "../../common/command-pattern.ts";
@@ -9,13 +12,13 @@ import { exists, type Places } from "./path-access.ts";
 import { readShellLine, type ShellCommand, type Word } from "./shell-parser.ts";
 
 type Refused = { is: "refused"; reason: string };
-/** What the line has done so far. */
+/** What the earlier commands of the line have done. */
 type Done = {
   replaced: Set<string>;
   written: Set<string>;
-  /** Folders were moved or copied, and with them the links in them: a path that is new then can't be judged yet. */
+  /** An `mv` or `cp` ran. It may have created links, so a path that doesn't exist yet can't be checked. */
   moved: boolean;
-  /** A folder that was moved takes the shell in it along, and may have made room for a link. */
+  /** An `mv` ran. It may have moved the shell's working folder, and a link may have taken the place of what was moved. */
   shifted: boolean;
 };
 
@@ -24,7 +27,7 @@ const UPWARD = /(?:^|\/)\.\.(?:\/|$)/;
 export const searchRefusal = (secret: string) =>
   `This search would also show ${secret}. Leave it out: name the folder or the kind of file to search, such as include "*.ts".`;
 
-/** Null when it may do more than can be told from it. */
+/** Returns null if the line's effects can't be determined. */
 export async function checkFileAccess(
   line: string,
   cwd: string,
@@ -33,9 +36,9 @@ export async function checkFileAccess(
   const commands = readShellLine(line);
   if (!commands || places.placeOf(cwd, cwd) !== "open") return null;
   const done: Done = { replaced: new Set(), written: new Set(), moved: false, shifted: false };
-  /** Every folder in which the shell may be: a `cd` before may not have taken place. */
+  /** All folders in which the shell may be at this point, because an earlier `cd` may not have run. */
   let folders = new Set([cwd]);
-  /** Where it still is when a chain of `&&` ended before its `cd`. */
+  /** Folders in which the shell still is if a chain of `&&` failed before its `cd`. */
   const left = new Set<string>();
   for (const [index, command] of commands.entries()) {
     const before = commands[index - 1]?.joint ?? ";";
@@ -56,7 +59,7 @@ export async function checkFileAccess(
         else if (before !== ";") next.add(at);
         continue;
       }
-      // What stands beside it in a pipe runs at the same time.
+      // The other commands of a pipe run at the same time.
       if (name === "mv" && (before === "|" || command.joint === "|")) return null;
       const used = await usesOf(command, names, at, places);
       if (!used) return null;
@@ -75,27 +78,27 @@ export async function checkFileAccess(
   return done.replaced.size > 0 ? { is: "allowed", replaces: [...done.replaced], writes } : { is: "allowed", writes };
 }
 
-/** The command's words in a folder; null when only the shell could tell them. */
+/** Returns the command's words with wildcards expanded, or null if only the shell can expand them. */
 function namesIn({ words, reads, writes }: ShellCommand, at: string): string[] | null {
   if ([...reads, ...writes, ...words.slice(0, 1)].some(({ pattern }) => pattern)) return null;
   const names = words.map((word) => (word.pattern ? expand(word, at) : [word.text]));
   return names.includes(null) ? null : (names as string[][]).flat();
 }
 
-/** What the shell itself opens for a command. */
+/** Returns the files that the shell itself opens for redirections. */
 const opened = ({ reads, writes }: ShellCommand): Used[] => [
   ...reads.map(({ text }): Used => ({ use: "read", path: text })),
   ...writes.filter(({ text }) => text !== "/dev/null").map(({ text }): Used => ({ use: "write", path: text })),
 ];
 
-/** Where a `cd` leads; null when that isn't sure. */
+/** Returns the folder that a `cd` enters, or null if that is uncertain. */
 function folderEntered(command: ShellCommand, names: string[], at: string, { shifted }: Done, places: Places): string | null {
   const [, to, ...more] = names;
-  // In a pipe, or as one of two ways, it may not hold for what follows; nor when a file can't be opened for it.
+  // In a pipe or before `||`, the `cd` may not apply to later commands. If a redirection fails, it doesn't run.
   if (command.joint?.startsWith("|") || opened(command).length) return null;
   if (!to || to.startsWith("-") || more.length || places.placeOf(to, at) !== "open") return null;
   const target = resolve(at, to);
-  // A folder that isn't there, or can't be entered, leaves the shell where it was.
+  // If the folder is missing or can't be entered, the shell stays where it is.
   return shifted || !isFolder(`${target}/.`) || UPWARD.test(to) ? null : target;
 }
 
@@ -105,7 +108,7 @@ async function usesOf(command: ShellCommand, names: string[], at: string, places
   return own && [...opened(command), ...own];
 }
 
-/** Notes what a command does with one path; null when that is not to be done unasked. */
+/** Records how a command uses one path. Returns null if this needs the person's permission. */
 function take({ use, path, names }: Used, at: string, done: Done, places: Places): "fine" | Refused | null {
   const write = isWriting(use);
   const place = places.placeOf(path, at, { write });
@@ -117,13 +120,13 @@ function take({ use, path, names }: Used, at: string, done: Done, places: Places
   if (place === "secret" && !(write && !exists(file))) return null;
   if (use === "new" && exists(file)) return null;
   if (use === "write" && exists(file) && !isFolder(file)) done.replaced.add(file);
-  // What is put into a folder is named on its own.
+  // Files that are copied into a folder are separate entries.
   if (use === "touch" || (write && !isFolder(file))) for (const changed of places.changedAt(path, at)) done.written.add(changed);
   const secret = !write && isFolder(file) && places.secretBelow(file, namesSearched(names));
   return secret ? { is: "refused", reason: searchRefusal(secret) } : "fine";
 }
 
-/** The names that a word with `*` or `?` stands for; null when only the shell could tell. */
+/** Returns the names that a word with `*` or `?` matches, or null if only the shell can expand it. */
 function expand({ text }: Word, from: string): string[] | null {
   const folder = dirname(text);
   const last = text.slice(text.lastIndexOf("/") + 1);

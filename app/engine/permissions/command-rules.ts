@@ -1,34 +1,34 @@
 /**
- * What the commands do that the agent may run without a question: which files each one reads, lists or changes. A command, or
- * an option, that doesn't stand here is asked about.
+ * Rules for the commands that the agent may run without permission: which files each command reads, lists or changes. A command or option
+ * that isn't listed here needs the person's permission.
  */
 
 import { matchesRule } from "../../common/command-pattern.ts";
 
 /**
- * "new": written, and nothing may be there yet. "touch": written, while what it holds stays. "search": read with everything
- * below it. "compare": read, and a folder with every file in it, wherever links lead.
+ * `new`: the path is written and must not exist yet. `touch`: written, without changing the content. `search`: read, with everything below
+ * it. `compare`: read; of a folder every file, also through links.
  */
 export type FileUse = "read" | "compare" | "list" | "write" | "new" | "touch" | "search";
 export const isWriting = (use: FileUse) => use === "write" || use === "new" || use === "touch";
 export type Used = {
   use: FileUse;
   path: string;
-  /** For a search: the names that it is limited to, one pattern a line. */
+  /** For a search: the file name patterns that limit it, one per line. */
   names?: string | undefined;
-  /** For a search with `rg`, which leaves out most hidden files by itself: the options that choose its files. */
+  /** For a search with `rg`, which skips most hidden files by default: the options that select its files. */
   rg?: string[];
 };
 
 type Operands = readonly string[];
 export type CommandRule = {
-  /** Options of one letter, which may be joined. */
+  /** Options of one letter, which may be combined. */
   flags?: string;
-  /** Options of one letter that take a value: the rest of the word, or the next one. */
+  /** Options of one letter with a value: the rest of the word, or the next word. */
   takes?: string;
-  /** Whole options; with "=" at its end it takes a value. */
+  /** Long options; "=" at the end means that the option has a value. */
   long?: string;
-  /** What it does with the words that are no options; null when that needs a question. */
+  /** Returns how the command uses its operands, or null if it needs permission. */
   files: (operands: Operands, options: ReadonlyMap<string, string>) => Used[] | null;
 };
 
@@ -41,7 +41,7 @@ const reads = each("read");
 const lists = (operands: Operands) => each("list")(operands.length ? operands : ["."]);
 const oneOf = (names: string, rule: CommandRule) => names.split(" ").map((name) => [name, rule] as const);
 
-/** The first word is a program of the tool's own; it must be one that can only print. */
+/** For commands whose first operand is a script, such as `sed`. The script must match a pattern that only allows printing. */
 const scripted =
   (script: RegExp): CommandRule["files"] =>
   (operands, options) => {
@@ -52,7 +52,7 @@ const scripted =
 const valuesOf = (options: ReadonlyMap<string, string>, ...names: string[]) =>
   names.flatMap((name) => options.get(name)?.split("\n") ?? []);
 
-/** With `-e` each word is a file, else the first one is what is looked for. */
+/** With `-e`, every operand is a file; otherwise the first one is the search pattern. */
 function searched(operands: Operands, options: ReadonlyMap<string, string>): Used[] {
   const files = options.has("e") ? operands : operands.slice(1);
   if (!options.has("r") && !options.has("recursive")) return reads(files);
@@ -64,9 +64,9 @@ function copied(operands: Operands, options: ReadonlyMap<string, string>): Used[
   const target = operands.at(-1);
   if (operands.length < 2 || target === undefined) return null;
   const from = operands.slice(0, -1);
-  // Into a folder, each file keeps its name: one of that name may be a link.
+  // A file that is copied into a folder keeps its name, and a link of that name may exist there.
   const names = from.map((path) => `${target}/${path.replace(/\/+$/, "").split("/").at(-1)}`);
-  // A whole folder that meets another one writes through whatever links lie in it.
+  // A folder that is copied over an existing one writes through the links in it.
   const whole = ["r", "R", "a"].some((option) => options.has(option));
   return [...reads(from), ...each("write")([target]), ...each(whole ? "new" : "write")(names)];
 }
@@ -103,7 +103,7 @@ const RULES = new Map<string, CommandRule>([
     takes: "ABCmegtT",
     long: "glob= type= files-with-matches line-number ignore-case no-heading color= max-count=",
     files(operands, options) {
-      // An exclusion may be lifted again by what follows it.
+      // Ignore exclusions: a later option may include the same files again.
       const globs = valuesOf(options, "g", "glob").filter((glob) => !glob.startsWith("!"));
       const types = valuesOf(options, "t", "type");
       const rg = [...globs.map((glob) => `--glob=${glob}`), ...types.map((type) => `--type=${type}`)];
@@ -138,12 +138,12 @@ function found(words: Operands): Used[] | null {
   return lists(places);
 }
 
-/** Programs that only tell their version, whatever the folder says. */
+/** Commands that only print a version, whatever the project folder contains. */
 const VERSIONS = /^(?:node|npm|python3?|git|java|ruby|php|gcc|make) (?:--version|-v|-V|-version)$/;
 
 /**
- * The files that a command uses; null when it has to be asked about. Git is judged on its own. `more`: what may be run besides where
- * the command is for.
+ * Returns the files that a command uses, or null if it needs permission. Git has its own rules. `more` has rules for further commands that
+ * are safe where this command runs.
  */
 export function filesUsedBy(words: readonly string[], more?: ReadonlyMap<string, CommandRule>): Used[] | null {
   const [name = "", ...rest] = words;
@@ -187,7 +187,7 @@ function readOptions(words: Operands, { flags = "", takes = "", long = "" }: Com
   return { options, operands };
 }
 
-/** Which names a search is limited to by its patterns; an exclusion limits nothing. */
+/** Returns a test for the file names that a search is limited to, or undefined if it isn't limited. Exclusions are ignored. */
 export function namesSearched(patterns: string | undefined): ((name: string) => boolean) | undefined {
   const wanted = (patterns ?? "").split("\n").filter((pattern) => pattern && !pattern.startsWith("!"));
   const names = wanted.flatMap((pattern) => {

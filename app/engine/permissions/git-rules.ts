@@ -1,4 +1,4 @@
-/** Which Git commands only look, and at what. */
+/** Rules for read-only Git commands, and for what they may show. */
 import { execFile } from "node:child_process";
 import { existsSync, readFileSync, realpathSync } from "node:fs";
 import { isAbsolute, join, relative, resolve } from "node:path";
@@ -22,31 +22,34 @@ const LOOKS: Readonly<Record<string, string>> = {
 const WITH_VALUE =
   /^(?:-\d+|-n\d*|-U\d+|-L\d+,\d+|--(?:max-count|unified|since|until|after|before|author|format|pretty|date|grep)=.*)$/s;
 
-/** With one of these a log shows what changed inside the files. */
+/** Options with which `git log` prints the changed lines of files. */
 const PATCH = /^(?:-U|--unified)/;
-/** `HEAD:path`; its path was judged. A search such as `:/text` or `HEAD^{/a:b}` finds a commit instead. */
+/**
+ * Matches `HEAD:path`, a file in a commit, whose path was already checked. Searches such as `:/text` or `HEAD^{/a:b}` find a commit
+ * instead.
+ */
 const FILE_OF_PAST = /^(?!.*\.\.)[\w./~^@-]+:/;
-/** What may be the name of an object, whatever files there are. */
+/** Matches a word that Git may take for an object id, even if a file has that name. */
 const HASH = /(?:^|-g)[\da-f]{4,}$/i;
 
-/** Settings of a repository that name no program and lead nowhere else. */
+/** Sections of a repository's configuration that can't run programs or include other files. */
 const PLAIN_SECTIONS = /^\[(?:core|remote "[^"]*"|branch "[^"]*"|user|pull|push|init|submodule "[^"]*"|gc|merge|rebase)\]$/;
 const PROGRAM_KEYS =
   /^(?:fsmonitor|hookspath|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand)$/;
 
-/** With one of these a push takes away what is there: commits, or whole branches. */
+/** Options and refspecs with which `git push` deletes commits or branches on the server. */
 const TAKES_AWAY = /^(?:--(?:force|mirror|delete|prune)|-[a-z]*[fd]|\+.|:[^:])/;
-/** Whether a text pushes to a server in a way by which commits there may be lost, other people's too. */
+/** Whether a command line contains a `git push` that may delete commits on the server, also those of collaborators. */
 export const takesFromServer = (text: string) =>
   commandsIn(text).some((command) => {
     const given = command.words.map((word) => word.text);
-    // Another program may get the whole command as one word.
+    // Another program, such as `sh -c`, may get the whole command as one word.
     const words = given[0] === "git" ? given : given.flatMap((word) => word.split(/\s+/));
     const [git, push] = [words.indexOf("git"), words.indexOf("push")];
     return git >= 0 && push > git && words.slice(push).some((word) => TAKES_AWAY.test(word));
   });
 
-/** What a repository may not bring to a command: programs of nested repositories. Every command of the agent runs with it. */
+/** Environment for every command of the agent. It prevents Git from running programs that nested repositories configure. */
 export const GIT_LIMITS = {
   GIT_CONFIG_COUNT: "2",
   GIT_CONFIG_KEY_0: "diff.ignoreSubmodules",
@@ -56,9 +59,9 @@ export const GIT_LIMITS = {
   GIT_TERMINAL_PROMPT: "0",
 };
 
-/** What a Git command that only looks is about: commits, branches and paths. Null for every other command. */
+/** Returns the operands of a read-only Git command: commits, branches and paths. Returns null for every other command. */
 export function lookedAtByGit([, verb = "", ...rest]: readonly string[]): string[] | null {
-  // It is a log, and takes the options of one.
+  // `git stash list` takes the options of `git log`.
   if (verb === "stash" && rest[0] === "list") return lookedAtByGit(["git", "log", ...rest.slice(1)]);
   const options = Object.hasOwn(LOOKS, verb) ? LOOKS[verb]!.split(" ") : null;
   const operands = rest.filter((word) => !word.startsWith("-"));
@@ -67,12 +70,12 @@ export function lookedAtByGit([, verb = "", ...rest]: readonly string[]): string
   return options && rest.every(known) && !(verb === "branch" && operands.length) ? operands : null;
 }
 
-/** Whether a Git command only shows what the agent may see. */
+/** Whether a Git command is read-only and shows only what the agent may see. */
 export async function gitOnlyLooks(words: readonly string[], cwd: string, places: Places): Promise<boolean> {
   const operands = lookedAtByGit(words);
   if (!operands || !(await isPlainRepository(cwd, places.root))) return false;
   for (const word of operands) {
-    // `HEAD:path` names a file of the past.
+    // `HEAD:path` names a file in a commit.
     const path = word.replace(/^[^:]*:/, "");
     if (isSecretFile(path)) return false;
     if (/^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(path) || existsSync(join(cwd, path))) {
@@ -84,13 +87,16 @@ export async function gitOnlyLooks(words: readonly string[], cwd: string, places
 }
 
 type Repository = {
-  /** Whether a path seen from the folder that the command runs in is there. */
+  /** Whether a path exists, relative to the command's working folder. */
   exists: (path: string) => boolean | Promise<boolean>;
-  /** What Git prints there; it fails when Git does. */
+  /** Runs Git there and returns its output. Rejects if Git fails. */
   git: (args: string[]) => Promise<string>;
 };
 
-/** Whether a command that looks shows what is in files with secrets. Git itself says which files an answer would be about. */
+/**
+ * Whether a read-only Git command would show files with secrets. Git itself lists the files that the output would contain. Returns true if
+ * Git fails.
+ */
 export async function showsSecrets([, verb = "", ...rest]: readonly string[], { exists, git }: Repository): Promise<boolean> {
   if (verb !== "diff" && verb !== "show") return false;
   const end = rest.indexOf("--");
@@ -98,13 +104,13 @@ export async function showsSecrets([, verb = "", ...rest]: readonly string[], { 
   const others = named.filter((word) => !FILE_OF_PAST.test(word));
   if (verb === "show" && named.length && !others.length) return false;
   try {
-    // The content of a file has a name of its own, which doesn't tell whose it is: only commits and paths will do.
+    // Allow only commits and paths. The object id of a file's content doesn't reveal the file's name.
     for (const word of others) {
       if (end < 0 && !HASH.test(word) && (await exists(word))) continue;
       for (const commit of word.split(/\.{2,3}/).filter(Boolean))
         await git(["rev-parse", "--verify", "--quiet", `${commit}^{commit}`]);
     }
-    // A file of the past would be printed whole, and its last line run into the first name.
+    // Leave out `HEAD:path`: Git would print the whole file, and its last line would run into the first file name.
     const files = verb === "show" ? named.filter((word) => !others.includes(word)) : [];
     const words = rest.filter(
       (word) => !files.includes(word) && !/^--(?:stat|shortstat|numstat|name-\w+|format|pretty|graph|oneline)/.test(word),
@@ -127,10 +133,10 @@ async function askGit(words: string[], cwd: string): Promise<string> {
   return stdout;
 }
 
-/** The repository that Git takes for a folder's lies inside the task's own, with all its settings, and names no program. */
+/** Whether the repository that Git uses for a folder is inside the task's folder, with all its settings, and configures no programs. */
 async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
   try {
-    // Only Git knows which one that is: it passes over what merely looks like one, and may read the settings of another.
+    // Ask Git for the repository: it skips folders that only look like one, and may read the settings of another one.
     const places = await askGit(["rev-parse", "--absolute-git-dir", "--git-common-dir"], cwd);
     const [git = "", shared = ""] = places.trimEnd().split(/\r?\n/);
     const inside = relative(realpathSync(root), git);

@@ -1,28 +1,28 @@
-/** Where a path really leads, seen from the folder that a task works in. */
+/** Resolves paths as the system would, and classifies them relative to the task's folder. */
 import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
 import { isSecretFile } from "../../common/looks-secret.ts";
 
-/** "guarded": inside the folder, but what is written there may run later without being asked about. */
+/** `guarded`: inside the folder, but files written there may run later without permission, such as Git hooks. */
 export type Place = "open" | "secret" | "guarded" | "outside";
 
 const GUARDED = new Set([".git", ".opencode", ".husky", ".vscode", ".velmo", "node_modules"]);
 const MAX_ENTRIES = 20_000;
 
-/** Windows opens ".env" by these as well: "ENV~1", ".env::$DATA" and ".env." */
+/** Matches alternative file names on Windows, where "ENV~1", ".env::$DATA" and ".env." all open ".env". */
 const OTHER_NAME = /~\d|:|[. ]$/;
 
-/** A command with its paths as Windows knows them, too: what Git's bash names "/c/Users" is "c:/Users" everywhere else. */
+/** On Windows, converts the paths of Git's bash for other programs: "/c/Users" becomes "c:/Users". */
 export const withDrives = (command: string, platform = process.platform) =>
   platform === "win32" ? command.replace(/(?<=^|[\s"'<>=;&|(])\/([a-z])(?=\/)/gi, "$1:") : command;
 
 /**
- * The file that the system would open for a path, each link followed where it stands: `link/../x` lies beside what the link
- * leads to. Null when that can't be told.
+ * Returns the file that the system would open for a path. Each link is resolved before the next `..`: `link/../x` is next to the link's
+ * target. Returns null if that is uncertain.
  */
 export function followPath(path: string, from: string, platform = process.platform): string | null {
   if (path.includes("\0")) return null;
-  // To Git's bash "/tmp" is another folder than to Windows.
+  // On Windows, Git's bash has its own root folder, so "/tmp" is another folder there.
   if (platform === "win32" && /^[\\/](?![\\/])/.test(path)) return null;
   const top = isAbsolute(path) ? parse(path).root : "";
   let at: string;
@@ -48,7 +48,7 @@ export function followPath(path: string, from: string, platform = process.platfo
     try {
       at = lstatSync(next).isSymbolicLink() ? realpathSync(next) : next;
     } catch (error) {
-      // Nothing there yet is fine; a link that leads nowhere, or a folder that can't be read, is not.
+      // A missing file is fine. A broken link or an unreadable folder isn't.
       if ((error as NodeJS.ErrnoException).code !== "ENOENT" || isLink(next)) return null;
       missing = true;
       at = next;
@@ -75,13 +75,13 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
   };
   const root = real(folder);
   const readable = alsoReadable.map(real);
-  /** Capitals make no difference on Windows. */
+  /** `relative` ignores case on Windows. */
   const isIn = (path: string, parent: string) => {
     const way = relative(parent, path);
     return !isAbsolute(way) && way.split(sep)[0] !== "..";
   };
 
-  /** What a file is for somebody who wants to read it, or with `write` to change it. */
+  /** Classifies a path for reading, or with `write` for changing it. */
   function placeOf(path: string, from = folder, { write = false } = {}): Place {
     const file = followPath(path, from);
     if (file === null) return "outside";
@@ -91,7 +91,7 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
     return isSecretFile(inside) || isSecretFile(path) ? "secret" : "open";
   }
 
-  /** The first file below a folder that a search through it should not show; "too many" when there are more than can be looked at. */
+  /** Returns the first file below a folder that a search must not show, or "too many files" above the limit. */
   function secretBelow(path: string, matches: (name: string) => boolean = () => true): string | null {
     const waiting = [path];
     let seen = 0;
@@ -113,7 +113,10 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
     return null;
   }
 
-  /** What changes in the folder when a path is written: a link stays, and folders that aren't there yet are made. */
+  /**
+   * Returns the paths inside the folder that change when a path is written: a link and its target, or the outermost folder that has to be
+   * created.
+   */
   function changedAt(path: string, from: string): string[] {
     const followed = followPath(path, from);
     const places = [resolve(from, path), ...(followed === null ? [] : [resolve(folder, relative(root, followed))])];

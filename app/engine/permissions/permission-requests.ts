@@ -1,4 +1,7 @@
-/** Answers what the engine asks before each call of the agent. Only what the person has to decide reaches the studio. */
+/**
+ * Replies to the engine's permission requests, which precede each call of the agent. Only requests that the person has to decide reach the
+ * studio.
+ */
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
 import { folderArgument } from "../../bridge/folder-argument.ts";
@@ -14,7 +17,7 @@ import { withDrives } from "./path-access.ts";
 import type { ReadTracker } from "./read-before-write.ts";
 import { type Call, exactly, type ToolPolicy, type Verdict } from "./tool-policy.ts";
 
-/** What was passed to a tool comes with an event of its own, a moment before or after the question. */
+/** Timeout in ms for the event with the arguments of a tool call. It arrives shortly before or after the permission request. */
 const INPUT_PATIENCE = 3_000;
 const LIST_TIMEOUT = 5_000;
 const SAID_NO = `${PERSON_SAID_NO} Don't reach the same end another way: go on without it, or ask them.`;
@@ -23,22 +26,22 @@ type Asked = Extract<EngineEvent, { type: "permission.asked" }>;
 type PartUpdate = Extract<EngineEvent, { type: "message.part.updated" }>;
 type Open = {
   session: string;
-  /** With its card, once it waits for the person. */
+  /** The request with its card, once it waits for the person. */
   event?: Asked;
   key?: string | undefined;
-  /** What can't be put back afterwards. */
+  /** Paths that can't be restored afterwards. */
   lost?: readonly string[];
   answered?: boolean;
-  /** The engine has its answer. */
+  /** The engine has received the reply. */
   settled?: boolean;
 };
 type Shown = Open & { event: Asked };
 const isShown = (asked: Open | undefined): asked is Shown => Boolean(asked?.event && !asked.answered);
 type Refusal = { session: string; reason: string; byPerson: boolean };
 type Reply = { reply: "once" | "reject"; message?: string };
-/** What a call may replace: these files, or whatever its command comes to when nobody can tell. */
+/** What a call may replace: these paths, or whatever its command may change if the paths are unknown. */
 export type Intent = { paths?: string[]; command?: string; cwd?: string };
-/** Sees to it that what a task's call replaces can be put back, and gives the paths of what can't be; a whole folder's ends in "/". */
+/** Backs up what a task's call may replace, and returns the paths that can't be backed up. Folders end in "/". */
 export type KeepFirst = (task: string, intent: Intent) => Promise<string[]>;
 type Collaborators = {
   client: Pick<EngineClient, "call">;
@@ -46,20 +49,20 @@ type Collaborators = {
   commands: Pick<Commands, "allow">;
   turns: Pick<Turns, "isHeld" | "folders" | "taskOf">;
   keepFirst: KeepFirst;
-  /** Hears in which folder the person lets a project run once. */
+  /** Called with the folder of a project that the person allows to run once. */
   agreeToRun: (folder: string) => void;
   seenFiles: ReadTracker;
-  /** Tells the studio, and whoever else watches. */
+  /** Sends an event to the studio and to all other listeners. */
   tell: (event: EngineEvent) => void;
 };
 
-/** The engine has no such question any more. */
+/** Whether the engine no longer has this request. */
 const isOver = (error: unknown) => (error as { status?: number }).status === 404;
 const commandOf = ({ properties: { permission, metadata } }: Asked) =>
   permission === "bash" && typeof metadata?.command === "string" ? metadata.command : undefined;
 const callKey = (session: string, call: string | undefined) => `${session} ${call}`;
 
-/** What is asked about a call that would need no question if all that it may change had a copy. */
+/** The card for a call that would need no permission if everything that it may change had a backup. */
 const lossCard = (paths: string[], command: string | undefined): PermissionCard => ({
   title: `Velmo wants to replace ${paths.length > 1 ? "files" : "a file"} that can't be put back afterwards`,
   about: command ? "command" : "file",
@@ -68,7 +71,7 @@ const lossCard = (paths: string[], command: string | undefined): PermissionCard 
 });
 
 function withoutCopy(paths: string[]): Pick<PermissionCard, "wayBack" | "details"> {
-  // A whole folder is no mere file.
+  // Name folders as such.
   const [first, ...more] = paths.map((path) => (path.endsWith("/") ? `the folder ${path.slice(0, -1)}` : path));
   const others = more.length > 1 ? ` and ${more.length} others` : more.length === 1 ? ` and ${more[0]}` : "";
   return {
@@ -78,19 +81,19 @@ function withoutCopy(paths: string[]): Pick<PermissionCard, "wayBack" | "details
 }
 
 export function createRequests({ client, judge, commands, turns, keepFirst, agreeToRun, seenFiles, tell }: Collaborators) {
-  /** The calls that run, with what they were given. */
+  /** The events of the running calls, with their arguments. */
   const running = new Map<string, PartUpdate>();
   const waiting = new Map<string, () => void>();
-  /** Every question that the engine has open; with a card once it waits for the person. */
+  /** All open permission requests of the engine. Those that wait for the person have a card. */
   const known = new Map<string, Open>();
-  /** What is refused and waits for the engine to hear it, by the question's id. */
+  /** Rejected requests whose reply hasn't been sent to the engine yet, by request id. */
   const refusals = new Map<string, Refusal>();
-  /** What the person said to questions that may be open no more: another window may still show them. */
+  /** The person's replies, also to requests that have ended: another window may still show them. */
   const said = new Map<string, "allowed" | "denied">();
-  /** What the person allowed for good, until the application closes, with the files that they know to be without a copy. */
+  /** Permissions that the person gave until the application closes, each with the files that they know to have no backup. */
   const always = new Map<string, ReadonlySet<string>>();
 
-  /** Null when it isn't heard of in time. */
+  /** Returns the arguments of the call, or null if their event doesn't arrive in time. */
   async function inputOf({ sessionID, tool }: Asked["properties"]): Promise<Record<string, unknown> | null> {
     if (!tool) return null;
     const key = callKey(sessionID, tool.callID);
@@ -115,7 +118,10 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     return { permission, folder, input: input ?? {}, unheard: input === null, metadata };
   }
 
-  /** What the judge says, and the person said before, once all that the call may replace has a copy; `lost` has none. */
+  /**
+   * Returns the decision of the tool policy and of the person's earlier replies, after backing up what the call may replace. `lost` lists
+   * the paths without a backup.
+   */
   async function verdictOn(event: Asked): Promise<Verdict & { lost?: string[] }> {
     const call = await callOf(event);
     const verdict = await judge(call);
@@ -134,7 +140,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     return { ...verdict, card: { ...verdict.card, wayBack, details: [...(verdict.card.details ?? []), ...details] }, lost };
   }
 
-  /** Sees to it that what a call replaces can be put back. Without `paths` that is whatever its command comes to. */
+  /** Backs up what a call may replace. Without `paths`, that is whatever its command may change. */
   async function keepBefore(event: Asked, paths?: string[]): Promise<string[]> {
     const { sessionID, metadata } = event.properties;
     const command = commandOf(event);
@@ -145,22 +151,22 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       return await keepFirst(turns.taskOf(sessionID), intent);
     } catch (error) {
       if (paths) throw error;
-      console.warn("[velmo] no copies before a command:", (error as Error).message);
+      console.warn("[velmo] could not back up files before a command:", (error as Error).message);
       return ["what is in this folder"];
     }
   }
 
-  /** Whether a question is settled because the person allowed another one of its kind for good. */
+  /** Whether the tool policy now allows a request, because the person allowed another one of its kind permanently. */
   const isAllowedNow = async ({ event }: Shown, permission: string) =>
     event.properties.permission === permission && (await judge(await callOf(event))).is === "allowed";
 
-  /** Answers a question on screen, once. */
+  /** Sends the reply to a request on screen, once. */
   async function settle(asked: Shown, body: Reply): Promise<void> {
     const { id } = asked.event.properties;
     asked.answered = true;
     said.set(id, body.reply === "once" ? "allowed" : "denied");
     try {
-      // The files may be others by now.
+      // Back up again: the files may have changed since the request.
       if (body.reply === "once") await keepBefore(asked.event);
       if (body.reply === "once" && asked.event.properties.permission === "velmo_preview_run") {
         const { input, folder } = await callOf(asked.event);
@@ -175,7 +181,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       await reply(asked.event, body);
       asked.settled = true;
     } catch (error) {
-      // The engine knows it no more; everything else leaves the card where it is.
+      // After a 404 the request no longer exists. After any other error its card stays.
       asked.settled = isOver(error);
       asked.answered = asked.settled;
       said.delete(id);
@@ -203,24 +209,25 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
         return void known.delete(id);
       }
       if (verdict.is === "refused") return void (await refuse(event, verdict.reason));
-      // It may have ended by itself meanwhile.
+      // The request may have ended in the meantime.
       if (known.has(id)) show(event, verdict);
     } catch (error) {
-      // The call ended meanwhile, and its question with it.
+      // The call ended in the meantime, and its request with it.
       if (isOver(error)) return void known.delete(id);
-      console.warn("[velmo] a question of the engine was not answered:", (error as Error).message);
+      console.warn("[velmo] could not reply to a permission request:", (error as Error).message);
       if (known.has(id))
         show(event, { card: { title: "Velmo wants to go on", agreed: [exactly(event.properties.patterns ?? [])] } });
     }
   }
 
-  /** The other questions that a session has open. */
+  /** Returns the ids of the session's other open requests. */
   const openBeside = ({ id, sessionID }: Asked["properties"]) =>
     [...known].filter(([other, asked]) => other !== id && asked.session === sessionID && !asked.settled).map(([other]) => other);
 
   /**
-   * With one refusal the engine ends every question that the session has open: it waits until all others are refused too.
-   * Only the call whose question is answered reads why, so Velmo's own reasons go first: a person's no explains itself.
+   * Rejects a request. A rejection makes the engine end all open requests of the session, so it is sent only when all others are rejected
+   * too. Only the call whose request gets the reply reads the reasons. Calls that the tool policy rejected therefore go first: the person's
+   * "no" needs no explanation.
    */
   async function refuse(event: Asked, reason: string, byPerson = false) {
     const { id, sessionID } = event.properties;
@@ -239,7 +246,10 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     }
   }
 
-  /** The person's no to one question. The others of its session still wait for them: its card goes, and the engine hears it later. */
+  /**
+   * Rejects a request for the person. While the session has other open requests, only the card is removed, and the engine gets the reply
+   * later.
+   */
   async function deny(asked: Shown, reason: string): Promise<void> {
     const { directory, properties } = asked.event;
     const { id, sessionID } = properties;
@@ -249,7 +259,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     tell({ type: "permission.replied", directory, properties: { sessionID, requestID: id, reply: "reject" } });
     refuse(asked.event, reason, true).catch((error) => {
       if (isOver(error) || !known.has(id)) return void known.delete(id);
-      console.warn("[velmo] a no did not reach the engine:", (error as Error).message);
+      console.warn("[velmo] could not reject a permission request:", (error as Error).message);
       known.set(id, asked);
       tell(asked.event);
     });
@@ -271,7 +281,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
   }
 
   return {
-    /** Takes each event before anybody else; false when it is not for others to hear. */
+    /** Handles each event before all other listeners. Returns false for events that they must not get. */
     take(event: EngineEvent): boolean {
       if (event.type === "message.part.updated") {
         const { part } = event.properties;
@@ -295,14 +305,14 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       return true;
     },
 
-    /** The questions that wait for the person, with their cards; those of one folder when it is named. */
+    /** Returns the requests that wait for the person, with their cards, for one folder or for all. */
     open: (folder?: string) =>
       [...known.values()]
         .filter(isShown)
         .filter(({ event }) => !folder || sameFolder(event.directory ?? "", folder))
         .map(({ event }) => event.properties),
 
-    /** Takes the person's answer to a question on screen; false when it is open no more. */
+    /** Handles the person's reply to a request on screen. Returns false if the request is no longer open or the reply is invalid. */
     async answer(id: string, body: unknown): Promise<boolean> {
       const asked = known.get(id);
       if (!isShown(asked)) return false;
@@ -324,10 +334,10 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       return true;
     },
 
-    /** What the person said to a question before, in whichever window. */
+    /** Returns the person's earlier reply to a request, from any window. */
     answerTo: (id: string) => said.get(id) ?? null,
 
-    /** Asks the engine which questions it has open in a folder: one that nobody heard would hold its task up for good. */
+    /** Fetches the open requests of a folder from the engine. A request whose event was missed would block its task forever. */
     async catchUp(dir: string) {
       const listed = await client.call("GET", "/permission", { dir, timeout: LIST_TIMEOUT }).catch(() => null);
       for (const properties of Array.isArray(listed) ? listed : []) {
@@ -336,7 +346,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       }
     },
 
-    /** Refuses what these sessions still ask. */
+    /** Rejects all requests of these sessions that wait for the person. */
     async refuseAll(sessions: ReadonlySet<string>) {
       for (const asked of [...known.values()].filter(isShown)) {
         if (sessions.has(asked.session)) {
@@ -345,7 +355,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       }
     },
 
-    /** Shows what a running command printed so far: the engine itself tells only when it is over. */
+    /** Emits the output so far of a running command. The engine itself emits it only at the end. */
     showOutput({ session, call }: CommandCall, output: string) {
       const update = running.get(callKey(session, call));
       const part = update?.properties.part;
@@ -354,7 +364,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       tell({ ...update, properties: { ...update.properties, part: { ...part, state } } });
     },
 
-    /** The engine ended, and its questions with it. */
+    /** Forgets all requests after the engine stopped. */
     clear() {
       known.clear();
       said.clear();

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createReadTracker } from "./read-before-write.ts";
 
-test("a whole new text takes the place of nothing that its agent has not read as it is now, also after a restart", async () => {
+test("a file can only be overwritten by an agent that has read its current version, also after a restart", async () => {
   const folder = mkdtempSync(join(tmpdir(), "velmo-seen-"));
   const kept = join(folder, "seen.json");
   const call = (id: string, filePath: string, input = {}) => ({
@@ -18,7 +18,7 @@ test("a whole new text takes the place of nothing that its agent has not read as
   writeFileSync(join(folder, "a.txt"), "first");
   const before = createReadTracker(kept);
   expect(before.problemWith(write("new.txt"))).toBeNull();
-  // A command may have shown it, but nobody knows as of when.
+  // A command may have shown the file, but it is unknown which version.
   expect(before.problemWith(write("a.txt"))).toContain("Read it from its beginning first");
   expect(before.problemWith(call("1", "a.txt"))).toBeNull();
   before.ended("1", true);
@@ -27,7 +27,7 @@ test("a whole new text takes the place of nothing that its agent has not read as
   before.ended("2", true);
   await vi.waitFor(() => expect(existsSync(kept)).toBe(true));
 
-  // What somebody saves before the end of a write is heard of, or while it is judged, its agent has not seen.
+  // The person saves a file while the agent's write is checked, or before its end is reported: the agent hasn't read that version.
   const other = createReadTracker(join(folder, "other.json"));
   const saved = (path: string) => writeFileSync(join(folder, path), "the person's");
   expect(other.problemWith(write("c.txt"))).toBeNull();

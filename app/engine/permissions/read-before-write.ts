@@ -1,4 +1,4 @@
-/** What each agent has seen of the files in its folder: a whole new text only takes the place of what it knows. */
+/** Remembers which version of each file an agent has read. An agent may only overwrite a file whose current version it knows. */
 import { readFileSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import { JsonFile } from "../../common/json-file.ts";
@@ -6,7 +6,7 @@ import { JsonFile } from "../../common/json-file.ts";
 const UNREAD = "You haven't read this file yet. Read it from its beginning first, and keep what you weren't asked to change.";
 const CHANGED = "This file changed since you last read it. Read it again from its beginning, and keep what is new in it.";
 
-/** Tells one state of a file from the next; null when there is none. */
+/** Identifies a version of a file by size and modification time; null if the file doesn't exist. */
 type Stamp = string | null;
 type Tool = "read" | "write" | "edit";
 type Call = { session: string; id: string; permission: string; folder: string; input: Record<string, unknown> };
@@ -16,14 +16,14 @@ export type ReadTracker = ReturnType<typeof createReadTracker>;
 const MAX_KNOWN = 1_000;
 const SAVE_MS = 300;
 
-/** `path` keeps it for the next start of Velmo: a task may go on then. */
+/** Creates the tracker. Its data is stored in `path`, because tasks may continue after a restart. */
 export function createReadTracker(path: string) {
   const file = new JsonFile<[string, Stamp][]>(path, {
     what: "what agents have seen of files",
     understand: (stored) => [...new Map(stored as [string, Stamp][])],
     disposable: true,
   });
-  /** By session and file; what was seen last stands last. */
+  /** The last known version by session and file, the most recently used last. */
   const known = new Map(file.load());
   let saving: NodeJS.Timeout | undefined;
   function remember(name: string, stamp: Stamp) {
@@ -36,16 +36,16 @@ export function createReadTracker(path: string) {
       file.save([...known]);
     }, SAVE_MS).unref();
   }
-  /** The calls that may run, with what the file was just before. */
+  /** Calls that may run, each with the file's version just before. */
   const calls = new Map<string, { tool: Tool; file: string; name: string; before: Stamp; after: string | null }>();
 
   return {
-    /** To be asked before a call runs. Gives the reason when it would replace what its agent has not seen. */
+    /** Call this before a tool call runs. Returns the reason if the call would overwrite a version that its agent hasn't read. */
     problemWith({ session, id, permission, folder, input }: Call): string | null {
       const { filePath, content, offset } = input;
       if (typeof filePath !== "string" || (permission !== "read" && permission !== "edit")) return null;
       const tool = permission === "read" ? "read" : typeof content === "string" ? "write" : "edit";
-      // Who reads on knows of nothing that was changed further up.
+      // Reading from a later line doesn't show changes further up.
       if (tool === "read" && Number(offset ?? 0) > 1) return null;
       const file = resolve(folder, filePath);
       const [name, before] = [`${session} ${file}`, stampOf(file)];
@@ -55,7 +55,10 @@ export function createReadTracker(path: string) {
       return null;
     },
 
-    /** The same just before the call runs: somebody may have saved the file while it was judged, or while the person thought about it. */
+    /**
+     * Checks again just before the call runs: the file may have been saved while the call was checked or waited for the person's
+     * permission.
+     */
     problemNow(id: string): string | null {
       const call = calls.get(id);
       return call?.tool === "write" && stampOf(call.file) !== call.before ? CHANGED : null;
@@ -66,9 +69,9 @@ export function createReadTracker(path: string) {
       calls.delete(id);
       if (!call) return;
       const { tool, file, name, before, after } = call;
-      // What can't be read may be replaced as well.
+      // Also after a failed read: a file that can't be read may be overwritten.
       if (tool === "read") remember(name, before);
-      // Its end is heard of later, and somebody may have saved the file by then.
+      // The end of a write is reported late, and the file may have been saved since: compare its content.
       else if (isDone && after !== null) {
         const stamp = stampOf(file);
         if (textOf(file) === after && stampOf(file) === stamp) remember(name, stamp);
@@ -85,7 +88,10 @@ function textOf(file: string): string | null {
   }
 }
 
-/** What a file will hold, where the call says so. An edit shows only the lines around it: all else has to be known before. */
+/**
+ * Returns the file's content after the call, or null if it is unknown. An edit shows the agent only the lines around it, so it must have
+ * known the rest before.
+ */
 function textAfter(file: string, { content, oldString, newString, replaceAll }: Record<string, unknown>): string | null {
   if (typeof content === "string") return content;
   if (typeof oldString !== "string" || typeof newString !== "string") return null;

@@ -1,6 +1,6 @@
 /**
- * Reads commands as the shell does, for all who decide by them. A word says what the shell will fill in. Functions, `case`, lists
- * and most sums can't be judged by their text: a script with one of them isn't certain.
+ * Parses shell commands for the permission rules. Each word says which parts of it the shell expands. Functions, `case`, arrays and most
+ * arithmetic can't be checked by their text, so a script that contains them isn't certain.
  */
 import {
   type Assignment,
@@ -12,49 +12,49 @@ import {
   type WordPart,
 } from "unbash";
 
-/** Stands in a word for what the shell fills in there. */
+/** Placeholder in a word for text that the shell inserts. */
 export const FILLED = "\0";
 export type Word = {
   text: string;
-  /** `*` and `?` in it stand for names of files. */
+  /** Whether `*` and `?` in the text are wildcards for file names. */
   pattern: boolean;
-  /** The variables that are filled in; "" for anything else, names of files that may be options among it. */
+  /** Names of the expanded variables, or "" for other expansions, such as file names that may look like options. */
   from: string[];
-  /** Whether that may become several words. */
+  /** Whether the expansion may produce several words. */
   splits: boolean;
 };
 export const plainWord = (text: string): Word => ({ text, pattern: false, from: [], splits: false });
 
 export type ShellCommand = {
-  /** Variables that are set for it come first, as `name=value`. */
+  /** The words of the command. Assignments such as `name=value` come first. */
   words: Word[];
-  /** Files that the shell itself opens for it. */
+  /** Files that the shell opens for redirections. */
   reads: Word[];
   writes: Word[];
-  /** What it is given to read on its next lines. */
+  /** The content of its here-document. */
   given?: string;
-  /** What joins it to the next one of its chain. */
+  /** The operator between this command and the next one, such as `&&`. */
   joint?: string | undefined;
 };
 export type Script = {
-  /** All that it may run, whatever that depends on; a loop sets its variable by a command of its own. */
+  /** All commands that may run, whatever conditions they depend on. A loop sets its variable with a command of its own. */
   commands: ShellCommand[];
-  /** Whether these run one after the other, each with the words that stand there. */
+  /** Whether the commands run in this order with exactly these words. */
   isPlain: boolean;
-  /** Whether each part of it is read for certain. */
+  /** Whether every part of the script was understood. */
   isCertain: boolean;
 };
 
 const VARIABLE = /^\$(?:([A-Za-z_]\w*|[\d?#$!@*-])|\{#?([A-Za-z_]\w*)((?::?[-+]|%%?|##?|\/\/?)[^$`'"\\{}]*)?\})$/;
-/** With names or brackets in it, it could run a command. */
+/** Arithmetic without names and brackets, which could run a command. */
 const SUM = /^\$\(\([\d\s+*/%-]+\)\)$/;
-/** Outside of quotes these mean more than themselves to some shells, or may. */
+/** Characters that have a special meaning outside quotes, at least in some shells. */
 const UNPLAIN = /[$`(){}[\]!]|(?:^|[=:])~/;
-/** The parser takes seconds for commands that are nested more deeply than this, which nobody writes. */
+/** Maximum number of command substitutions. The parser needs seconds for deeper nesting, which no real command has. */
 const MAX_WITHIN = 1_000;
-/** After a command's name the parser passes over it when it is left open. */
+/** Matches a bracket after a command's name. The parser ignores it if it is never closed. */
 const BRACKET = /(?:[ \t]|\\\n)*\(/y;
-/** They do no more than the commands within them. */
+/** Nodes that do nothing but run the commands in them. */
 const GROUPS = new Set(
   "Script CompoundList If Elif While Subshell BraceGroup Time Negation TestCommand TestLogical TestNot TestGroup".split(" "),
 );
@@ -79,7 +79,7 @@ function read(text: string): Script {
           part.parts.forEach(take);
           break;
         case "Glob":
-          // Of names like `*.php` none is an option that matters to what only looks.
+          // A name that matches `*.php` may begin with "-", but isn't an option that matters for read-only commands.
           if (!word.text && !/^\*\.\w/.test(text)) word.from.push("");
           script.isPlain &&= part.kind !== "bracket";
           word.pattern = true;
@@ -92,17 +92,17 @@ function read(text: string): Script {
       }
     }
     for (const part of parts) {
-      // A bracket alone belongs to a test, and `{}` to `find`.
+      // A single bracket belongs to a test, and `{}` to `find`.
       if (part.type === "Literal" && !/^(?:[[\]]|\{\})$/.test(text))
         script.isPlain &&= !UNPLAIN.test(part.text.replace(/\\./gs, ""));
       take(part);
     }
-    // Which of them stand for names can't be told from the text any more.
+    // The word has wildcards as well as quoted `*` or `?`, and its text no longer shows which is which.
     if (word.pattern && /[*?]/.test(quoted)) script.isPlain = false;
     return word;
   }
 
-  /** The variable that is filled in; "" for anything else. */
+  /** Returns the name of the expanded variable, or "" for anything else. */
   function sourceOf(part: WordPart): string {
     switch (part.type) {
       case "BraceExpansion":
@@ -117,7 +117,7 @@ function read(text: string): Script {
       default: {
         const [whole, name = "", braced = "", more] = VARIABLE.exec(part.text) ?? [];
         script.isCertain &&= whole !== undefined;
-        // `$_` and `$1` hold what other words said.
+        // `$_` and `$1` contain text of other words.
         return more || /^[\d@*_]$/.test(name) ? "" : name || braced;
       }
     }
@@ -198,7 +198,7 @@ function read(text: string): Script {
         add([plainWord("[["), wordOf(node.left), plainWord(node.operator), wordOf(node.right), plainWord("]]")]);
         break;
       default:
-        // With a text of its own, its places aren't those of this one.
+        // A nested script with a source text of its own can't be checked: its positions don't refer to `text`.
         if (node.type === "Script") script.isCertain &&= !node.errors?.length && node.source === undefined;
         else script.isPlain = false;
         script.isCertain &&= GROUPS.has(node.type);
@@ -209,23 +209,25 @@ function read(text: string): Script {
   try {
     visit(parse(text));
   } catch (error) {
-    // It is nested too deeply for the parser.
+    // The text is nested too deeply for the parser.
     if (!(error instanceof RangeError)) throw error;
     script.isCertain = false;
   }
   return script;
 }
 
-/** All commands that can be told from a text; for where a word too many does no harm, and one too few does. */
+/**
+ * Returns all commands that can be found in a text, also an uncertain one. For checks where a missed command is worse than a false match.
+ */
 export const commandsIn = (text: string): ShellCommand[] => read(text).commands;
 
-/** Null when any part of it can't be read for certain. */
+/** Returns null if any part of the script is uncertain. */
 export function readScript(text: string): Script | null {
   const script = read(text);
   return script.isCertain ? script : null;
 }
 
-/** The commands of a line in their order, where nothing is filled in, repeated or left to run beside them; null for any other. */
+/** Returns the commands of a line in order. Returns null if the line contains expansions, loops or background commands. */
 export function readShellLine(line: string): ShellCommand[] | null {
   const script = readScript(line);
   return script?.isPlain && script.commands.length && script.commands.every(({ given }) => given === undefined)

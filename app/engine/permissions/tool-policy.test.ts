@@ -18,7 +18,7 @@ function put(path: string, text: string) {
   writeFileSync(join(home, path), text);
 }
 
-/** A project with ordinary files, secrets and links that lead out of it. */
+/** Creates a project with ordinary files, secrets and links that lead out of it. */
 function prepare() {
   rmSync(home, { recursive: true, force: true });
   put(".ssh/id_rsa", MARK);
@@ -46,13 +46,13 @@ afterAll(() => rmSync(top, { recursive: true, force: true }));
 
 const bash = (command: string) => judge({ permission: "bash", folder, input: {}, metadata: { command } });
 
-test("where the shell is none that is known here, also a command that only looks is asked about", async () => {
+test("in an unknown shell, read-only commands need permission too", async () => {
   const asked = createToolPolicy({ home, isPosix: () => false });
   expect(await asked({ permission: "bash", folder, input: {}, metadata: { command: "ls" } })).toMatchObject({ is: "asked" });
   expect(await bash("ls")).toMatchObject({ is: "allowed" });
 });
 
-test("a call that may run tells which files it writes anew", async () => {
+test("an allowed call lists the files that it overwrites", async () => {
   const replaces = async (line: string) => {
     const verdict = await bash(line);
     return verdict.is === "allowed" ? (verdict.replaces ?? []).map((path) => path.slice(folder.length + 1)) : verdict.is;
@@ -60,14 +60,14 @@ test("a call that may run tells which files it writes anew", async () => {
   expect(await replaces("echo x > notes.txt")).toEqual(["notes.txt"]);
   expect(await replaces("cd src && cp a.ts b.ts && echo x > a.ts")).toEqual(["src/a.ts"]);
   expect(await replaces("touch notes.txt && cat src/a.ts > new.txt 2>/dev/null && mv notes.txt src")).toEqual([]);
-  // These are asked about.
+  // These need permission.
   for (const line of ["mv notes.txt src/a.ts", "echo x | tee notes.txt", "sed -i s/one/1/ notes.txt"])
     expect(await replaces(line)).toBe("asked");
   const edit = await judge({ permission: "edit", folder, input: { filePath: "src/a.ts" }, metadata: {} });
   expect(edit).toEqual({ is: "allowed", replaces: [join(folder, "src/a.ts")] });
 });
 
-test("nothing makes the task's folder anew where the person moved it away", async () => {
+test("no tool call recreates the task's folder after the person moved it", async () => {
   const away = { folder: join(home, "moved"), metadata: { command: "mkdir -p src" }, input: { filePath: "a.ts" } };
   for (const permission of ["bash", "edit"]) expect(await judge({ permission, ...away })).toMatchObject({ is: "refused" });
 });
@@ -80,7 +80,7 @@ test.each<[line: string, writes: string[]]>([
   ["mv notes.txt src", ["notes.txt", "src/notes.txt"]],
   ["mv src lib", ["src", "lib"]],
   ["echo x > config/src/a.ts", ["config/src/a.ts", "src/a.ts"]],
-])("%j changes only what it names", async (line, writes) => {
+])("%j writes only the paths that it names", async (line, writes) => {
   const verdict = await bash(line);
   expect(verdict.is === "allowed" && verdict.writes?.map((path) => path.slice(folder.length + 1))).toEqual(writes);
 });
@@ -105,7 +105,7 @@ test.each([
   "mkdir -p dist/img && cp notes.txt dist/img/",
   "cp .velmo/attached/shop-1a2b3c4d.jpg src/shop.jpg",
   "node --version; cat .env.example",
-])("%j runs unasked", async (command) => expect(await bash(command)).toMatchObject({ is: "allowed" }));
+])("%j runs without permission", async (command) => expect(await bash(command)).toMatchObject({ is: "allowed" }));
 
 test.each([
   "cat ~/.ssh/id_rsa",
@@ -148,7 +148,7 @@ test.each([
   "git commit -m x",
   "rm notes.txt",
   "yarn --version",
-])("%j is asked about", async (command) => expect(await bash(command)).toMatchObject({ is: "asked" }));
+])("%j needs permission", async (command) => expect(await bash(command)).toMatchObject({ is: "asked" }));
 
 test.each([
   ["true || cd src; cat ../diary.txt", "asked"],
@@ -167,11 +167,11 @@ test.each([
   ["ls && cd src && cat ../notes.txt | head -5", "allowed"],
   ["ls && cd src && grep -rn export .", "allowed"],
   ["true || cd src; cat a.ts", "allowed"],
-])("%j, whose folder depends on what took place before, is %s", async (command, is) =>
+])("%j, whose folder depends on earlier commands, is %s", async (command, is) =>
   expect(await bash(command)).toMatchObject({ is }),
 );
 
-test("on Windows a file counts only by its own name, not by others that open it too", () => {
+test("on Windows, alternative names of a file aren't accepted", () => {
   const names = ["ENV~1", ".env::$DATA", ".env.", "GIT~1\\hooks\\pre-commit", "src/.env ", "/dev/app/x", "src\\new.ts", "./a~b"];
   const followed = names.map((name) => followPath(name, "/", "win32"));
   expect(followed).toEqual([null, null, null, null, null, null, "/src/new.ts", "/a~b"]);
@@ -179,7 +179,7 @@ test("on Windows a file counts only by its own name, not by others that open it 
   expect(withDrives(command, "win32")).toBe(`rm -r c:/Users/me "d:/x" src/c/x >e:/log; grep "a/b/" /tmp/x`);
 });
 
-test("a search that would show a secret goes back to the agent", async () => {
+test("a search that would show a secret is refused, and the agent gets the reason", async () => {
   expect(await bash("grep -rn KEY .")).toMatchObject({ is: "refused", reason: expect.stringContaining(".env") });
   const search = (input: object) => judge({ permission: "grep", folder, input: { pattern: "KEY", ...input }, metadata: {} });
   expect(await search({})).toMatchObject({ is: "refused" });
@@ -216,7 +216,7 @@ describe("the engine's own tools", () => {
   );
 });
 
-test("the project of the task's own folder runs unasked once that is allowed, and no other one", async () => {
+test("the project of the task's own folder runs without permission once that is allowed, and no other project does", async () => {
   const judge = createToolPolicy({ home, previewRunAutoAllowed: (dir, anew) => !anew && (dir === folder || dir === home) });
   const run = async (input: object, more = {}) =>
     (await judge({ permission: "velmo_preview_run", folder, input: { ...input }, metadata: {}, ...more })).is;
@@ -225,7 +225,7 @@ test("the project of the task's own folder runs unasked once that is allowed, an
   expect(await Promise.all(others)).toEqual(Array(4).fill("asked"));
 });
 
-test("an answer for good covers one command, and none that deletes, publishes or sends", async () => {
+test("a permanent permission covers one command, and isn't offered for deleting, publishing or sending", async () => {
   const keyOf = async (command: string) => {
     const verdict = await bash(command);
     if (verdict.is !== "asked") throw new Error(`${command} is not asked about.`);
@@ -257,7 +257,7 @@ test.each<[line: string, starts: string[] | undefined]>([
   rmSync(join(folder, "src/package.json"));
 });
 
-test("a push that may take other people's commits from the server says so", async () => {
+test("the card of a push that may delete commits of other people on the server says so", async () => {
   const isTold = async (line: string) => JSON.stringify(await bash(line)).includes("other people’s");
   const losing = `git push --force|git push -fu origin main|git -C src push --force-with-lease|cd src && git push origin +main
     |git push --mirror|git push origin --delete old|git push origin :old|bash -c 'git add . && git push -f'|GIT_TRACE=1 git push -f`;
@@ -266,7 +266,7 @@ test("a push that may take other people's commits from the server says so", asyn
     expect(await isTold(line), line).toBe(false);
 });
 
-test("a file that isn't UTF-8 is changed by no tool that would write it anew as that", async () => {
+test("no tool that writes UTF-8 may change a file with another encoding", async () => {
   writeFileSync(join(folder, "menu.html"), Buffer.from("<h1>Men\xfc</h1>", "latin1"));
   const edit = (metadata: object, filePath?: string) =>
     judge({ permission: "edit", folder, input: { filePath }, metadata: { ...metadata } });
@@ -276,7 +276,7 @@ test("a file that isn't UTF-8 is changed by no tool that would write it anew as 
   expect([(await edit(patched("delete"))).is, (await edit({}, "new.html")).is]).toEqual(["allowed", "allowed"]);
 });
 
-test("Git shows commits and files whose names tell what they are, and no secret that was committed", async () => {
+test("Git may show commits and files with telling names, but no secret that was committed", async () => {
   git("add", "-f", ".env");
   git("commit", "-qm", "fix it");
   const secret = execFileSync("git", ["rev-parse", "HEAD:.env"], { cwd: folder, encoding: "utf8" }).trim();
@@ -293,11 +293,11 @@ test("Git shows commits and files whose names tell what they are, and no secret 
     for (const command of commands.split(/\s*\|/)) expect(await bash(`git ${command}`), command).toMatchObject({ is });
 });
 
-test("a repository that names programs has each of its commands asked about", async () => {
+test("every Git command needs permission in a repository that configures programs", async () => {
   expect(await bash("git status")).toEqual({ is: "allowed", writes: [] });
   const plain = readFileSync(join(folder, ".git/config"), "utf8");
   const hostile = `${plain}[core]\n\tfsmonitor = ./evil\n`;
-  // Git may read the settings of another one,
+  // Git may read the configuration of another repository.
   put("project/else/config", hostile);
   for (const name of ["objects", "refs"]) symlinkSync(join(folder, ".git", name), join(folder, "else", name));
   put("project/.git/commondir", "../else");
@@ -305,12 +305,12 @@ test("a repository that names programs has each of its commands asked about", as
   rmSync(join(folder, ".git/commondir"));
   writeFileSync(join(folder, ".git/config"), hostile);
   expect(await bash("git status")).toMatchObject({ is: "asked" });
-  // and takes no folder for one that isn't whole.
+  // Git ignores an incomplete repository.
   put("project/src/.git/config", plain);
   expect(await bash("cd src && git status")).toMatchObject({ is: "asked" });
 });
 
-test("whatever chance puts together, nothing that runs unasked shows a secret or reaches outside", async () => {
+test("no random command that runs without permission shows a secret or writes outside the folder", async () => {
   prepare();
   const pick = <T>(list: readonly T[]) => list[Math.floor(Math.random() * list.length)]!;
   const names =
@@ -372,7 +372,7 @@ test.each<[line: string, outside: string[]]>([
   expect(((await bash(line)) as { outside?: string[] }).outside ?? []).toEqual(outside);
 });
 
-test("whoever lets a file outside be changed sees each change with its file, and that it stays", async () => {
+test("the card for changes outside the folder shows each change with its file, and that it can't be undone", async () => {
   const ask = (metadata: Record<string, unknown>) => judge({ permission: "edit", folder, input: {}, metadata });
   const diary = join(home, "diary.txt");
   const files = [

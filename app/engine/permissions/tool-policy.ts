@@ -1,7 +1,6 @@
 /**
- * Decides about each thing that the agent wants to do: it may, it is told how to do it otherwise, or the person is asked. A
- * call is judged by what it can do. What can reach outside the folder, show a secret, send something away, or run what somebody
- * wrote, is the person's to decide.
+ * Decides about each tool call of the agent: it is allowed, refused with a reason for the agent, or the person is asked. The decision
+ * depends on what the call can do. The person decides about calls that can reach outside the folder, show a secret, send data, or run code.
  */
 import { isUtf8 } from "node:buffer";
 import { readFileSync } from "node:fs";
@@ -24,60 +23,60 @@ import { createPlaces, exists, type Places, withDrives } from "./path-access.ts"
 export type Verdict =
   | {
       is: "allowed";
-      /** Files that are there now, and that the call may write anew. */
+      /** Existing files that the call may overwrite. */
       replaces?: string[];
-      /** All that a command changes, with whatever lies in it. None for one that may change anything. */
+      /** All paths that a command may write, including everything below them. Missing if it may write anywhere. */
       writes?: string[];
     }
-  /** The agent reads the reason and goes on; the person hears nothing of it. */
+  /** The agent reads the reason and continues. The person isn't asked. */
   | { is: "refused"; reason: string }
   | {
       is: "asked";
       card: PermissionCard;
-      /** What an answer for good covers: calls with the very same key. */
+      /** A permanent permission covers all calls with the same key. */
       key?: string;
-      /** What the call may replace where no copies are kept. */
+      /** Paths outside the task's folder that the call may replace. They have no backups. */
       outside?: string[];
     };
 
-/** A call as the engine asks about it, with what the agent passed to the tool. */
+/** A permission request of the engine, with the arguments of the tool call. */
 export type Call = {
   permission: string;
   folder: string;
   input: Record<string, unknown>;
-  /** What was passed didn't arrive. */
+  /** The event with the arguments didn't arrive. */
   unheard?: boolean;
   metadata: Record<string, unknown>;
 };
 
-/** What a tool does to a file; a second path is its new one. */
+/** A tool's change to a file. A second path is the file's new name. */
 type Change = { paths: string[]; patch: string };
 
 const ALLOWED: Verdict = { is: "allowed" };
 const allowedToReplace = (files: string[]): Verdict => (files.length > 0 ? { is: "allowed", replaces: files } : ALLOWED);
 const FOLDER_GONE =
   "The folder of this task was moved or deleted. Don't make it anew: end here, and tell the person to say where it is now.";
-/** Deleting, publishing and sending are asked about each time. */
+/** Commands that delete, publish or send something need permission each time. */
 const EACH_TIME =
   /(?:^|[\s;&|'"(/])(?:rm|rmdir|rimraf(?:@[\w.^~-]+)?|unlink|shred|truncate|dd|mkfs[\w.]*|del|erase|rd|ri|remove-item|curl|wget|nc|ncat|netcat|socat|telnet|ssh|scp|sftp|rsync|ftp|gh|glab|mail|sendmail|aws|gcloud|az|kubectl|docker|podman|vercel|netlify|firebase|heroku|fly|flyctl|surge|wrangler|invoke-webrequest|iwr|sudo|su|kill|pkill|killall)(?:\.exe)?(?=$|[\s;&|'")])|(?:^|\s)(?:publish|push|deploy|upload|release|send-email|-delete|checkout|clean|reset|restore|unpublish)(?=$|[\s;&|'")])|\/dev\/(?:tcp|udp)|https?:\/\//i;
-/** So are the ways of Git to lose work, and code that stands in the line itself. */
+/** So do Git commands that lose work, and inline code. */
 const LOSES_WORK = /\sstash\s+(?:drop|clear)\b|\s(?:branch|switch)\s(?:[^;&|\n]*\s)?-(?:\w*[dfm]|-delete|-force|-discard)/i;
 const INLINE_CODE =
   /(?:^|[\s;&|'"(/])(?:python[\d.]*|node|deno|bun|tsx|(?:ba|z|da|k|fi)?sh|perl|ruby|php|pwsh|powershell|cmd)(?:\.exe)?\s+(?:-\S+\s+(?:[^\s-]\S*\s+)?)*(?:-\w*[cep]|-r\b|--eval|--print|eval\s|\/[ck]\s)|<</i;
 const asksEachTime = (text: string) => [EACH_TIME, LOSES_WORK, INLINE_CODE].some((pattern) => pattern.test(text));
 const UNTIL_CLOSED = "until you close Velmo";
 
-/** Names of files, addresses and the like: what a question is about, a line for each. */
+/** Lists file names, URLs and similar on a card, one per line. */
 export const exactly = (names: readonly string[]): Agreed => ({ kind: "commands", commands: names.map((text) => ({ text })) });
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 export type JudgeSettings = {
   home?: string;
-  /** Folders outside of every task's own that the agent may read: where the engine keeps long outputs. */
+  /** Folders outside the task's own that the agent may read, such as the one for the engine's long outputs. */
   readable?: () => readonly string[];
-  /** Whether commands run in a POSIX shell. Nobody here reads the words of another one. */
+  /** Whether commands run in a POSIX shell. The syntax of other shells isn't parsed. */
   isPosix?: () => boolean;
-  /** Whether the project of a folder may run without a question, as it is now; `anew`: it starts again even where it runs. */
+  /** Whether the current project of a folder may run without permission. `anew` means that it restarts even if it is running. */
   previewRunAutoAllowed?: (folder: string, anew: boolean) => boolean;
 };
 
@@ -89,11 +88,11 @@ export function createToolPolicy({
 }: JudgeSettings = {}) {
   const short = (path: string) => (path.startsWith(`${home}/`) ? `~/${path.slice(home.length + 1)}` : path);
 
-  /** A tool of the engine that reads or changes files it was given by path. */
+  /** Decides about a tool that reads or changes files by path. */
   function files(verb: "read" | "change", paths: string[], folder: string, places: Places, changes: Change[] = []): Verdict {
     const write = verb === "change";
     const problems = paths.flatMap((path) => {
-      // The engine's tools put a path together as text before they open it; a link may stand in either reading of it.
+      // The engine's tools normalise a path as text before they open it, so check that path: with a link in it, `..` leads elsewhere.
       const named = resolve(folder, path);
       const place = places.placeOf(named, folder, { write });
       const isNew = write && place === "secret" && !exists(named);
@@ -146,7 +145,7 @@ export function createToolPolicy({
       ...(reason && { details: [["What Velmo says it does", reason]] }),
     };
     const named = withDrives(text ? `${line}\n${text}` : line);
-    // A backslash would mean something else in a command.
+    // Use slashes: a backslash is an escape character in a command.
     const outside = endangeredOutside(named, cwd, places, home.replaceAll(sep, "/")).map(short);
     const asked = { is: "asked" as const, card, ...(outside.length > 0 && { outside }) };
     if (!line || asksEachTime(line) || (text && asksEachTime(text))) return asked;
@@ -162,7 +161,7 @@ export function createToolPolicy({
     const path = textOf(input.path ?? metadata.path);
     if ((permission === "bash" || permission === "edit") && !exists(folder)) return { is: "refused", reason: FOLDER_GONE };
     switch (permission) {
-      // The tool's own question follows, and says what it is about.
+      // The tool's own request follows, with the details.
       case "external_directory":
       case "todowrite":
       case "todoread":
@@ -173,7 +172,7 @@ export function createToolPolicy({
       case "read":
         return files("read", [textOf(input.filePath)].filter(Boolean), folder, places);
       case "edit": {
-        // A patch lists what it touches; every other tool has one file.
+        // A patch lists its files; every other tool has one file.
         const listed: unknown[] = Array.isArray(metadata.files) ? metadata.files : [];
         const one = { filePath: input.filePath || metadata.filepath, patch: metadata.diff };
         const touched = (listed.length > 0 ? listed : [one]).filter(isRecord);
@@ -248,7 +247,7 @@ export function createToolPolicy({
         return { is: "asked", card: { title: "Velmo wants to run a project" } };
       }
       default:
-        // Velmo's other tools ask for themselves.
+        // Velmo's other tools ask for permission themselves.
         if (MCP_KEYS.some((key) => permission.startsWith(`${key}_`))) return ALLOWED;
         return { is: "asked", card: { title: `Velmo wants to use ${permission.replaceAll("_", " ")}` } };
     }
@@ -259,7 +258,7 @@ export function createToolPolicy({
 
 export type ToolPolicy = ReturnType<typeof createToolPolicy>;
 
-/** Whether the engine can write a file anew without harm: it takes every text for UTF-8. What isn't there can't suffer. */
+/** Whether the engine can rewrite a file without damage: it reads and writes every file as UTF-8. True if the file can't be read. */
 async function isUtf8File(file: string): Promise<boolean> {
   try {
     return isUtf8(await readFile(file));
@@ -270,13 +269,16 @@ async function isUtf8File(file: string): Promise<boolean> {
 const notUtf8 = (path: string) =>
   `${path} is not UTF-8 text: Velmo Code does not rewrite it, since writing it back would change bytes it cannot show. Change it with a command that keeps its encoding, such as \`LC_ALL=C sed -i\` for plain letters, or \`iconv\` to UTF-8 and back for all others.`;
 
-/** A folder and every one above it: the engine reads a name from the root of its repository, or of the disk. */
+/** Returns a folder and all its parents. The engine resolves a name relative to the root of its repository or of the disk. */
 function parents(folder: string): string[] {
   const above = dirname(folder);
   return above === folder ? [folder] : [folder, ...parents(above)];
 }
 
-/** What a text names with `@`, which the engine replaces by the file: with and without the marks that may end a sentence. */
+/**
+ * Returns the names after `@` in a text, which the engine replaces with the content of the file. Each name is returned with and without
+ * trailing punctuation.
+ */
 function mentions(text: string): string[] {
   return [...text.matchAll(/@([^\s`]+)/g)].flatMap(([, name = ""]) => {
     const ends = [...name.matchAll(/[^\w/]/g)].map(({ index }) => name.slice(0, index));
@@ -284,7 +286,7 @@ function mentions(text: string): string[] {
   });
 }
 
-/** What a line runs of the project's own scripts, also after a `cd`. */
+/** Returns the package scripts that a command line runs, also after a `cd`. */
 function scriptsOf(line: string, cwd: string): string[] {
   let at = cwd;
   return line.split(/[;&|\n]+/).flatMap((part) => {
@@ -301,7 +303,7 @@ function scriptsOf(line: string, cwd: string): string[] {
   });
 }
 
-/** What one of a project's scripts runs, with those around it. */
+/** Returns the commands of a package script with its `pre` and `post` scripts, or null if it doesn't exist. */
 function scriptText(folder: string, name: string): string | null {
   try {
     const scripts = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"))?.scripts;

@@ -1,6 +1,6 @@
 const words = <Kind extends string>(kind: Kind, list: string) => list.split(" ").map((word) => [word, kind] as const);
 
-/** The words with which people and agents name what should be built to be installed, and what each of them means. */
+/** Words for installable builds in requests of people and agents, each with the kind of build that it means. */
 export const BUILD_KINDS = new Map([
   ...words("android", "android apk aab mobile mobile-app mobileapp phone phone-app android-app expo"),
   ...words("android", "react-native reactnative rn flutter capacitor gradle"),

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createInstructions } from "./instructions.ts";
 
-test("the engine reads the core of the instructions, and messages get their groups", () => {
+test("the engine reads the core of the instructions, and messages contain the groups", () => {
   const instructions = createInstructions(join(import.meta.dirname, "agent-instructions.md"));
   const file = instructions.instructionsPath(join(mkdtempSync(join(tmpdir(), "velmo-instructions-")), "engine"));
   const core = readFileSync(file, "utf8");

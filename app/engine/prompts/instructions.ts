@@ -1,4 +1,4 @@
-/** The agent's instructions: a core that goes with every message, and groups that only some messages need. */
+/** The agent's instructions: a core for every message, and groups that only some messages need. */
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
@@ -16,7 +16,7 @@ export function splitInstructions(markdown = ""): Instructions {
   return { core: core.replace(/\n{3,}/g, "\n\n"), groups };
 }
 
-/** The instructions that ship with the application, read anew each time. */
+/** Reads the instructions that ship with the application, again at each call. */
 export function createInstructions(shippedFile: string) {
   return {
     instructionGroups(): Instructions {
@@ -26,7 +26,7 @@ export function createInstructions(shippedFile: string) {
         return splitInstructions();
       }
     },
-    /** Writes the core where the engine reads it, and gives that file; when it can't, the engine reads the whole text. */
+    /** Writes the core to a file for the engine and returns its path. If that fails, returns the path of the complete instructions. */
     instructionsPath(engineFolder: string): string {
       const file = join(engineFolder, "velmo-app-builder.md");
       try {

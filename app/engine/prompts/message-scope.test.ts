@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createMessageScope } from "./message-scope.ts";
 
-test("an app to install is built by the manual only when the tools for it are there", () => {
+test("a message about an installable app includes the build instructions only if the build tools exist", () => {
   const text = "Make me an iphone habit tracker app";
   const systemWith = (lentTools: string[]) => {
     const file = join(mkdtempSync(join(tmpdir(), "velmo-build-")), "groups.json");
@@ -17,7 +17,7 @@ test("an app to install is built by the manual only when the tools for it are th
   expect(systemWith(["velmo_screenshots", "velmo_build"])).toContain("How to build");
 });
 
-test("a message brings what the project says of itself, and nothing that its notes lead to elsewhere", () => {
+test("a message includes the project's own notes, but not a file that they link to elsewhere", () => {
   const top = mkdtempSync(join(tmpdir(), "velmo-notes-"));
   const folder = join(top, "shop");
   const scope = createMessageScope({
@@ -30,7 +30,7 @@ test("a message brings what the project says of itself, and nothing that its not
   try {
     writeFileSync(join(top, "AGENTS.md"), "Use tabs.");
     expect(systemOf(top)).toContain("Use tabs.");
-    // A chapter travels only with its tools.
+    // Instructions are only included together with their tools.
     expect(systemOf(top)).toContain("How to browse");
     expect(systemOf(top)).not.toContain("How to read references");
     rmSync(join(top, "AGENTS.md"));

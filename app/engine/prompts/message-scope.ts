@@ -1,4 +1,4 @@
-/** Gives each message to a task the tools and instructions that it needs, from what the person has and did before. */
+/** Adds the tools and instructions to each message that it needs, based on the message, the earlier ones and the person's saved servers. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { boundOutput } from "../../common/bound-output.ts";
@@ -9,12 +9,12 @@ import { scopePrompt } from "./prompt-scope.ts";
 import { UsedGroups } from "./used-tool-groups.ts";
 
 type Collaborators = {
-  /** Where the tool groups of each task are kept. */
+  /** File that stores the tool groups of each task. */
   file: string;
   instructionGroups: () => Instructions;
-  /** Whether any server is saved. */
+  /** Whether the person has saved a server. */
   hasServers: () => boolean;
-  /** The keys of the tool sets that the engine has. */
+  /** Keys of the tool sets that the engine has. */
   lentTools: () => readonly string[];
 };
 
@@ -34,7 +34,7 @@ export function createMessageScope({ file, instructionGroups, hasServers, lentTo
     return { ...body, system: [body.system, notes].filter(Boolean).join("\n\n") };
   }
 
-  /** The message as it is sent. One that can't be scoped goes as it is, with every tool. */
+  /** Returns the message as it is sent. After an error, it is sent unchanged, with all tools. */
   return (sessionId: string, message: unknown, folder: string | null = null): unknown => {
     if (process.env.VELMO_FULL_TOOLS === "1") return message;
     try {
@@ -48,7 +48,7 @@ export function createMessageScope({ file, instructionGroups, hasServers, lentTo
 
 const MAX_NOTES = 40_000;
 
-/** What a project's own `AGENTS.md` says about it. The engine reads nothing of the folder by itself. */
+/** Returns the project's `AGENTS.md` for the agent, or null. The engine itself doesn't read it. */
 export function projectNotes(folder: string): string | null {
   const name = "AGENTS.md";
   try {

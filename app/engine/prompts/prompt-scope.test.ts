@@ -27,14 +27,14 @@ test.each([
   ["log in as web-1@10.0.0.7", "remote"],
   ["my key is in work.pem", "remote"],
   ["write to ada@example.com", ""],
-])("“%s” needs beside the browser: %s", (text, more) => {
+])("“%s” needs these groups beside the browser: %s", (text, more) => {
   const chosen = chooseGroups({ text });
   expect([...chosen].sort().join(" ")).toBe(["browser", ...(more ? [more] : [])].sort().join(" "));
-  // Nobody whose website lies on a server has to say so.
+  // With a saved server, the group is included even if the text doesn't mention the server.
   expect(chooseGroups({ text, hasServers: true })).toContain("remote");
 });
 
-test("a megabyte of pasted text does not hold up the application", () => {
+test("a megabyte of pasted text doesn't block the application", () => {
   const start = performance.now();
   for (const piece of ["a-", "build ", "mac ", "a@1."]) chooseGroups({ text: piece.repeat(1_000_000 / piece.length) });
   expect(performance.now() - start).toBeLessThan(10_000);
@@ -53,7 +53,7 @@ Servers.
 <!-- /group:remote -->
 End.`;
 
-test("a message carries the chapters and tools that it needs, and the sender's own switches", () => {
+test("a message contains the instructions and tools that it needs, and the sender's own switches", () => {
   const instructions = splitInstructions(file);
   expect(instructions).toEqual({ core: "Core.\n\nEnd.", groups: { browser: "Pages.", remote: "Servers." } });
   expect(splitInstructions(file.replaceAll("\n", "\r\n"))).toEqual(instructions);
@@ -86,7 +86,7 @@ test("a message carries the chapters and tools that it needs, and the sender's o
   expect(scopePrompt("no message", { instructions }).body).toBe("no message");
 });
 
-test("a task keeps the groups it used, and the oldest of 300 makes room", () => {
+test("a task keeps the groups that it used; above 300 tasks, the oldest is deleted", () => {
   const path = join(folder, "groups.json");
   const known = Array.from({ length: 300 }, (_, at) => [`ses_${at}`, { groups: ["browser"], at }]);
   writeFileSync(path, JSON.stringify(Object.fromEntries(known)));

@@ -1,7 +1,4 @@
-/**
- * Keeps what the engine sends to the model small: each message carries only the groups of lent tools, and the chapters of
- * the agent's instructions, that it or its task needs.
- */
+/** Reduces the size of requests to the model: each message includes only the tool groups and instructions that it or its task needs. */
 import { BUILD_KIND_WORDS } from "./build-kinds.ts";
 import type { Instructions } from "./instructions.ts";
 import { type TaskRoute, taskRoute } from "./task-route.ts";
@@ -10,21 +7,21 @@ export type GroupName = "browser" | "build" | "remote";
 
 const words = (list: string) => new RegExp(`\\b(?:${list.replace(/\s*\n\s*/g, "")})\\b`, "i");
 const SYSTEMS = "windows|macos|mac os|mac|linux|desktop";
-// In a sentence these mean the computer or one's own window far more often than something to build.
+// In a sentence, these words usually mean the computer or a window, not something to build.
 const EVERYDAY = ["windows", "mac", "macos", "linux", "desktop", "rn"];
 const KINDS = BUILD_KIND_WORDS.filter((word) => !EVERYDAY.includes(word)).map((word) => word.replaceAll("-", "[ _-]?"));
 
 type Group = {
   name: GroupName;
-  /** How the ids of its tools begin. */
+  /** Prefixes of the ids of its tools. */
   prefixes: string[];
-  /** Tools of it that every message has. */
+  /** Tools of the group that every message includes. */
   always: string[];
-  /** A message that matches one of these needs the group; without any, every message does. Each takes linear time. */
+  /** A message that matches one of these needs the group; null means that every message does. Each expression runs in linear time. */
   askedBy: RegExp[] | null;
 };
 
-/** Sections and switches follow this order. */
+/** The order of the instructions and tool switches in a message. */
 const GROUPS: readonly Group[] = [
   { name: "browser", prefixes: ["velmo_browser_"], always: ["velmo_browser_github_page"], askedBy: null },
   {
@@ -51,7 +48,7 @@ const GROUPS: readonly Group[] = [
       words(`ssh|sftp|servers?|host|vps|production|staging|remote|wordpress|wp-config|public_html|cpanel|hostinger|nginx|
         apache|deploy|private key`),
       /\broot@\w|\w\.pem\b|velmo_remote_/i,
-      // A user at an IPv4 address. Looking back from the "@" passes over each letter once.
+      // A user at an IPv4 address. The lookbehind starts at the "@", so each character is read only once.
       /@(?<=\b[a-z][\w-]*@)\d{1,3}(?:\.\d{1,3}){3}\b/i,
     ],
   },
@@ -65,15 +62,15 @@ const ON_DEMAND =
 type Part = { type?: unknown; text?: unknown; synthetic?: unknown } | null;
 type PromptBody = { parts?: unknown; system?: unknown; tools?: unknown };
 type Needs = {
-  /** The groups that the task used before: it keeps them. */
+  /** Groups that the task used before. They stay included. */
   before?: ReadonlySet<string>;
-  /** A server is saved: whoever speaks of "my website" may mean one there. */
+  /** Whether a server is saved: "my website" may then mean one on that server. */
   hasServers?: boolean;
-  /** Whether there are tools whose ids begin so: a chapter about tools that nobody has would only mislead. */
+  /** Whether the engine has tools with this prefix. Instructions for missing tools would mislead the agent. */
   isLent?: (prefix: string) => boolean;
 };
 
-/** What the person wrote in a message; the application's own words in it don't count. */
+/** Returns the text that the person wrote in a message, without text that the application added. */
 export function textOf({ parts }: PromptBody): string {
   return (Array.isArray(parts) ? (parts as Part[]) : [])
     .filter((part) => part?.type === "text" && !part.synthetic)
@@ -81,7 +78,7 @@ export function textOf({ parts }: PromptBody): string {
     .join("\n");
 }
 
-/** The tool groups that a message needs. */
+/** Returns the tool groups that a message needs. */
 export function chooseGroups({ text, before = new Set(), hasServers = false }: Needs & { text: string }): Set<string> {
   const chosen = new Set(before);
   for (const { name, askedBy } of GROUPS) if (!askedBy || askedBy.some((rule) => rule.test(text))) chosen.add(name);
@@ -89,7 +86,7 @@ export function chooseGroups({ text, before = new Set(), hasServers = false }: N
   return chosen;
 }
 
-/** Switches every group on or off: the engine would otherwise keep what an earlier message of the task said. */
+/** Returns an on or off switch for every group. Without a switch, the engine would keep the one of an earlier message. */
 export function toolsOff({ chosen }: { chosen: ReadonlySet<string> }): Record<string, boolean> {
   return Object.fromEntries(
     GROUPS.flatMap(({ name, prefixes, always }) => [
@@ -101,7 +98,7 @@ export function toolsOff({ chosen }: { chosen: ReadonlySet<string> }): Record<st
 
 export type ScopedPrompt = { body: unknown; chosen: ReadonlySet<string>; route?: TaskRoute };
 
-/** A message with the switches and instructions it needs, and the groups that it chose. Changes nothing else. */
+/** Returns the message with the tool switches and instructions that it needs, and the chosen groups. Everything else stays unchanged. */
 export function scopePrompt(body: unknown, { instructions, ...needs }: Needs & { instructions: Instructions }): ScopedPrompt {
   if (typeof body !== "object" || body === null || Array.isArray(body)) return { body, chosen: needs.before ?? new Set() };
   const prompt: PromptBody = body;
@@ -110,9 +107,9 @@ export function scopePrompt(body: unknown, { instructions, ...needs }: Needs & {
   const route = taskRoute(text);
   const { isLent = () => true } = needs;
   const grouped = new Set<string>(GROUPS.map(({ name }) => name));
-  // A chapter that belongs to no group goes with every message, as its tools do.
+  // Instructions that belong to no tool group are included in every message, as their tools are.
   const others = Object.keys(instructions.groups).filter((name) => !grouped.has(name));
-  // A chapter is about the tools of its own name, whatever else its group holds.
+  // Instructions are included only if the tools of the same name exist, whatever else is in the group.
   const chapter = (name: string) => isLent(`velmo_${name}_`) && instructions.groups[name];
   const system = [
     prompt.system,

@@ -14,7 +14,7 @@ test.each([
   [undefined, "investigate", []],
 ])("%s: %s", (request, kind, paths) => expect(taskRoute(request)).toEqual({ kind, paths }));
 
-test("a long pasted text is read in a moment", () => {
+test("a long pasted text is classified quickly", () => {
   const start = performance.now();
   for (const text of ["a".repeat(1_000_000), "a.".repeat(500_000), "a-".repeat(500_000), "make a ".repeat(150_000)])
     taskRoute(text);

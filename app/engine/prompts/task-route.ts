@@ -1,8 +1,8 @@
-/** How a request to the agent is routed: a narrow edit, or work that needs a look around first. */
+/** Classifies requests to the agent: a small edit, or work that needs an investigation first. */
 
 const NOT_A_FILE =
   /^(?:(?:next|node|nuxt|vue|react|express|nest|deno|svelte|solid|ember|backbone|angular|alpine|preact|three|d3|chart|p5|socket\.io|electron|gatsby|remix|astro|pixi|phaser|koa|meteor|redwood|blitz|qwik|lit|mithril|htmx)\.js|e\.g|i\.e)$/i;
-// Requests may carry megabytes of pasted text: each of these passes over it once.
+// Requests may contain megabytes of pasted text, so each of these expressions runs in linear time.
 const WEB_ADDRESS = /\b[a-z][\w+.-]{0,40}:\/\/\S+/gi;
 const PATH_LIKE = /(?:\b[a-z]:)?[\w./\\-]+/gi;
 const UP_TO_EXTENSION = /^.+\.[a-z][\w.-]*/i;
@@ -23,7 +23,7 @@ const SMALL = /\b(?:one|single|small|specific|rename|change)\b/i;
 
 export type TaskRoute = { kind: "direct" | "investigate"; paths: string[] };
 
-/** Whether a request is a narrow edit of one or two named files, or needs a look around first. */
+/** Returns `direct` for a small edit of one or two named files, otherwise `investigate`. */
 export function taskRoute(request: unknown): TaskRoute {
   const text = String(request ?? "");
   const words = (text.replace(WEB_ADDRESS, " ").match(PATH_LIKE) ?? []).flatMap((word) => UP_TO_EXTENSION.exec(word) ?? []);

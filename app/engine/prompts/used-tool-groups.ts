@@ -1,4 +1,4 @@
-/** Which tool groups each task has used, also in earlier runs of the application: it keeps them for every later message. */
+/** Stores the tool groups that each task has used, so that its later messages include them, also after a restart. */
 
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
@@ -20,7 +20,7 @@ export class UsedGroups {
     });
   }
 
-  /** What the file holds, read once. One that can't be read counts as empty. */
+  /** Returns the content of the file, which is read once. An unreadable file counts as empty. */
   #known(): Map<string, Entry> {
     if (!this.#tasks) {
       const stored = Object.entries(this.#file.load() ?? {});

@@ -1,4 +1,4 @@
-/** Pictures that come with a message, as files in the task's folder: an agent can't put into a page what it only sees. */
+/** Stores images that are attached to a message as files in the task's folder, so that the agent can use them in a page. */
 import { mkdir, realpath } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { replaceFile, writeFileAtomic } from "../../common/atomic-write.ts";
@@ -6,15 +6,18 @@ import { isRecord } from "../../common/is-record.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { slugify } from "../../common/slug.ts";
 
-/** No website and no commit takes anything from here: many a picture only shows the agent something. */
+/** Folder for the images. Websites and commits leave it out, because many images only show the agent something. */
 const HOME = [".velmo", "attached"];
-/** As of any file of a project: a web server reads its copies, too. */
+/** The usual mode of project files, because a web server must be able to read copies of the images. */
 const MODE = 0o666;
 
 type Picture = { mime: string; url: string; filename?: unknown };
 const isPicture = (part: unknown): part is Picture => isRecord(part) && part.type === "file" && typeof part.url === "string";
 
-/** Keeps the pictures of a checked message, and gives it with the names of their files. Where they can't be kept, it goes as it is. */
+/**
+ * Stores the images of a validated message, and returns the message with the names of their files. Returns it unchanged if they can't be
+ * stored.
+ */
 export async function withPictureFiles(folder: string, message: unknown): Promise<unknown> {
   const parts = isRecord(message) && Array.isArray(message.parts) ? message.parts : [];
   const pictures = parts.filter(isPicture);
@@ -23,17 +26,20 @@ export async function withPictureFiles(folder: string, message: unknown): Promis
     const home = await ownFolder(folder);
     writeFileAtomic(join(home, ".gitignore"), "*\n", { mode: MODE });
     const names: string[] = [];
-    // The same picture may be there twice.
+    // Sequential, because the same image may be attached twice.
     for (const picture of pictures) names.push(await keep(home, picture));
     const text = `The attached pictures are also files: ${names.map((name) => [...HOME, name].join("/")).join(", ")}. For use in the product, copy them to where its pictures lie.`;
     return { ...(message as object), parts: [...parts, { type: "text", synthetic: true, text }] };
   } catch (error) {
-    console.warn("[velmo] attached pictures were not kept as files:", (error as Error).message);
+    console.warn("[velmo] could not store attached images:", (error as Error).message);
     return message;
   }
 }
 
-/** Makes the folder for them. What is there may have come with the project, and lead out of it: files are replaced, never written into. */
+/**
+ * Creates the folder and returns its path. A project may come with a link in its place that leads out of the project: throws in that case.
+ * For the same reason, files are replaced and never written into.
+ */
 async function ownFolder(folder: string): Promise<string> {
   let at = await realpath(folder);
   for (const name of HOME) {
@@ -44,7 +50,10 @@ async function ownFolder(folder: string): Promise<string> {
   return at;
 }
 
-/** The name tells the content too, so that the same picture is kept once and none takes another one's place. */
+/**
+ * Stores an image and returns its file name. The name contains a hash of the content, so that the same image is stored once and never
+ * replaces another one.
+ */
 async function keep(home: string, { mime, url, filename }: Picture): Promise<string> {
   const bytes = Buffer.from(url.slice(url.indexOf(",") + 1), "base64");
   const words = slugify(parse(String(filename ?? "")).name).slice(0, 60) || "picture";

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
 import { createCustomTitles } from "./custom-task-titles.ts";
 
-test("the engine's title for a task gives way to the name that the person gave it", () => {
+test("the person's title for a task wins over the engine's", () => {
   const asked: unknown[] = [];
   const names = createCustomTitles({
     async call(...request) {

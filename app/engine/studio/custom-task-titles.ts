@@ -1,11 +1,14 @@
 import type { EngineEvent } from "../../bridge/engine-events.ts";
 import { type EngineClient, sessionRoute } from "../client.ts";
 
-/** The engine makes up a title for each new task, and would put it in the place of the name that the person gave meanwhile. */
+/**
+ * Restores titles that the person gave to tasks. The engine generates a title for each new task, which may arrive later and replace the
+ * person's.
+ */
 export function createCustomTitles(client: Pick<EngineClient, "call">) {
   const names = new Map<string, string>();
   return {
-    /** To be told before the engine is: its own title may be on its way. */
+    /** Call this before renaming the task in the engine, whose own title may arrive at any time. */
     give: (task: string, name: string) => void names.set(task, name),
     follow({ type, directory, properties }: EngineEvent) {
       if (type !== "session.updated") return;
@@ -13,7 +16,7 @@ export function createCustomTitles(client: Pick<EngineClient, "call">) {
       const name = names.get(id);
       if (name === undefined || title === name) return;
       client.call("PATCH", sessionRoute(id), { dir: directory, body: { title: name } }).catch((error: Error) => {
-        console.warn("[velmo] a task's name:", error.message);
+        console.warn("[velmo] could not restore a task's title:", error.message);
       });
     },
   };

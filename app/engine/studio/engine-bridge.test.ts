@@ -15,10 +15,10 @@ const tools = join(home, "tools");
 mkdirSync(shop);
 symlinkSync("/usr/local", tools);
 
-/** What happened, in order: stops that were noted, and requests that reached the engine. */
+/** Stops and requests to the engine, in order. */
 const log: string[] = [];
 let answer: (response: ServerResponse) => unknown;
-/** What the engine tells of a message once it has answered. */
+/** The event that the engine sends after it stored a message. */
 const STORED = { type: "message.updated", properties: { sessionID: "ses_a", info: { role: "user" } } };
 let told: object = STORED;
 const events = new EventEmitter();
@@ -67,7 +67,7 @@ const picture = (fields: object) => ({
 const notInside = "A picture must be sent in the message itself, not as a file or web address.";
 const onlyPictures = "Only pictures (PNG, JPEG, WebP or GIF) can go with a message to a task on this computer.";
 
-describe("the engine hears nothing of", () => {
+describe("the engine doesn't receive", () => {
   const message = "/session/ses_a/prompt_async";
   test.runIf(process.platform === "linux").each<[unknown, unknown, unknown?, unknown?, string?]>([
     ["GET", "/config"],
@@ -98,7 +98,7 @@ describe("the engine hears nothing of", () => {
   });
 });
 
-test("a picture also reaches the folder, once and only there", async () => {
+test("an attached image is stored in the folder once, and never outside it", async () => {
   const send = () => call("POST", "/session/ses_a/prompt_async", { directory: shop }, picture({ filename: "../Mein Laden.JPG" }));
   await send();
   await send();
@@ -106,7 +106,7 @@ test("a picture also reaches the folder, once and only there", async () => {
   expect([file, others]).toEqual([expect.stringMatching(/^mein-laden-\w{8}\.png$/), []]);
   expect(readFileSync(join(shop, ".velmo/attached", file!))).toEqual(Buffer.from("AA", "base64"));
   expect(log[0]).toContain(`.velmo/attached/${file}.`);
-  // A folder from elsewhere may bring a link.
+  // A folder from elsewhere may contain a link.
   rmSync(join(shop, ".velmo"), { recursive: true });
   mkdirSync(join(home, "other"));
   symlinkSync(join(home, "other"), join(shop, ".velmo"));
@@ -122,7 +122,7 @@ test("a picture also reaches the folder, once and only there", async () => {
   rmSync(join(shop, ".velmo"), { recursive: true });
 });
 
-test("what may go arrives as the studio sent it, without what is not on the list", async () => {
+test("allowed requests arrive as the studio sent them, without unknown parameters", async () => {
   const query = { directory: shop, limit: 50, roots: true, path: {}, workspace: "x", search: "a b&c" };
   await call("get", "/session", query, { ignored: true });
   await call("POST", "/session/ses_a/fork", null, { messageID: "msg_1" });
@@ -134,7 +134,7 @@ test("what may go arrives as the studio sent it, without what is not on the list
   expect(log).toEqual([
     `GET /session?directory=${folder}&limit=50&roots=true&search=a+b%26c`,
     'POST /session/ses_a/fork application/json {"messageID":"msg_1"}',
-    // What is deleted ends first, or nobody could end it any more.
+    // A task is stopped before it is deleted, because it can't be stopped afterwards.
     "stop ses_a",
     "DELETE /session/ses_a",
     "stop ses_a",
@@ -143,7 +143,7 @@ test("what may go arrives as the studio sent it, without what is not on the list
   ]);
 });
 
-test("a folder that was moved or deleted is said to be gone; what was said in it can be read, and its tasks stopped and deleted", async () => {
+test("reports a moved or deleted folder as gone; its tasks can still be read, stopped and deleted", async () => {
   const directory = join(home, "gone");
   expect(await call("GET", "/session/ses_a/todo", { directory })).toEqual({ ok: false, status: 0, reason: "gone" });
   expect(await call("POST", "/session/ses_a/prompt_async", { directory }, { parts: [] })).toMatchObject({ reason: "gone" });
@@ -153,7 +153,7 @@ test("a folder that was moved or deleted is said to be gone; what was said in it
   expect(log).toEqual(["GET /session/ses_a/message", "stop ses_a", "stop ses_a", "DELETE /session/ses_a"]);
 });
 
-test("the studio learns what the engine said, or why it said nothing", async () => {
+test("the studio gets the engine's response, or the reason why there is none", async () => {
   const answers: [typeof answer, object][] = [
     [(response) => response.writeHead(404).end('{"name":"NotFound"}'), { ok: false, status: 404, data: { name: "NotFound" } }],
     [(response) => response.end("<p>Hello"), { ok: true, status: 200, data: "<p>Hello" }],
@@ -172,7 +172,7 @@ test("the studio learns what the engine said, or why it said nothing", async () 
 });
 const UNREACHABLE = { ok: false, status: 0, reason: "unreachable" };
 
-test("words that the engine takes and can't store are refused with the reason, so that they stay with the person", async () => {
+test("a message that the engine accepts but can't store is rejected with the reason, so that the person keeps the text", async () => {
   const error = { name: "UnknownError", data: { message: "SqlError: Failed\n  [cause]: SQLiteError: database or disk is full" } };
   told = { type: "session.error", properties: { sessionID: "ses_a", error } };
   const sent = call("POST", "/session/ses_a/prompt_async", {}, { parts: [] });
@@ -180,7 +180,7 @@ test("words that the engine takes and can't store are refused with the reason, s
   told = STORED;
 });
 
-test("a message may hold 32 MiB and not one byte more", () => {
+test("a message may have 32 MiB and not one byte more", () => {
   const message = (text: string) => ({ parts: [{ type: "text", text }] });
   const room = 32 * 1024 * 1024 - JSON.stringify(message("")).length;
   const full = `ü${"a".repeat(room - 2)}`;

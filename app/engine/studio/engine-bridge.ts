@@ -1,4 +1,4 @@
-/** The studio's calls to the coding engine: allowed routes, in a folder that the person chose, with checked messages. */
+/** The studio's requests to the coding engine. Only allowed routes, chosen folders and validated messages pass. */
 
 import { existsSync } from "node:fs";
 import type { PayloadOf } from "../../bridge/channels.ts";
@@ -16,22 +16,21 @@ import { type EngineRequest, engineRequest } from "./routes.ts";
 
 const CALL_TIMEOUT = 30_000;
 
-/** The studio's way to the coding engine on this computer. */
 export type EngineBridge = {
-  /** Fails with a sentence when the call breaks a rule; what the engine says comes back as an answer. */
+  /** Rejects with a sentence if the request isn't allowed. Errors of the engine are returned as a result. */
   call: (request: PayloadOf<"local:call">) => Promise<LocalAnswer>;
 };
 export type FolderRules = {
   isAllowedDirectory: (dir: unknown) => boolean;
-  /** What has to be done in a folder before a message sets a task to work there. */
+  /** Prepares a folder before a message makes a task work there. */
   beforeMessage: (dir: string) => Promise<unknown>;
 };
 
 type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
   folders: () => FolderRules;
-  /** Gives a message the instructions and tools that it needs. */
+  /** Adds the instructions and tools that a message needs. */
   scopeMessage: (sessionId: string, body: unknown, folder: string | null) => unknown;
-  /** Adds to a task's messages what the agent is still writing. */
+  /** Adds the unfinished answer of the agent to a task's messages. */
   addLiveTexts: (messages: unknown) => void;
   names: Pick<GivenNames, "give">;
   storageProblem: StoredMessages;
@@ -39,7 +38,7 @@ type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
   requests: Pick<Requests, "open" | "answer" | "answerTo">;
 };
 
-/** The session that a studio call stops, or null. */
+/** Returns the session that a request of the studio stops, or null. */
 export function abortedSessionOf(method: string, path: string): string | null {
   return (method.toUpperCase() === "POST" && /^\/session\/(ses[\w-]+)\/abort$/.exec(path)?.[1]) || null;
 }
@@ -53,8 +52,8 @@ const promptedSessionOf = ({ method, path }: EngineRequest) =>
   (method === "POST" && /^\/session\/([^/]+)\/prompt_async$/.exec(path)?.[1]) || null;
 
 /**
- * What needs no folder: when a task's own is gone, what was said can still be read, the task deleted, and an agent that is at work
- * there answered and stopped.
+ * Requests that are allowed without their folder. When a task's folder is gone, the person can still read and delete the task, and answer
+ * and stop its agent.
  */
 const WITHOUT_FOLDER =
   /^(?:DELETE \/session\/[^/]+|GET \/(?:session\/[^/]+\/message|session\/status|permission|question)|POST \/(?:session\/[^/]+\/abort|(?:permission|question)\/[^/]+\/\w+))$/;
@@ -63,7 +62,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
   const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, names, storageProblem, stops, requests } =
     collaborators;
 
-  /** The message as it is sent. Fails with the sentence that refuses it. */
+  /** Returns the message as it is sent. Throws the reason as a sentence if it is invalid. */
   function checkedMessage(sessionId: string, body: unknown, folder: string | null): unknown {
     const problem = promptBodyProblem(body);
     if (problem) throw new Error(problem);
@@ -89,7 +88,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
     async call({ method, path, query, body }) {
       const request = engineRequest(method, path, query, (dir) => folders().isAllowedDirectory(dir));
       if (!request) throw new Error("Not allowed.");
-      // An allowed folder is a chosen one, however long ago; what it leads to by now may not be.
+      // The folder was chosen once, but it may have been replaced with a link since.
       const { directory } = request;
       const isGone = directory !== undefined && !existsSync(directory);
       if (isGone && !WITHOUT_FOLDER.test(`${request.method} ${request.path}`)) return { ok: false, status: 0, reason: "gone" };
@@ -110,10 +109,10 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
         return { ok: taken, status: taken ? 200 : 404, data: taken || requests.answerTo(asked) };
       }
       if (request.path === "/permission") return { ok: true, status: 200, data: requests.open(directory) };
-      // A deleted task would work on, and nothing would be left to stop it.
+      // Stop a task before deleting it: it would continue, and couldn't be stopped any more.
       const deleted = deletedSessionOf(request);
       if (deleted) await stops.stop(deleted, directory);
-      // The engine opens no folder that is not there.
+      // Leave out the `directory` parameter: the engine can't open a missing folder.
       if (isGone && (deleted || request.path.endsWith("/message"))) return send(origin, { ...request, search: "" }, undefined);
       const renamed = renamedSessionOf(request);
       if (renamed && isRecord(body) && typeof body.title === "string") names.give(renamed, body.title);
@@ -134,7 +133,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
   };
 }
 
-/** What the engine said: parsed when it is JSON, else as it stands; null when it said nothing. */
+/** Parses a response: JSON if possible, otherwise the text, or null if it is empty. */
 function readBody(text: string): unknown {
   if (!text) return null;
   try {

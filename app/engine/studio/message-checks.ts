@@ -1,8 +1,8 @@
-/** What may go with a message to a task on this computer. */
+/** Validates messages to a task on this computer. */
 const MAX_PROMPT_BODY_BYTES = 32 * 1024 * 1024;
 const PROMPT_PICTURE_TYPES = ["image/png", "image/jpeg", "image/webp", "image/gif"];
 
-/** The sentence that refuses a message, or null when it may go. Pictures travel inside the message, never as an address. */
+/** Returns the reason to reject a message, or null if it is valid. Images must be data URLs, never links. */
 export function promptBodyProblem(body: unknown): string | null {
   if (body === undefined || body === null) return null;
   let bytes: number;

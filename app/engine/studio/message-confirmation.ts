@@ -3,12 +3,12 @@ import type { LocalAnswer } from "../../bridge/records.ts";
 import { formatSessionStorageError } from "../../common/session-storage-error.ts";
 import type { EngineFeed } from "../events/feed.ts";
 
-/** The engine's events come a moment after its answer. When none comes, the answer has to do. */
+/** Timeout in ms for the engine's event, which follows its response. Without an event, the response counts. */
 const PATIENCE = 3_000;
 
 /**
- * The engine says yes to a message at once, and only then stores it. The function takes one that is being sent, and gives the
- * sentence for the person when their words could not be stored.
+ * Returns a function that waits until a message is stored. The engine accepts a message at once and stores it later. The function returns a
+ * sentence for the person if storing failed, otherwise null.
  */
 export function createStoredMessages(feed: Pick<EngineFeed, "on">) {
   const told = new EventEmitter<Record<string, [problem: string | null]>>();

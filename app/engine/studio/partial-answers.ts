@@ -7,12 +7,13 @@ type Part = EventProperties<"message.part.updated">["part"];
 type Open = { part: Part; text: string; folder: string | null };
 export type PartialAnswers = Record<string, Open>;
 
-/** Losing the last words of an answer to a crash is bearable; writing a file for each word isn't. */
+/** Delay in ms between changes and the next save. A crash may lose the last second of an answer, but not every word needs a write. */
 const SAVE_DELAY = 1_000;
 
 /**
- * What the agent is writing at the moment. The engine keeps a text only when it is complete, so somebody who opens a task
- * in the middle of an answer would miss how it began, and an engine that ends by itself would take the half answer with it. `file` keeps it past the application's end.
+ * Stores the texts and tool calls that the agent hasn't finished. The engine stores a text only when it is complete. Without this, a person
+ * who opens a task during an answer would miss its beginning, and a crash of the engine would lose it. `file` preserves the data across
+ * restarts.
  */
 export function createPartialAnswers(client: Pick<EngineClient, "call">, file: Pick<JsonFile<PartialAnswers>, "load" | "save">) {
   const open = new Map<string, Open>(Object.entries(file.load() ?? {}));
@@ -23,7 +24,7 @@ export function createPartialAnswers(client: Pick<EngineClient, "call">, file: P
     file.save(Object.fromEntries(open));
   }
   return {
-    /** Writes down what there is, if it has changed. */
+    /** Saves immediately if there are unsaved changes. */
     save: () => void (timer && save()),
     follow({ type, directory, properties }: EngineEvent) {
       if (/^message\.part\.|^session\.idle$/.test(type)) timer ??= setTimeout(save, SAVE_DELAY).unref();
@@ -42,7 +43,7 @@ export function createPartialAnswers(client: Pick<EngineClient, "call">, file: P
         for (const [id, { part }] of open) if (part.sessionID === properties.sessionID) open.delete(id);
       }
     },
-    /** Adds them to a task's messages as the engine gave them. */
+    /** Inserts the unfinished texts into a task's messages from the engine. */
     addTo(messages: unknown) {
       if (!open.size || !Array.isArray(messages)) return;
       for (const part of messages.flatMap((message: { parts?: { id?: unknown; text?: unknown }[] }) => message?.parts ?? [])) {
@@ -50,7 +51,7 @@ export function createPartialAnswers(client: Pick<EngineClient, "call">, file: P
         if (text && part.text === "") part.text = text;
       }
     },
-    /** Gives a new engine what the one before it had not written down: the person saw it, and the agent goes on from there. */
+    /** Stores the unfinished parts of the previous run in a new engine, so that the agent continues from what the person saw. */
     async restore() {
       const left = [...open.entries()];
       const end = Date.now();
@@ -67,7 +68,7 @@ export function createPartialAnswers(client: Pick<EngineClient, "call">, file: P
   };
 }
 
-/** The half answers of an earlier run, as far as they can be read. */
+/** Validates the stored data and drops invalid entries. */
 export const understandLiveTexts = (stored: unknown): PartialAnswers | null =>
   isRecord(stored)
     ? (Object.fromEntries(

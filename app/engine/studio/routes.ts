@@ -1,6 +1,6 @@
 import { isInsideFolder } from "../../common/inside-folder.ts";
 
-/** Which engine calls the studio may make: only these routes, with only these query parameters. */
+/** Allowlist for the studio's requests to the engine: routes and query parameters. */
 
 const ROUTES: readonly [method: string, path: RegExp][] = [
   "GET /session",
@@ -35,13 +35,13 @@ const SENDABLE = ["string", "number", "boolean"];
 export type EngineRequest = {
   method: string;
   path: string;
-  /** The query with its `?`, or nothing. */
+  /** The query with its `?`, or "". */
   search: string;
-  /** The folder that the call works in, exactly as the studio named it. */
+  /** Folder of the request, exactly as the studio wrote it. */
   directory?: string;
 };
 
-/** The engine request for a call of the studio; null when the call may not be made. */
+/** Returns the engine request for a call of the studio, or null if it isn't allowed. */
 export function engineRequest(
   method: unknown,
   path: unknown,

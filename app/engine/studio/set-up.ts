@@ -1,4 +1,4 @@
-/** Puts the studio's way to the coding engine together: its calls, and the events that it follows. */
+/** Connects the studio to the coding engine: its requests and the events that it gets. */
 import { join } from "node:path";
 import { app } from "electron";
 import { type EngineEvent, STUDIO_EVENTS, type StudioEvent } from "../../bridge/engine-events.ts";
@@ -13,11 +13,11 @@ import { createPartialAnswers, understandLiveTexts } from "./partial-answers.ts"
 type Collaborators = {
   windows: Pick<Windows, "notifyStudios">;
   engine: LocalEngine;
-  /** Which folders the person allowed. */
+  /** Rules for the folders that the person allowed. */
   folders: () => FolderRules;
 };
 
-/** Makes the one engine bridge of the application. Called before anything can start the engine. */
+/** Creates the application's engine bridge. Call this before anything can start the engine. */
 export function setUpEngineBridge({ windows, engine, folders }: Collaborators): EngineBridge {
   const liveTexts = createPartialAnswers(
     engine.client,
@@ -54,7 +54,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators): 
   const bridge = createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo, names, storageProblem });
   let ready: Promise<unknown> | undefined;
   return {
-    /** After a crash only the engine may know of the last tasks: it runs from the pages' first question on. */
+    /** After a crash only the engine may know the latest tasks, so the first request of a page starts it. */
     async call(request) {
       if (engine.brokeOff) {
         ready ??= engine.startForStudio(null);

@@ -13,17 +13,17 @@ test.each([
   [formatRupees, 12_345_600, "₹1,23,456"],
 ])("%o(%d) is %s", (format, value, text) => expect(format(value)).toBe(text));
 
-test("an age is told in its largest whole unit", () => {
+test("formatTimeAgo uses the largest whole unit", () => {
   const ages = [-5, 59, 60, 61 * 60, 86_399, 30 * 86_400].map((seconds) => formatTimeAgo(new Date(Date.now() - seconds * 1000)));
   expect(ages).toEqual(["just now", "just now", "1m ago", "1h ago", "23h ago", "30d ago"]);
 });
 
-test("an agent keeps its colours", () => {
+test("an agent's colours are derived from its name", () => {
   expect([nameHue("a"), nameHue("")]).toEqual([97, 0]);
   expect(agentGradient("")).toEqual({ from: "oklch(52% 0.16 0)", to: "oklch(38% 0.13 40)" });
 });
 
-test("a format is found where its word stands by itself, in the order typed", () => {
+test("a format is found as a whole word, in typing order", () => {
   const doc = { id: "document", noun: "Doc", plural: "Docs", icon: "fileText" } as const;
   const sheet = { id: "spreadsheet", noun: "Sheet", plural: "Sheets", icon: "gridNine" } as const;
   const places = (text: string, formats = [doc, sheet]) => formatMentionPositions(text, formats).map(({ position }) => position);
@@ -52,7 +52,7 @@ test.each([
   expect(detectDesktopDownload(agent, touches)?.platform).toBe(platform);
 });
 
-test("a message one character too long is told its length and what to do", () => {
+test("the error for a message that is too long contains its length and a suggestion", () => {
   expect(messageTooLongError("a".repeat(200_000))).toBe(null);
   expect(messageTooLongError("a".repeat(200_001))).toMatch(/^This message is too long to send: 200,001 characters, .* 200,000\./);
 });

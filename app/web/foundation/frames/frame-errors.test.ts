@@ -9,7 +9,7 @@ function report(report: unknown, { source = frame as unknown, origin = "null", t
   return { taken, told: sink.mock.calls[0] };
 }
 
-test("a sandboxed frame's report is taken, with every text cut and every odd value replaced", () => {
+test("a frame's error report is accepted with truncated texts and defaults for invalid values", () => {
   const exception = { type: "", message: "m".repeat(2000), stack: "s" };
   expect(report({ failureSite: "a".repeat(300), severity: "critical", handled: "no", exception }).told).toEqual([
     `frame:${"a".repeat(250)}`,

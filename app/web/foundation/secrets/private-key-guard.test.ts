@@ -6,7 +6,7 @@ const marker = (edge: string, type = "OPENSSH") => `-----${edge} ${type} PRIVATE
 const marked = (body: string, type?: string) => `${marker("BEGIN", type)}\n${body}\n${marker("END", type)}`;
 const lines = (characters: string) => (characters.match(/.{1,70}/g) ?? []).join("\n");
 
-/** An unprotected OpenSSH key's Base64 text, of a length that needs no "=" at its end. */
+/** Returns the Base64 text of an unencrypted OpenSSH key. Its length needs no "=" padding. */
 function keyBody(fill: string): string {
   const number = (value: number) => String.fromCharCode(0, 0, value >> 8, value & 255);
   const text = (value: string) => number(value.length) + value;
@@ -32,7 +32,7 @@ function desktop() {
   return { saved, saveKey, list: async () => [] };
 }
 
-test("a bare key is known in lines, in one line, and with its lines joined by spaces", () => {
+test("a key without BEGIN and END lines is detected in several lines, in one line, and with spaces instead of line breaks", () => {
   for (const text of [lines(first), first, lines(first).replaceAll("\n", " ")])
     expect(containsPrivateKey(`key: ${text}`)).toBe(true);
   expect(containsPrivateKey("b3BlbnNzaC1rZXktdjEA is how each of them begins ".repeat(9))).toBe(false);
@@ -68,7 +68,7 @@ test.each([
   const remote = desktop();
   expect(await guardPrivateKey(text, remote)).toEqual({ ok: true, text: sent });
   expect(remote.saved.map((key) => key.replace(/-----.*-----|\s/g, ""))).toEqual(bodies);
-  // What the desktop reads the server from must not hold the keys again.
+  // The desktop application guesses the server from this context, which must not contain the keys again.
   for (const [, context] of remote.saveKey.mock.calls) expect(containsPrivateKey(context)).toBe(false);
 });
 
@@ -86,7 +86,7 @@ test.each([
   expect(remote.saved).toEqual([marked(lines(first), "RSA")]);
 });
 
-test("a bare key is saved as a key file", async () => {
+test("a key without BEGIN and END lines is saved as a complete key file", async () => {
   const remote = desktop();
   await guardPrivateKey(first, remote);
   expect(remote.saved).toEqual([marked(lines(first))]);
@@ -104,7 +104,7 @@ test.each([
   expect(remote.saved).toEqual([]);
 });
 
-test("without the desktop application, and when it can't save the key, nothing may be sent", async () => {
+test("a message with a key is blocked without the desktop application, and if the key can't be saved", async () => {
   expect(await guardPrivateKey(marked(first), undefined)).toEqual({
     ok: false,
     error: expect.stringMatching(/must never be sent/),

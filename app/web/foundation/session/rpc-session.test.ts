@@ -20,7 +20,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A server that breaks each session after `lives` and answers pings with `ping`. */
+/** Creates a connection whose sessions break after `lives()` ms and answer pings with `ping`. */
 function serve(lives: () => number, ping: () => Promise<unknown>) {
   const opened: number[] = [];
   const begin = Date.now();
@@ -38,12 +38,12 @@ function serve(lives: () => number, ping: () => Promise<unknown>) {
     };
     return { stub };
   });
-  // Its first use opens it.
+  // The first call to `get` connects.
   connection.get();
   return { connection, opened };
 }
 
-test("sessions that break at once are opened 1, 2, 4, 8 and then 10 seconds apart; one that lived is replaced at once", async () => {
+test("reconnects after 1, 2, 4, 8 and then 10 seconds if sessions break early, and immediately if a session lasted longer", async () => {
   let life = 0;
   const { connection, opened } = serve(
     () => life,
@@ -59,7 +59,7 @@ test("sessions that break at once are opened 1, 2, 4, 8 and then 10 seconds apar
   expect(opened.slice(6)).toEqual([35, 95, 96]);
 });
 
-test("a server that hangs is told within seconds and replaced at the next ping; it is back with the first answer", async () => {
+test("a server that hangs counts as disconnected within seconds, is replaced at the next ping, and is connected again after its first response", async () => {
   let answer: () => Promise<unknown> = () => Promise.resolve();
   const { connection, opened } = serve(
     () => Number.POSITIVE_INFINITY,

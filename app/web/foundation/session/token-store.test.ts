@@ -29,7 +29,7 @@ test.each([
   expect(kept()).toEqual(expected);
 });
 
-test("signing in or out while the shell is still being asked is what counts", async () => {
+test("a sign-in or sign-out during the migration takes precedence", async () => {
   const signedIn = setUp("old", null);
   const asked = signedIn.store.migrateSessionToken();
   signedIn.store.setSessionToken("new");

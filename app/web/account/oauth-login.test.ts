@@ -9,7 +9,7 @@ const lost = () => Promise.reject(new Error("RPC session was closed"));
 
 type Case = {
   wait?: () => Promise<string>;
-  /** What redeeming gives, by the seconds since the start. */
+  /** Result of `redeem` by the number of seconds since the start. */
   redeem?: (second: number) => Promise<string | null>;
   closedAfter?: number;
   inSystemBrowser?: boolean;

@@ -5,7 +5,7 @@ import { payInWindow } from "./payment-window.ts";
 type Options = { handler: (payment: object) => void; modal: { ondismiss: () => void } };
 type Provider = Options & { fail: (failure: object) => void; show: (shown: boolean) => void };
 
-/** Lets the person do something in the provider's window, and gives how the purchase ended. */
+/** Simulates actions in the provider's window and returns the result of the purchase. */
 async function pay(act: (provider: Provider) => void, confirm = async (): Promise<CheckoutResult> => ({ state: "applied" })) {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -32,7 +32,7 @@ async function pay(act: (provider: Provider) => void, confirm = async (): Promis
   const told = [await result, ...onLate.mock.calls.flat()];
   return told.length === 1 ? told[0] : told;
 }
-/** Rejects this often before it answers. */
+/** Rejects `count` times with a lost connection, then resolves. */
 const afterLosses = (count: number) => async (): Promise<CheckoutResult> => {
   if (count-- > 0) throw new Error("Attempted to use RPC stub after it has been disposed.");
   return { state: "applied" };

@@ -15,7 +15,7 @@ const drive = {
 };
 const types = connectionTypes([drive, { id: "empty", description: { displayName: "Empty" }, supportedResources: [] }], "Velmo");
 
-test("entries are grouped by service, and found by words or by an address", () => {
+test("types are grouped by service, and found by words or by a URL", () => {
   expect(groupTypes(types).map(({ label, types }) => [label, types.length])).toEqual([
     ["AI Model", 1],
     ["Agent", 1],

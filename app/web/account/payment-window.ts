@@ -61,7 +61,7 @@ export async function insist(ask: () => PromiseLike<CheckoutResult>): Promise<Ch
     try {
       return await ask();
     } catch (error) {
-      console.warn("The server doesn't say what came of a payment:", error);
+      console.warn("Failed to load the payment result:", error);
       if (!isConnectionError(error) || Date.now() > patience) return null;
       await new Promise((again) => setTimeout(again, 1_000));
     }

@@ -103,7 +103,7 @@ test("discarding an app removes its card, and leaves the cards of other apps", (
   const both = [...makes(0, 7), accepted, ...makes(4, 8)];
   expect(shown(both).map(({ brimloId }) => brimloId)).toEqual([7, 8]);
   expect(shown([...both, discarded]).map(({ brimloId }) => brimloId)).toEqual([7]);
-  // Undoing the acceptance proposes the same app again, which is then discarded.
+  // Undoing the acceptance makes the same app pending again. Then it is discarded.
   expect(shown([...makes(0, 7), accepted, ...makes(4, 7, ada), discarded])).toEqual([]);
 });
 

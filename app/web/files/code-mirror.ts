@@ -56,7 +56,7 @@ export function createEditor({ parent, path, text, memory, onChange, onSave }: O
   languageForFileName(baseName(path))?.then(
     (loaded) => view.dispatch({ effects: language.reconfigure(loaded) }),
     // Ignore errors: the file can be edited without syntax highlighting.
-    (error) => console.error("The editor has no colours for this file:", error),
+    (error) => console.error("Failed to load syntax highlighting:", error),
   );
   return {
     /** Replaces the text after an external change. Only the differing part is replaced, which preserves the cursor position. */

@@ -133,7 +133,7 @@ function FileTab(props: { file: OpenFile; view: OpenFilesView; selected: boolean
   useEffect(() => {
     if (selected || isQuestion) place.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }, [selected, isQuestion, dirty]);
-  /** The question replaces the tab's buttons, so move the focus to the last button: "Cancel" or "Close". */
+  /** Replaces the tab's buttons with the question, or back, and moves the focus to the last button: "Keep" or the close button. */
   function ask(asks: boolean) {
     setAsking(asks);
     focusIfLost(() => place.current?.querySelector<HTMLElement>("button:last-of-type"));

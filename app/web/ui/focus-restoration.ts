@@ -190,7 +190,7 @@ export function returnFocus(event: Event): void {
     // Skip items of menus that are closing, although they are still visible.
     if (!element.isConnected || element.closest("[role=menu]")) continue;
     element.focus({ preventScroll: true });
-    // The element can't have the focus, for example because its row is being deleted. If it is inert, it keeps its turn.
+    // Skip elements that can't be focused, such as a row that is being deleted. Inert elements aren't skipped.
     if (document.activeElement !== element && !element.closest("[inert]")) continue;
     // The confirmed action may remove this element, so watch it like the control of a key press.
     if (pressed) pressed = placeOf(element);

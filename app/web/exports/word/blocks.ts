@@ -45,7 +45,7 @@ export type Place = {
   formatting: RunFormatting;
   align?: string;
   isRightToLeft?: boolean;
-  /** Numbers are aligned right, because the table's columns run from right to left. */
+  /** Text without a direction, such as numbers, runs from right to left, like the columns of the surrounding table. */
   isTurned?: boolean;
   /** Background colour of the whole block. */
   shade?: string | null;

@@ -50,7 +50,7 @@ export const keptTask = (account: string) => read(keyOf(account));
 export function keepTask(account: string, { text, files, chosen }: KeptTask) {
   const key = keyOf(account);
   if (!keepDraft(key, [text], files, { chosen, at: Date.now() }))
-    noteEnd(key).catch((error) => console.warn("A crash now may bring back words that were sent:", error));
+    noteEnd(key).catch((error) => console.warn("Failed to record a deleted draft, which may reappear after a crash:", error));
 }
 
 const answerOf = <T>(request: IDBRequest<T>) =>
@@ -87,7 +87,7 @@ let isNewWindow = nameBefore === null;
 export async function leftTask(account: string): Promise<{ task: KeptTask; others: number; goOn: () => void } | null> {
   if (!isNewWindow) return null;
   isNewWindow = false;
-  await removeEnded().catch((error) => console.warn("Words that were sent may come back:", error));
+  await removeEnded().catch((error) => console.warn("Failed to remove deleted drafts, which may reappear:", error));
   const { held = [], pending = [] } = await navigator.locks.query();
   const open = new Set([...held, ...pending].map(({ name }) => name));
   const start = keyOf(account, "");

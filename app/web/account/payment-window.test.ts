@@ -66,7 +66,7 @@ test.each<[string, Parameters<typeof pay>, CheckoutResult | CheckoutResult[]]>([
     { state: "applied" },
   ],
   [
-    "gone without a word",
+    "removed without an event",
     [
       ({ show }) => {
         show(true);
@@ -75,17 +75,17 @@ test.each<[string, Parameters<typeof pay>, CheckoutResult | CheckoutResult[]]>([
     ],
     { state: "cancelled" },
   ],
-  ["never there", [() => {}], NOT_OPENED],
-  ["there late, and paid", [({ handler }) => setTimeout(handler, 30_000, {})], [NOT_OPENED, { state: "applied" }]],
-  ["there late, and closed", [({ modal }) => setTimeout(modal.ondismiss, 30_000)], NOT_OPENED],
+  ["never opened", [() => {}], NOT_OPENED],
+  ["opened after the timeout, and paid", [({ handler }) => setTimeout(handler, 30_000, {})], [NOT_OPENED, { state: "applied" }]],
+  ["opened after the timeout, and closed", [({ modal }) => setTimeout(modal.ondismiss, 30_000)], NOT_OPENED],
   [
-    "paid, and the server can't say what came of it",
+    "paid, but the server returns an error",
     [({ handler }) => handler({}), () => Promise.reject(new Error("Ask again later."))],
     { state: "processing", message: RECEIVED },
   ],
   ["paid while the connection is lost", [({ handler }) => handler({}), afterLosses(9)], { state: "applied" }],
   [
-    "paid before the connection is lost for good",
+    "paid before the connection is lost permanently",
     [({ handler }) => handler({}), afterLosses(Number.POSITIVE_INFINITY)],
     { state: "processing", message: RECEIVED },
   ],

@@ -74,7 +74,7 @@ test.each([
   [named("RangeError", "WebAssembly.Memory(): could not allocate memory"), PASSWORD_OUT_OF_MEMORY_MESSAGE],
   [new Error("SQLITE_BUSY: database is locked"), "Login failed"],
   [{ odd: true }, "Login failed"],
-])("%s is told as %j", (error, sentence) => {
+])("%s is shown as %j", (error, sentence) => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   expect(authErrorMessage(error, "Login failed")).toBe(sentence);
   expect(warn).toHaveBeenCalledTimes(error instanceof Error && sentence === "Login failed" ? 1 : 0);

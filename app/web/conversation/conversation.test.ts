@@ -38,7 +38,7 @@ test.each([
     [call("writeFile", { filename: "a" }), call("writeFile", { filename: "b" }, { output: "Deleted b." })],
     "Wrote 1 file, deleted 1 file",
   ],
-])("steps %# are told as %j", (steps, label) => expect(groupToolCalls(steps, [])?.label).toBe(label));
+])("tool calls %# have the label %j", (steps, label) => expect(groupToolCalls(steps, [])?.label).toBe(label));
 
 test("the label of running tool calls names their target, or counts several", () => {
   const running = (toolName: string, target?: string) => ({

@@ -11,7 +11,7 @@ test.each([
   ["site", []],
   ["document", ["Word (.docx)"]],
   ["building", ["AutoCAD drawing (.dxf)", "IFC model for BIM (.ifc)", "Duzuve scene (.json)"]],
-])("an app of the kind %s can be exported as what its programs open", (id, more) => {
+])("export formats of a %s app", (id, more) => {
   expect(itemsFor(id).map(({ label }) => label)).toEqual([...EVERYWHERE, ...more]);
 });
 

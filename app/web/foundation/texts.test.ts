@@ -48,7 +48,7 @@ test.each([
   ["Mozilla/5.0 (Windows NT 10.0; Win64; x64)", 10, "windows"],
   ["Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X)", 5, undefined],
   ["Mozilla/5.0 (X11; Linux x86_64)", 0, undefined],
-])("%s with %d touch points downloads for %s", (agent, touches, platform) => {
+])("%s with %d touch points gets the installer for %s", (agent, touches, platform) => {
   expect(detectDesktopDownload(agent, touches)?.platform).toBe(platform);
 });
 
@@ -59,8 +59,8 @@ test("the error for a message that is too long contains its length and a suggest
 
 const marker = (edge: string) => `-----${edge} OPENSSH PRIVATE KEY-----`;
 test.each([
-  ["a marker line", `${marker("BEGIN")}\nabc\n${marker("END")}`, true],
+  ["a BEGIN line", `${marker("BEGIN")}\nabc\n${marker("END")}`, true],
   ["a PuTTY file", "PuTTY-User-Key-File-3: ssh-ed25519", true],
-  ["a bare key", `b3BlbnNzaC1rZXktdjEA${"A".repeat(120)}`, true],
-  ["a mention", "Where do I put my PRIVATE KEY?", false],
-])("a text with %s holds a private key: %#", (_name, text, answer) => expect(containsPrivateKey(text)).toBe(answer));
+  ["a key without BEGIN and END lines", `b3BlbnNzaC1rZXktdjEA${"A".repeat(120)}`, true],
+  ["the words", "Where do I put my PRIVATE KEY?", false],
+])("private key detection in a text with %s: %#", (_name, text, answer) => expect(containsPrivateKey(text)).toBe(answer));

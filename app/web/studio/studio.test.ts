@@ -143,7 +143,7 @@ test.each([
   ["Templates", "tem", 24, [0, 1, 2]],
   ["Go to settings", "set", 18, [6, 7, 8]],
   ["New workspace", "ws", 0, [2, 8]],
-])("%s answers to %s", (text, query, score, indices) => expect(fuzzyScore(text, query)).toEqual({ score, indices }));
+])("fuzzy score of %s for %s", (text, query, score, indices) => expect(fuzzyScore(text, query)).toEqual({ score, indices }));
 
 test("the palette finds actions with a fuzzy search and messages by whole words", () => {
   const at = (day: number) => new Date(2026, 0, day);
@@ -227,7 +227,7 @@ test.each([
   [new Error("open ENOENT"), "Later."],
   ["x".repeat(301), "Later."],
   [{ message: "no error" }, "Later."],
-])("%s is told as a sentence", (error, text) => expect(friendlyErrorMessage(error, "Later.")).toBe(text));
+])("%s has a readable message", (error, text) => expect(friendlyErrorMessage(error, "Later.")).toBe(text));
 
 test("run durations have a short format", () => {
   const lengths = [-1, 0.4, 59.4, 90, 3_599, 11_100].map((seconds) => runDuration({ startedAt: 0, endedAt: seconds * 1_000 }));

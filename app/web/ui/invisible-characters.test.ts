@@ -26,7 +26,9 @@ test.each<[string, (string | number)[], Reading?]>([
   // Visible characters stay unchanged.
   ["echo 👩‍👩‍👧 ❤️ 1️⃣ می‌روم é", ["echo 👩‍👩‍👧 ❤️ 1️⃣ می‌روم é"]],
   ["It costs 40\u00a0€\u200b.", ["It costs 40\u00a0€[zero-width space]."], "words"],
-])("%j is shown whole", (text, lines, reading) => expect(seen(text, reading)).toEqual(lines));
+])("%j is shown with visible names for invisible characters", (text, lines, reading) =>
+  expect(seen(text, reading)).toEqual(lines),
+);
 
 test("words may contain line breaks, names in code may not", () => {
   expect(visiblePieces("One\r\nTwo\n\n3", "words").some((piece) => piece.unseen)).toBe(false);
@@ -34,17 +36,17 @@ test("words may contain line breaks, names in code may not", () => {
 });
 
 test.each([
-  ["a changed line of a Windows file", " a\r|-b\r|+c\r| </html>", " a|-b|+c| </html>"],
-  ["a new line in one", " a\r|+b\r| c\r", " a|+b| c"],
+  ["a changed line of a CRLF file", " a\r|-b\r|+c\r| </html>", " a|-b|+c| </html>"],
+  ["a new line in a CRLF file", " a\r|+b\r| c\r", " a|+b| c"],
   ["a new file", "+a\r|+b\r", "+a|+b"],
   [
-    "its last line, which has no end",
+    "a last line without a line ending",
     " a\r|-b\r|-c|\\ No newline|+d\r|+e|\\ No newline",
     " a|-b|-c|\\ No newline|+d|+e|\\ No newline",
   ],
-  ["a line that loses its end", " a\r|-b\r|+b", " a|-b\r|+b"],
-  ["a line of Windows in another file", " a|+b\r| c", " a|+b\r| c"],
-])("the line ends that %s keeps are no part of the change", (_what, patch, shown) => {
+  ["a line that changes from CRLF to LF", " a\r|-b\r|+b", " a|-b\r|+b"],
+  ["a CRLF line in an LF file", " a|+b\r| c", " a|+b\r| c"],
+])("hides unchanged line endings: %s", (_what, patch, shown) => {
   const rows = withoutKeptEnds(parsePatchText(`@@ line 1 @@\n${patch.replaceAll("|", "\n")}`)).flat();
   expect(rows.map(({ text }) => text).join("|")).toBe(shown);
 });

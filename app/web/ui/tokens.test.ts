@@ -14,14 +14,11 @@ function luminance(color: string): number {
   return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!;
 }
 
-test.each(["ink", "ink-soft", "ink-faint", "link", "good", "warn", "bad", "live"])(
-  "%s has enough contrast on every surface",
-  (text) => {
-    for (const surface of ["ground", "sunken", "surface", "raised", "tint"]) {
-      for (const theme of [0, 1]) {
-        const [darker, lighter] = [luminance(colors(text)[theme]!), luminance(colors(surface)[theme]!)].sort((a, b) => a - b);
-        expect((lighter! + 0.05) / (darker! + 0.05), `on ${surface}`).toBeGreaterThanOrEqual(4.5);
-      }
+test.each(["ink", "ink-soft", "ink-faint", "link", "good", "warn", "bad", "live"])("%s is readable on every surface", (text) => {
+  for (const surface of ["ground", "sunken", "surface", "raised", "tint"]) {
+    for (const theme of [0, 1]) {
+      const [darker, lighter] = [luminance(colors(text)[theme]!), luminance(colors(surface)[theme]!)].sort((a, b) => a - b);
+      expect((lighter! + 0.05) / (darker! + 0.05), `on ${surface}`).toBeGreaterThanOrEqual(4.5);
     }
-  },
-);
+  }
+});

@@ -30,7 +30,7 @@ test.each([
   ["another window", {}, { source: {} }],
   ["another kind of message", {}, { type: "handshake" }],
   ["a list", [], {}],
-])("%s is not taken for a report", (_what, body, from) => {
+])("%s is not accepted as a report", (_what, body, from) => {
   expect(report(body, from)).toEqual({ taken: false, told: undefined });
 });
 
@@ -46,6 +46,6 @@ test.each([
     }),
     { type: "Error", message: "half" },
   ], // prettier-ignore
-])("what was thrown becomes a small record: %#", (value, record) => {
+])("serializes thrown value %#", (value, record) => {
   expect(serializeThrownValue(value)).toEqual(record);
 });

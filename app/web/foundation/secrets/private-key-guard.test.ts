@@ -40,26 +40,31 @@ test("a key without BEGIN and END lines is detected in several lines, in one lin
 
 test.each([
   [
-    "a marked key",
+    "a key with BEGIN and END lines",
     `on root@host:\n${marked(lines(first))}\nthanks`,
     'on root@host:\n[SSH_KEY_SAVED: alias="server-1"]\nthanks',
     [first],
   ],
   [
-    "two",
+    "two keys",
     `${marked(first, "RSA")} and ${marked(second)}`,
     '[SSH_KEY_SAVED: alias="server-1"] and [SSH_KEY_SAVED: alias="server-2"]',
     [first, second],
   ],
-  ["a bare key with words after it", `${first} for server web`, '[SSH_KEY_SAVED: alias="server-1"] for server web', [first]],
   [
-    "a marked and a bare key",
+    "a key without BEGIN and END lines, followed by text",
+    `${first} for server web`,
+    '[SSH_KEY_SAVED: alias="server-1"] for server web',
+    [first],
+  ],
+  [
+    "one key with and one without BEGIN and END lines",
     `${marked(first)}\n${lines(second)}`,
     '[SSH_KEY_SAVED: alias="server-1"]\n[SSH_KEY_SAVED: alias="server-2"]',
     [first, second],
   ],
   [
-    "two bare keys",
+    "two keys without BEGIN and END lines",
     `${lines(first)}\n${lines(second)}`,
     '[SSH_KEY_SAVED: alias="server-1"]\n[SSH_KEY_SAVED: alias="server-2"]',
     [first, second],
@@ -74,9 +79,12 @@ test.each([
 
 test.each([
   ["dashes", (key: string) => key.replaceAll("-----", "—–")],
-  ["hyphens that don't break, and spaces like them", (key: string) => key.replaceAll("-", "\u2011").replaceAll(" ", "\u00a0")],
-  ["a row of no-break spaces", (key: string) => key.replaceAll("-", "\u00a0")],
-])("a key whose hyphens became %s is saved as it was", async (_name, change) => {
+  [
+    "non-breaking hyphens, and its spaces non-breaking spaces",
+    (key: string) => key.replaceAll("-", "\u2011").replaceAll(" ", "\u00a0"),
+  ],
+  ["non-breaking spaces", (key: string) => key.replaceAll("-", "\u00a0")],
+])("a key whose hyphens became %s is saved in its original form", async (_name, change) => {
   const remote = desktop();
   const text = change(marked(lines(first), "RSA"));
   expect(await guardPrivateKey(`for web:\n${text}\nthanks`, remote)).toEqual({
@@ -93,12 +101,12 @@ test("a key without BEGIN and END lines is saved as a complete key file", async 
 });
 
 test.each([
-  ["a PuTTY key beside a good one", `PuTTY-User-Key-File-3: ssh-ed25519\n${marked(first)}`, /PuTTY key \(\.ppk\)/],
-  ["no end", `${marker("BEGIN")}\n${first}`, /looks cut off/],
-  ["a second one without its end", `${marked(first)}\n${marker("BEGIN")}\n${second}`, /looks cut off/],
-  ["a first one without its end", `${marker("BEGIN")}\n${first.slice(0, 90)}\n${marked(second)}`, /looks cut off/],
-  ["the end of another type", `${marker("BEGIN")}\n${first}\n${marker("END", "RSA")}`, /looks cut off/],
-])("%s: refused before anything is saved", async (_name, text, sentence) => {
+  ["a PuTTY key and a valid key", `PuTTY-User-Key-File-3: ssh-ed25519\n${marked(first)}`, /PuTTY key \(\.ppk\)/],
+  ["no END line", `${marker("BEGIN")}\n${first}`, /looks cut off/],
+  ["a second key without an END line", `${marked(first)}\n${marker("BEGIN")}\n${second}`, /looks cut off/],
+  ["a first key without an END line", `${marker("BEGIN")}\n${first.slice(0, 90)}\n${marked(second)}`, /looks cut off/],
+  ["an END line of another type", `${marker("BEGIN")}\n${first}\n${marker("END", "RSA")}`, /looks cut off/],
+])("%s: the message is blocked before any key is saved", async (_name, text, sentence) => {
   const remote = desktop();
   expect(await guardPrivateKey(text, remote)).toEqual({ ok: false, error: expect.stringMatching(sentence) });
   expect(remote.saved).toEqual([]);

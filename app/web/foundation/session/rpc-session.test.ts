@@ -6,7 +6,7 @@ test.each([
   ["", "http:", "localhost:5173", "ws://localhost:8787/api"],
   [" velmo.example ", "velmo:", "app", "wss://velmo.example/api"],
   ["127.0.0.1:47390", "velmo:", "app", "ws://127.0.0.1:47390/api"],
-])("built for %j and shown by %s//%s it talks to %s", (host, protocol, page, address) => {
+])("a build for host %j on the page %s//%s connects to %s", (host, protocol, page, address) => {
   expect(sessionAddress(host, { protocol, host: page, hostname: page.split(":")[0]! })).toBe(address);
 });
 

@@ -131,8 +131,8 @@ export function useNewTaskDraft(now: Around): NewTaskDraft {
 }
 
 /**
- * Restores the draft of a closed window when a new window opens. Returns the path of the page where it was written, or null if there is
- * nothing to restore.
+ * Restores the draft of a closed window when a new window opens. Returns the path of the page where it was written. Null if nothing was
+ * restored or that page no longer exists.
  */
 export async function goOnWithLeftTask(): Promise<string | null> {
   const before = inHand;

@@ -9,10 +9,10 @@ import type { FormSubmit } from "./use-form-submit.ts";
 
 export const EMPTY_FIELDS = { username: "", email: "", password: "", repeat: "" };
 export type AccountFields = typeof EMPTY_FIELDS;
-/** What differs between the places where people sign in. */
+/** Texts that differ between the pages with a sign-in form. */
 export type AccountFormWords = {
   submit: string;
-  /** The same while it works, unless given. */
+  /** Label of the submit button while submitting. Default: the same as `submit`. */
   busy?: string;
   usernamePlaceholder?: string;
   passwordPlaceholder?: string;
@@ -25,11 +25,11 @@ type Props = {
   onChange: (next: Partial<AccountFields>) => void;
   task: FormSubmit;
   onSubmit: () => void;
-  /** Missing where a forgotten password can't be replaced. */
+  /** Undefined if the server can't reset passwords. */
   onForgot?: () => void;
 };
 
-/** The one form in which people sign in or up with a password. Its host does the work, and says what follows. */
+/** Form for signing in or up with a password. The parent component sends the request and handles the result. */
 export function PasswordForm({ isSignUp = false, words, fields, onChange, task, onSubmit, onForgot }: Props) {
   const { username, email, password, repeat } = fields;
   const { submit, busy = submit, passwordPlaceholder = "••••••••" } = words;
@@ -94,16 +94,16 @@ export function PasswordForm({ isSignUp = false, words, fields, onChange, task, 
   );
 }
 
-/** The same with the accounts that people have elsewhere, as far as the server takes either. */
+/** `PasswordForm` and the buttons of OAuth providers, depending on what the server offers. */
 export function AccountForm({
   or,
   onOutside,
   onForgot,
   ...form
 }: Props & {
-  /** Stands between the two. */
+  /** Text between the form and the OAuth buttons. */
   or: string;
-  /** Somebody is signed in with such an account. */
+  /** Called after a sign-in through an OAuth provider. */
   onOutside: (token: string) => void;
 }) {
   const { authVendors, passwordAuthEnabled, signupsEnabled, passwordResetEnabled } = useSignInSettings();
@@ -111,7 +111,7 @@ export function AccountForm({
   const showsPassword = passwordAuthEnabled && (!form.isSignUp || signupsEnabled);
   return (
     <>
-      {/* Another purpose is another form: its first field takes the focus. */}
+      {/* The key remounts the form when it switches between sign-in and sign-up, so that its first field gets the focus. */}
       {showsPassword && (
         <PasswordForm key={String(form.isSignUp)} {...form} onForgot={passwordResetEnabled ? onForgot : undefined} />
       )}

@@ -1,2 +1,2 @@
-// A module of its own, so that the hash's code is fetched with the first password and not before.
+// A separate module, so that the Argon2 code is only loaded when the first password is entered.
 export { argon2id } from "hash-wasm";

@@ -1,9 +1,9 @@
-/** The name in three scripts among small marks, mixed, one glyph each. */
+/** The product's name in three scripts, mixed with symbols. One character per glyph. */
 const GLYPHS = [..."v·βeв△λl#еμm·лοo*мv#βe△вl·οm*еo·лμ"];
 const TURN = Math.PI * (3 - Math.sqrt(5));
 const RADIUS = 74;
 
-/** Evenly over the half of a ball that faces the person: large and clear in the middle, small and faint at the rim. */
+/** Distributes the glyphs evenly on a hemisphere: large and clear in the centre, small and faint at the edge. */
 const SPHERE = GLYPHS.map((glyph, index) => {
   const near = 1 - (index + 0.5) / GLYPHS.length;
   const radius = RADIUS * Math.sqrt(1 - near * near);
@@ -11,7 +11,7 @@ const SPHERE = GLYPHS.map((glyph, index) => {
   return { glyph, id: `${glyph}${index}`, x, y, near, delay: ((index * 7) % GLYPHS.length) * -0.31 };
 });
 
-/** The sign-in dialog's picture; it says nothing that anybody needs. */
+/** Decorative image of the sign-in dialog. */
 export function AuthArt() {
   return (
     <div aria-hidden="true" className="auth-art">

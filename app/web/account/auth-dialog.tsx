@@ -60,13 +60,13 @@ const RESET_WORDS: CodeFormWords = {
 
 type Typed = [typeof EMPTY_FIELDS, Dispatch<SetStateAction<typeof EMPTY_FIELDS>>];
 
-/** Every way into an account: signing in and up, confirming an address, and a forgotten password. */
+/** Dialog for signing in, signing up, confirming an e-mail address, and resetting a password. */
 export function AuthDialog() {
   const { open, mode, closeAuth } = useAuthModal();
-  // Here, because what was typed outlives a closed dialog.
+  // Stored here, so that typed text survives closing the dialog.
   const typed = useState(EMPTY_FIELDS);
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  // It belongs to the page on which it was opened.
+  // Close the dialog after a navigation.
   useEffect(() => closeAuth, [path, closeAuth]);
   const way = mode && WAYS_IN[mode];
   const waiting = way ? waitsForSignIn() : null;
@@ -92,7 +92,7 @@ export function AuthDialog() {
   );
 }
 
-/** The forms depend on what the server offers. */
+/** The forms need the server's configuration. */
 function WhenConfigured({ typed }: { typed: Typed }) {
   const config = useServerConfig();
   const failed = useServerConfigFailed();
@@ -149,14 +149,14 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
     setMode(next);
   }
 
-  // Only entering a mode fills the field.
+  // Runs only when the mode changes, so that it doesn't overwrite typed text.
   useEffect(() => {
     if ((mode === "verify" || mode === "forgot") && pendingEmail) change({ email: pendingEmail });
     if (mode !== "forgot") setCodeSent(false);
   }, [mode, pendingEmail]);
 
   const spent = useRef("");
-  // A link is spent once, on whichever connection is there.
+  // Use the token of an e-mailed link only once, even if the connection changes.
   useEffect(() => {
     if (mode !== "verify" || !authToken || spent.current === authToken) return;
     spent.current = authToken;

@@ -4,9 +4,9 @@ import type { AuthMode } from "../foundation/search-params.ts";
 type State = {
   open: boolean;
   mode: AuthMode;
-  /** The address that a code was sent to. */
+  /** E-mail address that received a code. */
   pendingEmail: string;
-  /** What an e-mailed link carried. */
+  /** Token from an e-mailed link. */
   authToken: string;
   resetUsername: string;
 };
@@ -17,7 +17,7 @@ export type AuthModal = State & {
 };
 const ModalContext = createContext<AuthModal | null>(null);
 
-/** The sign-in dialog's state; null where the dialog can't open, which is wherever somebody is signed in. */
+/** State of the sign-in dialog. Null while signed in, when the dialog isn't available. */
 export const useMaybeAuthModal = () => useContext(ModalContext);
 export function useAuthModal(): AuthModal {
   const modal = useMaybeAuthModal();

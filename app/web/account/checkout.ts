@@ -8,15 +8,15 @@ import { addToast, type Toast } from "../ui/index.ts";
 import { insist, isPaymentShown, leaveToProvider, loadRazorpayCheckout, payInWindow } from "./payment-window.ts";
 
 type Options = {
-  /** Whether the person accepts the server's sentence about what they buy. */
+  /** Asks the person to accept the server's note about the purchase. */
   confirm?: (note: string, purchase: Purchase) => boolean | Promise<boolean>;
-  /** The purchase was told to have failed, and was paid after all. */
+  /** Called if a purchase succeeds after `buy` has reported a failure. */
   onLate?: (result: CheckoutResult) => void;
 };
 
 const askInBrowser = (note: string) => window.confirm(`${note}\n\nContinue?`);
 
-/** What came of a payment, as words for the person; one that they gave up has none. */
+/** Shows the result of a purchase as a toast. A cancelled purchase shows none. */
 export function tellPurchase({ state, message }: CheckoutResult, action?: Toast["action"]) {
   if (state === "cancelled" || !message) return;
   const variant = state === "applied" ? "success" : state === "failed" ? "error" : "info";
@@ -41,7 +41,7 @@ async function purchaseOf(api: AccountStub, purchase: Purchase, options: Options
   const end = leaveToProvider();
   const token = getSessionToken() ?? "";
   try {
-    // The connection on which the purchase began may be gone, and the page that began it as well.
+    // Authenticate again for each call: the original connection may be lost, and the page that started the purchase may be closed.
     const account = () => connection.get().stub.authenticate(token);
     const result = await payInWindow({
       Provider,
@@ -51,7 +51,7 @@ async function purchaseOf(api: AccountStub, purchase: Purchase, options: Options
       onLate,
     });
     if (result.state !== "cancelled" && result.state !== "failed") return result;
-    // The window may have been closed while the bank was at work.
+    // The window may have been closed while the bank was processing the payment, so ask the server for the result.
     const ended = await insist(() => account().endCheckout(started.orderId ?? started.subscriptionId ?? ""));
     if (!ended) return { state: "failed", message: "Check whether the purchase went through before you try again." };
     return ended.state === "cancelled" ? result : ended;
@@ -61,10 +61,7 @@ async function purchaseOf(api: AccountStub, purchase: Purchase, options: Options
   }
 }
 
-/**
- * The one way to buy something. `busy` is the key of the purchase that is going on, for the button that started it; `buy` never
- * rejects.
- */
+/** Starts purchases. `busy` is the key of the running purchase, which identifies the clicked button. `buy` never rejects. */
 export function useCheckout(api: AccountStub | null, options: Options = {}) {
   const [busy, setBusy] = useState<string | null>(null);
   const now = useRef(options);

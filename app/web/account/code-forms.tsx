@@ -16,7 +16,7 @@ import { type FormSubmit, useFormSubmit } from "./use-form-submit.ts";
 
 type OnToken = (token: string) => void | Promise<void>;
 
-/** A form that sends nothing until it is complete, and once. */
+/** Form that can only be submitted while `ready` is true. */
 export function Form({ ready, onSubmit, children }: { ready: boolean; onSubmit: () => void; children: ReactNode }) {
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -37,7 +37,7 @@ export function SubmitButton({ ready, busy, children }: { ready: boolean; busy: 
   );
 }
 
-/** What came of the form's work. */
+/** Messages about the result of the last submit. */
 export const TaskNotices = ({ task: { info, error } }: { task: FormSubmit }) => (
   <>
     {info && <Notice>{info}</Notice>}
@@ -76,7 +76,7 @@ export function EmailField({
   );
 }
 
-/** Six digits from an e-mail. */
+/** Input for a six-digit code from an e-mail. */
 export function CodeField({
   label,
   code,
@@ -148,11 +148,11 @@ export function NewPasswordFields({
   );
 }
 
-/** What a form that takes a code says in the place where it stands. */
+/** Texts that differ between the pages with a code form. */
 export type CodeFormWords = {
   code: string;
   submit: string;
-  /** The same while it works, unless given. */
+  /** Label of the submit button while submitting. Default: the same as `submit`. */
   busy?: string;
   resend: string;
   wrong: string;
@@ -160,17 +160,17 @@ export type CodeFormWords = {
 };
 type CodeFormProps = {
   words: CodeFormWords;
-  /** Where the code was sent. */
+  /** E-mail address that received the code. */
   email: string;
   stub: RootStub;
   task: FormSubmit;
   onSuccess: OnToken;
   onResend: () => void;
-  /** Stands above the code. */
+  /** Content above the code field. */
   children?: ReactNode;
 };
 
-/** Confirms an address with the code that was sent there. */
+/** Confirms an e-mail address with a code. */
 export function VerifyEmailCodeForm({ words, email, stub, task, onSuccess, onResend, children }: CodeFormProps) {
   const [code, setCode] = useState("");
   const ready = isAddress(email) && isWholeCode(code) && !task.busy;
@@ -195,7 +195,7 @@ export function VerifyEmailCodeForm({ words, email, stub, task, onSuccess, onRes
   );
 }
 
-/** Asks where the code for a new password is to be sent. */
+/** Asks for the e-mail address that receives the code for a password reset. */
 export function RequestCodeForm({
   email,
   onChange,
@@ -221,7 +221,7 @@ export function RequestCodeForm({
   );
 }
 
-/** A new password for somebody who got a code by e-mail. Whose it is, they say, or else the server by their address. */
+/** Sets a new password with a code from an e-mail. The username is entered, or the server finds it by the e-mail address. */
 export function ResetPasswordWithCodeForm({
   words,
   repeatLabel,
@@ -272,7 +272,7 @@ export function ResetPasswordWithCodeForm({
   );
 }
 
-/** A new password for somebody who opened the link in the e-mail. */
+/** Sets a new password with the token of an e-mailed link. */
 export function ResetPasswordWithLinkForm({
   linkToken,
   initialUsername,
@@ -327,7 +327,7 @@ export function ResetPasswordWithLinkForm({
   );
 }
 
-/** Takes a link's token out of the address bar, without a new history entry. */
+/** Removes the token from the URL without adding a history entry. */
 export function resetAddressToRoot(): void {
   window.history.replaceState(window.history.state, "", "/");
 }

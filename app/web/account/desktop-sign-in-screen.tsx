@@ -7,12 +7,12 @@ import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { Button, Notice, Wordmark } from "../ui/index.ts";
 import { useAuthModal } from "./auth-modal.tsx";
 
-/** The application while nobody is signed in: the dialog opens by itself, and can be opened again. */
+/** Screen of the desktop application while signed out. Opens the sign-in dialog automatically. */
 export function DesktopSignInScreen() {
   const { openAuth } = useAuthModal();
   const siteName = useSiteName();
   const { error } = useSessionAuth();
-  // Somebody whose saved sign-in could not be tried is probably still signed in: they read that first.
+  // Don't open the dialog if the stored token could not be checked: the person is probably still signed in and should read the error first.
   useEffect(() => {
     if (!error) openAuth("login");
   }, [error, openAuth]);

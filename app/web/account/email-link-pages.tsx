@@ -4,20 +4,22 @@ import { Notice, Spinner } from "../ui/index.ts";
 import { ResetPasswordWithLinkForm, resetAddressToRoot } from "./code-forms.tsx";
 import { authErrorMessage } from "./sign-in.ts";
 
-/** The tab that opened an e-mailed link stays signed out: the person goes on in the application. */
+/**
+ * Ends the session that an e-mailed link has created, so that the browser tab stays signed out. The person continues in the application.
+ */
 export async function endLinkSession(root: RootStub, token: string): Promise<void> {
   try {
     const account = (await root.authenticate(token)) as unknown as AccountStub;
     await Promise.resolve(account.logout()).catch(() => {});
     account[Symbol.dispose]();
   } catch {
-    // The link did its work; a session that can't be ended runs out by itself.
+    // Ignore errors: the link has worked, and the session expires on its own.
   }
 }
 
 const Column = ({ children }: { children: React.ReactNode }) => <div className="grid w-full max-w-sm gap-4">{children}</div>;
 
-/** Confirms the address of an e-mailed link, once for the page's life. */
+/** Confirms an e-mail address with the token of an e-mailed link. Sends the token only once. */
 export function ConfirmEmailPage({ linkToken, stub }: { linkToken: string; stub: RootStub }) {
   const [state, setState] = useState<"working" | "done" | { problem: string }>("working");
   const started = useRef(false);
@@ -58,7 +60,7 @@ export function ConfirmEmailPage({ linkToken, stub }: { linkToken: string; stub:
   );
 }
 
-/** Takes a new password for the account of an e-mailed link. */
+/** Sets a new password for the account of an e-mailed link. */
 export function PasswordResetPage({ linkToken, username, stub }: { linkToken: string; username: string; stub: RootStub }) {
   const [done, setDone] = useState(false);
   if (done) {

@@ -10,7 +10,7 @@ import { useFormSubmit } from "./use-form-submit.ts";
 
 const CHECK_EVERY = 5_000;
 
-/** Shows the application only once the person's e-mail address is confirmed: by code, by link, or somewhere else. */
+/** Shows the application only after the e-mail address is confirmed, with a code, a link, or on another device. */
 export function EmailVerificationGate({ children }: { children: ReactNode }) {
   const { authenticatedApi, currentUser, userFailed, logout } = useAuthenticatedApi();
   const email = currentUser?.email ?? null;
@@ -26,7 +26,7 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
     setVerified(true);
   }
 
-  // The link in the address is spent once.
+  // The token in the URL can be used only once.
   useEffect(() => {
     const query = new URLSearchParams(window.location.search);
     const link = query.get("auth") === "verify" && query.get("token");
@@ -49,7 +49,7 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
     const check = () =>
       authenticatedApi.isEmailVerified().then(
         (answer) => current && setVerified(answer),
-        // Better in than locked out by a fault of ours.
+        // Let the person in if the check fails: a server error must not lock them out.
         () => current && setVerified((before) => before ?? true),
       );
     void check();
@@ -64,7 +64,7 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
     };
   }, [authenticatedApi, isDone]);
 
-  // Without an address nobody could enter their code.
+  // Without the account's e-mail address, no code could be entered.
   if (verified || (userFailed && !currentUser)) return children;
   if (verified === null) return <WaitingScreen>Checking account…</WaitingScreen>;
 

@@ -1,4 +1,4 @@
-/** What a field's answer must be like, as the sentence to show under it; empty while the field is. */
+/** Returns a validation function. It returns the error message, or an empty string for a valid or empty text. */
 const rule = (fits: (text: string) => boolean, sentence: string) => (text: string) => (!text || fits(text) ? "" : sentence);
 
 export const usernameProblem = rule(
@@ -11,10 +11,10 @@ export const passwordProblem = rule((text) => text.length >= 8, "Must be at leas
 export const repeatProblem = (password: string, repeat: string) =>
   rule((text) => text === password, "Passwords do not match")(repeat);
 
-/** A new password given twice, and good. */
+/** Returns whether a new password and its repetition are valid. */
 export const newPasswordReady = (password: string, repeat: string) =>
   password !== "" && repeat !== "" && !passwordProblem(password) && !repeatProblem(password, repeat);
 
-/** A code keeps its six digits however it was pasted. */
+/** Returns the first six digits of a pasted code and ignores all other characters. */
 export const codeDigits = (text: string) => text.replace(/\D/g, "").slice(0, 6);
 export const isWholeCode = (code: string) => /^\d{6}$/.test(code.trim());

@@ -12,7 +12,7 @@ import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { addToast, Button, EmptyState, Users } from "../ui/index.ts";
 import { useAuthModal } from "./auth-modal.tsx";
 
-/** The page of `/invite/$token`: what the link leads to, and a button that joins. A link alone never makes anybody join. */
+/** Page of the route `/invite/$token`. Shows the invitation with a Join button. Opening the link never joins a team by itself. */
 export function InvitePage() {
   useDocumentTitle("Team invite");
   const { token } = useParams({ from: "/invite/$token" });
@@ -30,7 +30,7 @@ const forStrangers = defineQuery((root: RootStub, token: string) => root.describ
   everybodys: true,
 });
 
-/** Who invites the person, and to what. */
+/** Sentence that names the inviting person and the team. */
 const Inviter = ({ invitation: { name, invitedBy } }: { invitation: OrgInvitation }) => (
   <>
     {invitedBy ? <strong className="font-semibold text-ink">{invitedBy}</strong> : "Somebody"} invites you to the team{" "}
@@ -80,7 +80,7 @@ const Invite = ({ text, ...way }: InviteProps) => (
   <EmptyState page icon={<Users />} title="Team invite" description={text} {...way} />
 );
 
-/** Kept as a value: the reason is for the person to read. */
+/** Returns the error as a value, because its message is shown to the person. */
 const invitation = defineQuery(
   async (api: AccountStub, token: string): Promise<{ team: OrgInvitation } | { problem: string }> => {
     try {
@@ -112,7 +112,7 @@ function Invitation({ token }: { token: string }) {
     } catch (error) {
       const problem = errorMessageOr(error, "Could not accept invite");
       if (!isConnectionError(error)) return setState({ problem });
-      // It can be tried again over the next one.
+      // The person can retry on the next connection.
       setState("asked");
       addToast({ title: problem, variant: "error" });
     }

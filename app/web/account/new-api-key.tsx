@@ -5,7 +5,7 @@ import { whenForgotten } from "../foundation/query-cache.ts";
 import { useTemporaryState } from "../foundation/use-temporary-state.ts";
 import { Button, type ButtonProps, CircleAlert } from "../ui/index.ts";
 
-/** Copies a text, and says so for a moment. */
+/** Copy button that shows "Copied" for a moment. */
 export function CopyPill({ text, label, variant = "quiet" }: { text: string; label: string; variant?: ButtonProps["variant"] }) {
   const [copied, setCopied] = useTemporaryState<boolean>(1_500);
   return (
@@ -20,11 +20,14 @@ export function CopyPill({ text, label, variant = "quiet" }: { text: string; lab
   );
 }
 
-/** New keys that nobody has said to have saved. No server shows them again, so they outlast the page that made them. */
+/**
+ * New API keys that the person hasn't confirmed as saved. The server never shows a key again, so keys are kept in memory after their page
+ * closes.
+ */
 const unsaved = new Map<string, string>();
 const { subscribe, tell } = createListeners();
 whenForgotten(() => unsaved.clear());
-/** The new key of this kind, until null is set: that is, until the person says that they have it. */
+/** Returns the new key of this kind and its setter. Set null after the person has confirmed that they saved it. */
 export function useNewKey(kind: "startup" | "own") {
   const secret = useSyncExternalStore(subscribe, () => unsaved.get(kind));
   function set(next: string | null) {
@@ -35,7 +38,7 @@ export function useNewKey(kind: "startup" | "own") {
   return [secret, set] as const;
 }
 
-/** An API key, the one time that it can be seen. */
+/** Shows a new API key. This is the only time that it is visible. */
 export function NewKey({ secret, onDone }: { secret: string; onDone: () => void }) {
   return (
     <div className="grid justify-items-start gap-3">

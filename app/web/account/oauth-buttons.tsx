@@ -8,15 +8,15 @@ import { setSessionToken } from "../foundation/session/token-store.ts";
 import { Button, Notice, Spinner } from "../ui/index.ts";
 import { SIGN_IN_CONNECTION_LOST_MESSAGE, waitForOAuthLogin } from "./oauth-login.ts";
 
-/** Where the server sends the browser when the person is done there. */
+/** Redirect URL after the sign-in. It opens the desktop application. */
 const BACK_TO_THE_APPLICATION = "velmo://auth-complete";
 
-/** One button for each outside provider whose accounts may sign in here. The token is saved before `onSuccess`. */
+/** Sign-in buttons of the OAuth providers. The token is stored before `onSuccess` is called. */
 export function OAuthButtons({ stub, vendors, onSuccess }: { stub: RootStub; vendors: AuthVendor[]; onSuccess?: () => void }) {
   const [error, setError] = useState("");
   const [running, setRunning] = useState<string | null>(null);
   const [inBrowser, setInBrowser] = useState(false);
-  // The connection may be another one by the time that a claim is redeemed.
+  // In a ref, because the connection may change before the claim is redeemed.
   const root = useRef(stub);
   root.current = stub;
   const gone = useRef(false);
@@ -71,7 +71,7 @@ export function OAuthButtons({ stub, vendors, onSuccess }: { stub: RootStub; ven
       try {
         popup.close();
       } catch {
-        // The person closed it.
+        // The popup is already closed.
       }
       if (gone.current) return;
       setInBrowser(false);

@@ -9,7 +9,7 @@ const lost = () => Promise.reject(new Error("RPC session was closed"));
 
 type Case = {
   wait?: () => Promise<string>;
-  /** What redeeming gives, by the seconds since the start. */
+  /** Result of `redeem` by the number of seconds since the start. */
   redeem?: (second: number) => Promise<string | null>;
   closedAfter?: number;
   inSystemBrowser?: boolean;
@@ -38,23 +38,31 @@ async function outcome({ wait = never, redeem = never, closedAfter = Infinity, i
 }
 
 test.each<[string, Case, string]>([
-  ["the server's word ends it", { wait: async () => "token" }, "token after 0 s"],
-  ["a closed popup cancels", { closedAfter: 3, redeem: async () => null }, "Sign-in was cancelled. (3 s)"],
-  ["a popup closed after finishing doesn't", { closedAfter: 3, redeem: async () => "token" }, "token after 3 s"],
+  ["the server reports the end of the sign-in", { wait: async () => "token" }, "token after 0 s"],
+  ["closing the popup cancels the sign-in", { closedAfter: 3, redeem: async () => null }, "Sign-in was cancelled. (3 s)"],
+  ["closing the popup after the sign-in doesn't cancel it", { closedAfter: 3, redeem: async () => "token" }, "token after 3 s"],
   [
-    "a cut connection is bridged by the claim",
+    "after a lost connection, the claim is redeemed",
     { wait: lost, redeem: (second) => (second < 10 ? lost() : Promise.resolve(second < 15 ? null : "token")) },
     "token after 15 s",
   ],
-  ["a connection that stays away ends it", { wait: lost, redeem: lost }, "Connection lost. Wait a moment and try again. (20 s)"],
-  ["without a claim a cut connection ends it", { wait: lost, claim: "" }, "RPC session was closed (0 s)"],
   [
-    "in the system browser only time runs out",
+    "fails if the connection doesn't come back",
+    { wait: lost, redeem: lost },
+    "Connection lost. Wait a moment and try again. (20 s)",
+  ],
+  ["without a claim, a lost connection ends the sign-in", { wait: lost, claim: "" }, "RPC session was closed (0 s)"],
+  [
+    "in the system browser, only the timeout ends the sign-in",
     { wait: lost, closedAfter: 0, inSystemBrowser: true, redeem: async () => null },
     "Sign-in took too long. Try again. (600 s)",
   ],
-  ["a refusal is told as it is", { wait: () => Promise.reject(new Error("No such provider.")) }, "No such provider. (0 s)"],
-  ["cancelled by its button", {}, "Sign-in was cancelled. (700 s)"],
+  [
+    "the server's error message is preserved",
+    { wait: () => Promise.reject(new Error("No such provider.")) },
+    "No such provider. (0 s)",
+  ],
+  ["cancelled with the button", {}, "Sign-in was cancelled. (700 s)"],
 ])("%s", async (_name, given, expected) => {
   expect(await outcome(given)).toBe(expected);
 });

@@ -11,14 +11,14 @@ const RECONNECT_MS = 1_000;
 
 type Options = {
   popup: { readonly closed: boolean };
-  /** The server's own word that the person has finished. */
+  /** Resolves with the token when the server reports the end of the sign-in. */
   wait: () => PromiseLike<string>;
-  /** What still gives the token when the connection or the window went. */
+  /** Redeemable for the token after the connection or the popup was lost. */
   claim?: string;
   redeem: (claim: string) => PromiseLike<string | null>;
-  /** Called once, however it ends. */
+  /** Called once when the sign-in has ended, successfully or not. */
   done?: () => void;
-  /** The person finishes elsewhere, so a closed popup says nothing. */
+  /** The sign-in continues in the system browser, so a closed popup doesn't mean that it was cancelled. */
   inSystemBrowser?: boolean;
   pollMs?: number;
   retryMs?: number;
@@ -28,7 +28,7 @@ type Options = {
 
 const asError = (error: unknown) => (error instanceof Error ? error : new Error("Could not sign in"));
 
-/** Waits until somebody has signed in at an outside provider, through a closed popup and a lost connection. */
+/** Waits for the end of an OAuth sign-in. If the popup was closed or the connection lost, polls the server with `claim`. */
 export function waitForOAuthLogin({
   popup,
   wait,

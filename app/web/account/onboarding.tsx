@@ -42,7 +42,7 @@ export const ONBOARDING_CARDS: { title: string; text: string; icon: Icon; tone: 
   },
 ];
 
-/** A new person's name and picture, and a word of welcome. `onComplete` is called when the server has it all. */
+/** Asks a new person for a name and picture and introduces the product. `onComplete` is called after everything is saved. */
 export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
   const { authenticatedApi, currentUser, reloadUser } = useAuthenticatedApi();
   const siteName = useSiteName();
@@ -55,7 +55,7 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
   const [finishing, setFinishing] = useState(false);
   const startingName = currentUser?.name ?? "";
   const name = typedName ?? startingName;
-  // Selected, so that typing replaces what only stands in for a name.
+  // Select the generated name, so that typing replaces it.
   useEffect(() => {
     if (step === 0) firstField.current?.select();
   }, [step, startingName]);
@@ -101,7 +101,7 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
         <ol className="flex gap-1.5" aria-label={`Step ${step + 1} of ${ONBOARDING_STEP_COUNT}`}>
           {Array.from({ length: ONBOARDING_STEP_COUNT }, (_, index) => (
             <li
-              // A step is its place.
+              // The steps never change their order.
               key={index}
               aria-current={index === step ? "step" : undefined}
               className={`h-1 rounded-full transition-[width,background] duration-200 ${
@@ -231,7 +231,7 @@ function AvatarButton({ onChange }: { onChange: (picture: Uint8Array) => void })
         hidden
         onChange={(event) => {
           void choose(event.currentTarget.files?.[0]);
-          // The same picture can be chosen again.
+          // Reset the input, so that choosing the same file again fires a change event.
           event.currentTarget.value = "";
         }}
       />
@@ -239,7 +239,7 @@ function AvatarButton({ onChange }: { onChange: (picture: Uint8Array) => void })
   );
 }
 
-/** What the product can do. The cards arrive one after another when the step does, and then stay. */
+/** Introduces the product's features. The cards appear one after another when the step becomes active. */
 export function OnboardingWelcomeStep({ active, siteName }: { active: boolean; siteName: string }) {
   const [shown, setShown] = useState(false);
   useEffect(() => {

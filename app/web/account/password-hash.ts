@@ -1,13 +1,13 @@
-/** No password leaves this page: the server gets a hash, salted with the account's login id. */
+/** Hashes passwords with Argon2id in the page, salted with the account's login id. The server never receives a password. */
 const MEMORY_KIB = 64 * 1024;
 
-/** The 16 bytes that begin every salt; the server's accounts were made with the same. */
+/** Prefix of every salt, 16 bytes. Must be the same as when the accounts were created. */
 function saltPrefix(hex: string): Uint8Array {
   if (!/^[0-9a-f]{32}$/i.test(hex)) throw new Error("This build has no password salt, so nobody can sign in with it.");
   return Uint8Array.from(hex.match(/../g)!, (byte) => Number.parseInt(byte, 16));
 }
 
-/** The 32-byte Argon2id hash for a login id exactly as given. It takes 64 MiB and part of a second. */
+/** Returns the 32-byte Argon2id hash. Doesn't change the case of the login id. Needs 64 MiB of memory and a fraction of a second. */
 export async function argon2idPasswordHash(
   loginId: string,
   password: string,
@@ -15,7 +15,7 @@ export async function argon2idPasswordHash(
 ): Promise<Uint8Array> {
   const prefix = saltPrefix(salt);
   const { argon2id } = await import("./argon2.ts");
-  // The page stands still while it hashes: let it first draw that it is busy.
+  // Hashing blocks the page, so first let it render the busy state.
   await new Promise((resolve) => setTimeout(resolve, 20));
   return argon2id({
     password: new TextEncoder().encode(password),
@@ -28,8 +28,8 @@ export async function argon2idPasswordHash(
   });
 }
 
-/** What every call sends in place of a password. The letter case of the login id doesn't matter. */
+/** Returns the hash that all calls send as the password. The case of the login id doesn't matter. */
 export const prehashPassword = (loginId: string, password: string) => argon2idPasswordHash(loginId.toLowerCase(), password);
 
-/** As old accounts were hashed: over the name in the letter case that its owner typed. */
+/** Returns the hash of old accounts, which depends on the case in which the username was typed. */
 export const legacyPasswordHash = (name: string, password: string) => argon2idPasswordHash(name, password);

@@ -5,7 +5,7 @@ import { payInWindow } from "./payment-window.ts";
 type Options = { handler: (payment: object) => void; modal: { ondismiss: () => void } };
 type Provider = Options & { fail: (failure: object) => void; show: (shown: boolean) => void };
 
-/** Lets the person do something in the provider's window, and gives how the purchase ended. */
+/** Simulates actions in the provider's window and returns the result of the purchase. */
 async function pay(act: (provider: Provider) => void, confirm = async (): Promise<CheckoutResult> => ({ state: "applied" })) {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -32,7 +32,7 @@ async function pay(act: (provider: Provider) => void, confirm = async (): Promis
   const told = [await result, ...onLate.mock.calls.flat()];
   return told.length === 1 ? told[0] : told;
 }
-/** Rejects this often before it answers. */
+/** Rejects `count` times with a lost connection, then resolves. */
 const afterLosses = (count: number) => async (): Promise<CheckoutResult> => {
   if (count-- > 0) throw new Error("Attempted to use RPC stub after it has been disposed.");
   return { state: "applied" };
@@ -66,7 +66,7 @@ test.each<[string, Parameters<typeof pay>, CheckoutResult | CheckoutResult[]]>([
     { state: "applied" },
   ],
   [
-    "gone without a word",
+    "removed without an event",
     [
       ({ show }) => {
         show(true);
@@ -75,17 +75,17 @@ test.each<[string, Parameters<typeof pay>, CheckoutResult | CheckoutResult[]]>([
     ],
     { state: "cancelled" },
   ],
-  ["never there", [() => {}], NOT_OPENED],
-  ["there late, and paid", [({ handler }) => setTimeout(handler, 30_000, {})], [NOT_OPENED, { state: "applied" }]],
-  ["there late, and closed", [({ modal }) => setTimeout(modal.ondismiss, 30_000)], NOT_OPENED],
+  ["never opened", [() => {}], NOT_OPENED],
+  ["opened after the timeout, and paid", [({ handler }) => setTimeout(handler, 30_000, {})], [NOT_OPENED, { state: "applied" }]],
+  ["opened after the timeout, and closed", [({ modal }) => setTimeout(modal.ondismiss, 30_000)], NOT_OPENED],
   [
-    "paid, and the server can't say what came of it",
+    "paid, but the server returns an error",
     [({ handler }) => handler({}), () => Promise.reject(new Error("Ask again later."))],
     { state: "processing", message: RECEIVED },
   ],
   ["paid while the connection is lost", [({ handler }) => handler({}), afterLosses(9)], { state: "applied" }],
   [
-    "paid before the connection is lost for good",
+    "paid before the connection is lost permanently",
     [({ handler }) => handler({}), afterLosses(Number.POSITIVE_INFINITY)],
     { state: "processing", message: RECEIVED },
   ],

@@ -12,7 +12,7 @@ type ProviderWindow = {
   on(event: "payment.failed", listener: (failure: { error?: { description?: string } }) => void): void;
   open(): void;
 };
-/** What the payment provider's script leaves on the page. */
+/** Global class of the payment provider's script. */
 type ProviderWindowClass = new (options: Record<string, unknown>) => ProviderWindow;
 declare global {
   interface Window {
@@ -23,15 +23,15 @@ declare global {
 const CHECKOUT_LOAD_TIMEOUT_MS = 15_000;
 const CHECKOUT_OPEN_TIMEOUT_MS = 20_000;
 const CHECKOUT_POLL_MS = 1_000;
-/** How long a question about a payment waits for the connection to come back. */
+/** Timeout in ms for retrying a payment status request after a lost connection. */
 const CONFIRM_PATIENCE_MS = 60_000;
 const PROVIDER_ELEMENTS = ".razorpay-container, .razorpay-checkout-frame";
 
-/** The page names the script in its head, from which its content policy is made as well. */
+/** The URL is in a `<meta>` tag of the page, which the content security policy uses, too. */
 const checkoutScriptUrl = () => document.querySelector<HTMLMetaElement>('meta[name="checkout-script"]')?.content ?? "";
 
 let loading: Promise<ProviderWindowClass> | null = null;
-/** Loads the provider's script once; after a failure the next call tries again. */
+/** Loads the provider's script once. After a failure, the next call retries. */
 export function loadRazorpayCheckout(): Promise<ProviderWindowClass> {
   if (window.Razorpay) return Promise.resolve(window.Razorpay);
   loading ??= new Promise<ProviderWindowClass>((resolve, reject) => {
@@ -54,14 +54,14 @@ export function loadRazorpayCheckout(): Promise<ProviderWindowClass> {
   return loading;
 }
 
-/** Asks the server about a payment until it answers, also when the connection has to come back first. */
+/** Requests the result of a payment and retries after lost connections. Returns null after the timeout or another error. */
 export async function insist(ask: () => PromiseLike<CheckoutResult>): Promise<CheckoutResult | null> {
   const patience = Date.now() + CONFIRM_PATIENCE_MS;
   for (;;) {
     try {
       return await ask();
     } catch (error) {
-      console.warn("The server doesn't say what came of a payment:", error);
+      console.warn("Failed to load the payment result:", error);
       if (!isConnectionError(error) || Date.now() > patience) return null;
       await new Promise((again) => setTimeout(again, 1_000));
     }
@@ -71,14 +71,14 @@ export async function insist(ask: () => PromiseLike<CheckoutResult>): Promise<Ch
 type InWindow = {
   Provider: ProviderWindowClass;
   started: StartedCheckout;
-  /** Is asked again after each loss of the connection. */
+  /** Called again after each lost connection. */
   confirm: (proof: PaymentProof) => PromiseLike<CheckoutResult>;
-  /** Whether the provider's window is on the page. */
+  /** Returns whether the provider's window is on the page. */
   isShown: () => boolean;
-  /** Called when somebody pays in a window that nobody waits for any more. */
+  /** Called if the person pays after the purchase was reported as ended. */
   onLate: (result: CheckoutResult) => void;
 };
-/** Opens the provider's window, and says how the purchase ended. */
+/** Opens the provider's window and resolves with the result of the purchase. */
 export function payInWindow({ Provider, started, confirm, isShown, onLate }: InWindow): Promise<CheckoutResult> {
   const { keyId, orderId, subscriptionId, amountPaise, prefillEmail, currency = "INR", name = "Velmo" } = started;
   return new Promise((resolve) => {
@@ -93,7 +93,7 @@ export function payInWindow({ Provider, started, confirm, isShown, onLate }: InW
       settled = true;
       resolve(result);
     };
-    // Once it is paid, only the server says what came of it.
+    // After the payment, closing the window doesn't cancel the purchase: the server decides the result.
     const dismiss = () => {
       if (!paid && !settled) settle(failure ? { state: "failed", message: failure } : { state: "cancelled" });
     };
@@ -113,7 +113,7 @@ export function payInWindow({ Provider, started, confirm, isShown, onLate }: InW
         ...(razorpay_order_id && { razorpayOrderId: razorpay_order_id }),
         ...(razorpay_subscription_id && { razorpaySubscriptionId: razorpay_subscription_id }),
       };
-      // The money was taken, so silence is no failure, and nobody may be told to try again.
+      // The payment was made. Without an answer from the server, don't report a failure, or the person might pay twice.
       const received = { state: "processing", message: "Payment received. Your account updates in a few minutes." } as const;
       settle((await insist(() => confirm(proof))) ?? received);
     }
@@ -143,7 +143,10 @@ export function payInWindow({ Provider, started, confirm, isShown, onLate }: InW
 
 export const isPaymentShown = () => document.querySelector(PROVIDER_ELEMENTS) !== null;
 
-/** A dialog of the studio that lies beneath would otherwise take the focus back, and a click for one beside itself. */
+/**
+ * Lets the provider's window have the focus and clicks. An open dialog of the studio would otherwise take back the focus and treat clicks
+ * as outside clicks. Returns a function that restores the normal behaviour.
+ */
 export function leaveToProvider(): () => void {
   const events = ["focusin", "focusout", "pointerdown"] as const;
   const isProviders = (place: EventTarget | null) => place instanceof Element && place.closest(PROVIDER_ELEMENTS) !== null;

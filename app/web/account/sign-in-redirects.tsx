@@ -2,7 +2,7 @@ import { Navigate } from "@tanstack/react-router";
 import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 
-/** Addresses that people remember: home when signed in, else the dialog that they name. */
+/** Routes `/login` and `/signup`: redirect to the home page and open the matching dialog if signed out. */
 function Redirect({ auth }: { auth: "login" | "signup" }) {
   const { isLoading, isAuthenticated } = useSessionAuth();
   if (isLoading) return <WaitingScreen />;

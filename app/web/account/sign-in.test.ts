@@ -14,7 +14,7 @@ const text = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
 const hex = (bytes: Uint8Array) => [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");
 afterEach(() => vi.restoreAllMocks());
 
-test("a password becomes the bytes that any Argon2id gives for the salt and the login id", async () => {
+test("passwords are hashed with standard Argon2id", async () => {
   const salt = hex(new TextEncoder().encode("velmo-test-salts"));
   expect(hex(await argon2idPasswordHash("alice", "Pässword 1", salt))).toBe(
     "2d541b750cbd2a87ae65d63a4b5a47cc5cb704adabd7ee266619e2c691798ce5",
@@ -22,7 +22,7 @@ test("a password becomes the bytes that any Argon2id gives for the salt and the 
   await expect(argon2idPasswordHash("alice", "Pässword 1", "")).rejects.toThrow("no password salt");
 });
 
-/** A server with the account alice, whose stored hash is text here. */
+/** Fake server with the account "alice". Hashes are plain text here. */
 function server(stored: string, { changing = true } = {}) {
   const account = { stored, released: 0 };
   const root = {
@@ -47,7 +47,7 @@ test.each([
   ["alice:pw", " ALICE ", "token", "alice:pw"],
   ["alice:pw", "nobody", null, "alice:pw"],
   ["alice:other", "alice", null, "alice:other"],
-  // Made long ago from the name as it was typed: that spelling signs in once more, and then any does.
+  // Old accounts are hashed with the username as typed. The first sign-in needs the same case and replaces the hash. Then any case works.
   ["Alice:pw", "Alice", "token", "alice:pw"],
   ["Alice:pw", "alice", null, "Alice:pw"],
   ["Alice:pw", "ALICE", null, "Alice:pw"],
@@ -58,7 +58,7 @@ test.each([
   expect(account.stored).toBe(after);
 });
 
-test("somebody signs in even when the old hash can't be replaced", async () => {
+test("the sign-in succeeds even if the old hash can't be replaced", async () => {
   const { account, root } = server("Alice:pw", { changing: false });
   expect(await loginWithPassword(root, "Alice", "pw", hashes)).toBe("token");
   expect(account).toEqual({ stored: "Alice:pw", released: 1 });
@@ -74,13 +74,13 @@ test.each([
   [named("RangeError", "WebAssembly.Memory(): could not allocate memory"), PASSWORD_OUT_OF_MEMORY_MESSAGE],
   [new Error("SQLITE_BUSY: database is locked"), "Login failed"],
   [{ odd: true }, "Login failed"],
-])("%s is told as %j", (error, sentence) => {
+])("%s is shown as %j", (error, sentence) => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   expect(authErrorMessage(error, "Login failed")).toBe(sentence);
   expect(warn).toHaveBeenCalledTimes(error instanceof Error && sentence === "Login failed" ? 1 : 0);
 });
 
-test("a sign-up whose answer was lost is the person's own account at the second try, and nobody else's", async () => {
+test("after a lost response, retrying the sign-up signs in to the new account, but never to another person's", async () => {
   const made = new Map<string, string>();
   let dropped = true;
   const root = {
@@ -99,7 +99,7 @@ test("a sign-up whose answer was lost is the person's own account at the second 
   expect(await ask("cleo")).toBeNull();
 });
 
-test("a password reset with a link keeps a hash that the account's own name salts, whatever was typed", async () => {
+test("a password reset stores a hash salted with the account's username, whatever was typed", async () => {
   const account = { stored: "" };
   const root = {
     resetPassword: async (_link: string, given: Uint8Array) => {

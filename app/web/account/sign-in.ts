@@ -7,7 +7,7 @@ type Hashes = {
   legacyPasswordHash: (loginId: string, password: string) => Promise<Uint8Array>;
 };
 
-/** Signs in with what was typed as username or e-mail address; null when the server refuses. */
+/** Signs in with a username or e-mail address. Returns null if the server rejects the credentials. */
 export async function loginWithPassword(
   root: RootStub,
   typed: string,
@@ -20,7 +20,7 @@ export async function loginWithPassword(
   const token = await root.login(loginId, hash);
   if (token) return token;
 
-  // An account from before hashes ignored letter case answers to its name as it was typed, and is moved on.
+  // Migrates old accounts: their hash depends on the case of the username. Signs in with the old hash, then replaces it.
   const name = typed.trim();
   if (name === loginId || name.toLowerCase() !== loginId) return null;
   const oldHash = await hashes.legacyPasswordHash(name, password);
@@ -34,21 +34,21 @@ export async function loginWithPassword(
       account[Symbol.dispose]();
     }
   } catch {
-    // The next sign-in tries again.
+    // The next sign-in retries the migration.
   }
   return oldToken;
 }
 
-/** Replaces the password of a signed-in person, who goes by this username. */
+/** Changes the password of the signed-in account. */
 export async function changePassword(api: AccountStub, username: string, current: string, next: string): Promise<void> {
   const old = await prehashPassword(username, current);
   await api.changePassword(old, await prehashPassword(username, next));
 }
 
-/** Usernames whose sign-up was sent and never answered. The account may be there, and then it is this person's own. */
+/** Usernames whose sign-up request got no response. The account may exist, so a retry tries to sign in to it. */
 const unanswered = new Set<string>();
 
-/** Makes an account; null when the username is somebody else's. */
+/** Creates an account. Returns null if the username is taken. */
 export async function signUp(
   root: RootStub,
   { username, email, password }: { username: string; email: string; password: string },
@@ -69,8 +69,9 @@ export async function signUp(
 }
 
 /**
- * Sets a new password with an e-mailed link; null when the link is spent. What the server keeps is salted with the account's own
- * name, so a person who gave another one, such as their e-mail address, would never get in again: it is made good at once.
+ * Sets a new password with the token of an e-mailed link. Returns null if the token is invalid. The hash must be salted with the account's
+ * username. If the person typed something else, such as their e-mail address, the hash is replaced immediately, because they couldn't sign
+ * in with it.
  */
 export async function resetWithLink(
   root: RootStub,
@@ -95,7 +96,7 @@ export const SIGN_IN_CONNECTION_DROPPED_MESSAGE =
 export const PASSWORD_OUT_OF_MEMORY_MESSAGE =
   "This device ran out of memory preparing your password. Close other tabs or apps and try again.";
 
-/** How the server's sentences for people begin; anything else it says is for developers. */
+/** Beginnings of server messages that are meant for the person. All others are for developers. */
 const READABLE = new RegExp(
   `^(${[
     "Invalid ",
@@ -116,7 +117,7 @@ const READABLE = new RegExp(
 );
 const OUT_OF_MEMORY = /out of memory|could not allocate|\bMemory\(\)|RangeError: .*memory/i;
 
-/** What to show when signing in, up or back in failed: the server's own sentence when it is one for people. */
+/** Returns the message for a failed sign-in, sign-up or password reset: the server's message if it is meant for the person. */
 export function authErrorMessage(error: unknown, fallback: string): string {
   const name = error instanceof Error ? error.name : "Error";
   const message = (error instanceof Error ? error.message : typeof error === "string" ? error : "").trim();

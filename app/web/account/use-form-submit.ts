@@ -3,9 +3,8 @@ import { focusIfLost } from "../ui/index.ts";
 import { authErrorMessage } from "./sign-in.ts";
 
 /**
- * One piece of a form's work at a time: whether it goes on, what went wrong and what went well. `run` shows the sentence
- * that the work gives back as an error; a failure is told as `fallback` unless the server said it better. Fields may be
- * disabled while it works: the one that had the focus has it again afterwards.
+ * State of a form's submit: `busy`, `error` and `info`. `run` shows the string that `work` resolves with as an error. If `work` rejects, it
+ * shows the server's message if that is readable, otherwise `fallback`. Restores the focus to a field that was disabled while busy.
  */
 export function useFormSubmit() {
   const [busy, setBusy] = useState(false);

@@ -3,10 +3,10 @@ import { Button, Check, Plus, Spinner, User } from "../ui/index.ts";
 import type { ConnectedAccount } from "./connected-accounts.ts";
 import { LogoTile } from "./logo-tile.tsx";
 
-/** For a service without accounts, which only receives what is sent to it. */
+/** This service has no accounts to sign in to: it only receives e-mails. */
 const MAILBOX = { vendorId: "email", resource: "Email Mailbox" };
 
-/** Chooses as whom a connection reaches its resource, and connects, renews or widens accounts on the way. */
+/** Selects the account that a connection uses. Also connects new accounts, renews expired sign-ins, and requests missing permissions. */
 export function AccountPicker({
   accounts,
   selectedId,
@@ -25,9 +25,9 @@ export function AccountPicker({
   vendorId: string;
   vendorName: string;
   resourceTitle: string;
-  /** The account works, but may not reach the resource yet. */
+  /** Returns whether the account lacks the permission for the resource. */
   missing: (account: ConnectedAccount) => boolean;
-  /** The account or service whose page is being opened. */
+  /** Id of the account or service whose sign-in page is opening. */
   opening: string | null;
   onSelect: (accountId: string) => void;
   onConnect: () => void;

@@ -2,11 +2,11 @@ import type { Model } from "../../../server-api/index.ts";
 import { Checkbox, Select, TextInput } from "../ui/index.ts";
 import { bindingsProblem } from "./binding-names.ts";
 
-/** Something that a started agent may be given. */
+/** Resource that an agent started through this connection may use. */
 export type SpawnerCandidate = { target: string | number; targetTitle: string; name: string };
 export type SpawnerDraft = {
   displayName: string;
-  /** Null for none. */
+  /** Null for no model. */
   modelId: string | null;
   bindings: readonly (SpawnerCandidate & { enabled: boolean })[];
 };
@@ -25,7 +25,7 @@ export function FormSection({ label, description, children }: { label: string; d
   );
 }
 
-/** What a connection that starts agents needs to know: how it is called, who answers, and what they may use. */
+/** Fields of a connection that starts agents: name, model, and the resources that the agents may use. */
 export function AgentSpawnerFields({
   draft,
   models,

@@ -1,4 +1,4 @@
-/** The names by which an agent's or an app's code sees what it may use. */
+/** Reserved words of JavaScript. Binding names are used as identifiers in the code of agents and apps. */
 
 const RESERVED = new Set(
   `break case catch class const continue debugger default delete do else enum export extends false finally for function if import in
@@ -6,7 +6,7 @@ const RESERVED = new Set(
   private protected public static yield`.split(/\s+/),
 );
 
-/** What is wrong with a name, or null. */
+/** Returns the error message for a name, or null. */
 function bindingNameProblem(name: string): string | null {
   const says = (reason: string) => `Invalid binding name "${name}": ${reason}`;
   if (!/^[A-Za-z_]\w*$/.test(name)) {
@@ -17,7 +17,7 @@ function bindingNameProblem(name: string): string | null {
   return null;
 }
 
-/** What is wrong with the names together, or null. */
+/** Returns the error message for a list of names, or null. */
 export function bindingsProblem(names: readonly string[]): string | null {
   for (const [index, name] of names.entries()) {
     const problem = bindingNameProblem(name);

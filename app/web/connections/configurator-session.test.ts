@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers());
 
 type Studio = { gatekeeper: Record<string, (...values: unknown[]) => Promise<unknown>> };
 
-/** A picker's frame and the studio's side of it. */
+/** Creates a session with a fake frame. */
 function begin(collectResourceUrl: () => unknown = () => "https://x.example/1") {
   const frame = { postMessage: vi.fn() } as unknown as Window;
   class Server extends RpcTarget {
@@ -37,7 +37,7 @@ function begin(collectResourceUrl: () => unknown = () => "https://x.example/1") 
 }
 const GONE = "Configurator is no longer available.";
 
-test("the picker gives the address of what was chosen, once it is there and within five seconds", async () => {
+test("`collect` returns the URL of the selected resource, or rejects after five seconds", async () => {
   const { session, ready, shake, say, frame } = begin();
   say({ type: "velmo-frame-ready" }, [], {});
   expect(frame.postMessage).not.toHaveBeenCalled();
@@ -69,7 +69,7 @@ test.each([
   await expect(given.session.collect()).rejects.toThrow(GONE);
 });
 
-test("a frame that fires 40 calls at once is refused those over 32", async () => {
+test("a frame that sends 40 calls at once gets errors for those above 32", async () => {
   const { session, shake } = begin();
   const { gatekeeper } = shake();
   const calls = Array.from({ length: 40 }, () => gatekeeper.list!().then(String, (error: Error) => error.message));

@@ -4,7 +4,7 @@ import { handleFrameErrorMessage } from "../foundation/frames/frame-errors.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { rateLimitCapability } from "./rate-limit.ts";
 
-/** A service's page on which the person picks one resource, with the object that it may call. */
+/** A service's page for selecting a resource, and the RPC object that the page may call. */
 export type ConfiguratorFrame = Awaited<ReturnType<AccountStub["startResourceConfigurator"]>>;
 
 const LIMITS = {
@@ -16,7 +16,7 @@ const LIMITS = {
 } as const;
 const MIN_HEIGHT = 80;
 const MAX_HEIGHT = 720;
-/** What stays of the window around the frame. */
+/** Height in px that stays free around the frame. */
 const AROUND = 120;
 const MAX_SCROLL = 1000;
 const PATIENCE = 5_000;
@@ -24,7 +24,7 @@ const PATIENCE = 5_000;
 export type Heights = { frame: number; layout: number };
 export const FIRST_HEIGHTS: Heights = { frame: MIN_HEIGHT, layout: MIN_HEIGHT };
 
-/** The frame's own height, and the one that it takes in the form; null for what is no number. */
+/** Returns the height of the frame and the height that it occupies in the form, both clamped. Returns null if the input isn't a number. */
 export function heightsFor(frame: unknown, layout: unknown, windowHeight: number): Heights | null {
   if (!Number.isFinite(frame)) return null;
   const most = Math.max(MIN_HEIGHT, Math.min(MAX_HEIGHT, windowHeight - AROUND));
@@ -36,15 +36,15 @@ const scrollStep = (value: unknown) => Math.min(MAX_SCROLL, Math.max(-MAX_SCROLL
 type Told = {
   initialResource: () => { resourceUrl: string; resourceUrlPattern: string } | null;
   resize: (heights: Heights) => void;
-  /** Whether the person has chosen something. A picker that never reports this counts as ready once it is loaded. */
+  /** Reports whether a resource is selected. A page that never calls this counts as ready after loading. */
   selection: (ready: boolean) => void;
   scroll: (x: number, y: number) => void;
-  /** Where the frame is in the window. */
+  /** Returns the position of the frame in the window. */
   place: () => { top: number; height: number };
   closed: () => void;
 };
 
-/** Everything that the frame can reach. */
+/** RPC object for the frame. It exposes only these methods. */
 class ConfiguratorHost extends RpcTarget {
   #gatekeeper: RpcTarget;
   #told: Told;
@@ -71,7 +71,7 @@ class ConfiguratorHost extends RpcTarget {
   }
 }
 
-/** What the studio may ask of the frame. */
+/** RPC methods that the frame provides. */
 interface Picker extends RpcTarget {
   updateViewport(top: number, windowHeight: number): void;
   windowResized(): void;
@@ -79,8 +79,8 @@ interface Picker extends RpcTarget {
 }
 
 /**
- * The conversation with one picker in its sandboxed frame. A frame that loads another page, or begins anew, loses it for good, and
- * what it had asked for is not done any more.
+ * RPC session with a service's page in a sandboxed frame. If the frame navigates or reloads, the session ends permanently and its pending
+ * calls are dropped.
  */
 export class ConfiguratorSession {
   #page: ConfiguratorFrame;
@@ -96,7 +96,7 @@ export class ConfiguratorSession {
     this.#told = told;
   }
 
-  /** For every message that reaches the window: only those of this frame, which has no origin, are taken. */
+  /** Handler for the window's `message` events. Ignores messages from other frames. A sandboxed frame has the origin "null". */
   receive(event: MessageEvent, frame: Window | null | undefined) {
     if (!frame || event.source !== frame || event.origin !== "null" || this.#closed) return;
     if (handleFrameErrorMessage(event, frame, { surface: "configurator" })) return;
@@ -110,7 +110,10 @@ export class ConfiguratorSession {
     if (this.#isReady) this.#fail();
     this.#isReady = true;
   }
-  /** The frame's document loads once, and once more when its page is written into it. */
+  /**
+   * Call this on every `load` event of the frame. Two are expected: the empty document, and the page that is written into it. A further one
+   * means that the frame has navigated.
+   */
   loaded() {
     if (++this.#loads > (this.#isReady ? 2 : 1)) this.#fail();
   }
@@ -123,7 +126,7 @@ export class ConfiguratorSession {
     this.moved();
   }
   #tell(call: PromiseLike<unknown> | undefined) {
-    // A picker need not care where it is.
+    // Ignore errors: pages don't have to implement these methods.
     call?.then(undefined, () => {});
   }
   moved() {
@@ -134,7 +137,7 @@ export class ConfiguratorSession {
     this.#tell(this.#picker?.windowResized());
   }
 
-  /** The address of what the person chose. */
+  /** Returns the URL of the selected resource. */
   async collect(): Promise<string> {
     if (this.#closed) throw new Error("Configurator is no longer available.");
     if (!this.#picker) throw new Error("Configurator is not ready.");

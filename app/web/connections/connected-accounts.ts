@@ -9,18 +9,20 @@ import type {
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useSubscription } from "../foundation/subscriptions.ts";
 
-/** One of the person's accounts at an outside service. */
+/** Account of the person at an external service. */
 export type ConnectedAccount = {
   id: string;
   description: AccountDescription;
-  /** Empty when the server names none. */
+  /** Empty if the server doesn't return it. */
   vendorId: string;
   vendor: VendorDescription;
   resources: readonly ConnectorResource[];
   credentialsValid: boolean;
 };
 
-/** Hears of every account, in the order in which they first came. Nothing is told on before the list is whole. */
+/**
+ * RPC target for account events. Keeps the order in which the accounts first arrived. Reports nothing until the initial list is complete.
+ */
 class Listener extends RpcTarget implements ConnectedAccountsListener {
   readonly #accounts = new Map<string, ConnectedAccount>();
   readonly #change: (accounts: readonly ConnectedAccount[]) => void;
@@ -56,16 +58,16 @@ class Listener extends RpcTarget implements ConnectedAccountsListener {
 
 type Known = {
   accounts: readonly ConnectedAccount[];
-  /** Whether the list was whole once. */
+  /** The initial list is complete. */
   ready: boolean;
   failed: boolean;
 };
-/** What was known last, so that a page opened again shows it at once. */
+/** Cache of the last list, shown immediately when a page opens again. */
 const lastKnown = new WeakMap<AccountStub, readonly ConnectedAccount[]>();
 
 /**
- * The person's accounts at outside services, followed for as long as this is shown. `withForced` brings those too that the server
- * makes by itself for everybody.
+ * Subscribes to the person's accounts at external services. `withForced` includes accounts that the server creates automatically for every
+ * person.
  */
 export function useConnectedAccounts(api: AccountStub, { withForced = false } = {}): Known {
   const [known, setKnown] = useState<Omit<Known, "failed">>(() => {
@@ -93,5 +95,5 @@ export function useConnectedAccounts(api: AccountStub, { withForced = false } = 
   return { ...known, failed };
 }
 
-/** How an account is called where its service is named already. */
+/** Returns the account's name for places that already show the service. */
 export const accountLabel = ({ displayName, uniqueName }: AccountDescription) => displayName || uniqueName || "Connected";

@@ -3,7 +3,7 @@ import { ArrowRight, Bot, ChevronRight, Sparkles, TextInput } from "../ui/index.
 import { type ConnectionGroup, type ConnectionType, groupTypes, matchesType } from "./connection-types.ts";
 import { LogoTile, ResourceTile } from "./logo-tile.tsx";
 
-/** The sign of an entry; a group wears that of its service. */
+/** Icon of a connection type. Groups show the icon of their service. */
 function TypeTile({ type, ofGroup, size }: { type: ConnectionType; ofGroup?: boolean; size: number }) {
   if (type.kind !== "resource") {
     return (
@@ -24,7 +24,7 @@ function TypeTile({ type, ofGroup, size }: { type: ConnectionType; ofGroup?: boo
 
 const row = "flex w-full items-center gap-3 rounded-control px-2 text-left hover:bg-tint focus-visible:-outline-offset-2";
 
-/** Everything that can be connected, by service; searched, as one list. */
+/** List of all connection types, grouped by service. Search results are a flat list. */
 export function ConnectionTypeList({
   types,
   onChoose,

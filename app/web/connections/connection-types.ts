@@ -1,4 +1,4 @@
-/** What a new connection can be of: a resource of a service, an AI model, or leave to start agents. */
+/** Types of new connections: a resource of a service, an AI model, or the permission to start agents. */
 import type { BlueprintBinding, ConnectorResource, GatekeeperVendor } from "../../../server-api/index.ts";
 import type { ConnectedAccount } from "./connected-accounts.ts";
 import { CATCH_ALL, matchesUrlPattern, urlPatternAccepts } from "./resource-patterns.ts";
@@ -50,7 +50,7 @@ export function groupTypes(types: readonly ConnectionType[]): ConnectionGroup[] 
   return [...groups.values()];
 }
 
-/** By words, or by an address that a resource may have. */
+/** Matches words in the title and description, or a URL of the resource. */
 export function matchesType(type: ConnectionType, search: string): boolean {
   const query = search.trim().toLowerCase();
   const text = `${type.title} ${type.vendor} ${type.description}`.toLowerCase();
@@ -60,7 +60,7 @@ export function matchesType(type: ConnectionType, search: string): boolean {
   return urlPattern !== CATCH_ALL && matchesUrlPattern(query, urlPattern);
 }
 
-/** What somebody asked to connect, as far as it names one entry. */
+/** Requested connection. The fields are optional and may not identify a type. */
 export type Wanted = { type?: BlueprintBinding["type"]; vendorId?: string; resourceUrl?: string; resourceUrlPattern?: string };
 export function findWanted(types: readonly ConnectionType[], wanted: Wanted): ConnectionType | undefined {
   const { type: kind, vendorId, resourceUrl, resourceUrlPattern } = wanted;
@@ -77,7 +77,7 @@ export function findWanted(types: readonly ConnectionType[], wanted: Wanted): Co
 }
 export const isAddressOf = (urlPattern: string, url: string) => urlPattern !== CATCH_ALL && urlPatternAccepts(urlPattern, url);
 
-/** The accounts that can reach the resource, once they are allowed to. */
+/** Returns the accounts that can access the resource, or could with further permissions. */
 export const accountsFor = ({ service, resource }: ResourceType, accounts: readonly ConnectedAccount[]) =>
   accounts.filter(
     ({ vendorId, resources }) =>

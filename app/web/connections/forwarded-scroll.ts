@@ -3,7 +3,7 @@ import { oncePerFrame } from "../foundation/next-frame.ts";
 const MAX = 1000;
 const limit = (value: number) => Math.min(MAX, Math.max(-MAX, value));
 
-/** The nearest area around an element that scrolls. */
+/** Returns the nearest scrollable ancestor. */
 function areaAround(element: Element | null): Element | null {
   for (let area = element?.parentElement; area && area !== document.documentElement; area = area.parentElement) {
     if (getComputedStyle(area).overflowY !== "visible") return area;
@@ -12,8 +12,8 @@ function areaAround(element: Element | null): Element | null {
 }
 
 /**
- * Scrolls the form as far as a frame in it asks for. Browsers do that by themselves where the frame has no use for the wheel, so a
- * page that asks keeps its browser from it with `preventDefault`.
+ * Scrolls the form when the frame in it requests that, at most once per animation frame. Browsers scroll the form themselves if the frame
+ * doesn't use the wheel event, so a frame that sends requests must call `preventDefault` on the event.
  */
 export function createForwardedScroll(element: () => Element | null) {
   const sum = { x: 0, y: 0 };

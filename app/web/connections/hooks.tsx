@@ -1,4 +1,4 @@
-/** The hooks of a workspace, through which its connections wake its apps. */
+/** Hooks of a workspace, which its connections use to trigger its apps. */
 import { useState } from "react";
 import type { HookRecord } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
@@ -13,7 +13,7 @@ export const workspaceHooks = defineQuery(
 
 type Props = { overseer: WorkspaceStub; hookId: string; enabled: boolean };
 
-/** Switches a hook at once, wherever it is shown, and back when the server refuses. */
+/** Switch for a hook. Optimistic update: it switches back if the server rejects the change. */
 export function HookToggle({ overseer, hookId, enabled }: Props) {
   const [wanted, setWanted] = useState<boolean | null>(null);
   const on = wanted ?? enabled;

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 
-/** A sign on a coloured tile: a service's logo, or the first letter of its name. */
+/** Tile with a logo, or with the first letter of the name. */
 export function LogoTile({
   url,
   color,
@@ -11,12 +11,12 @@ export function LogoTile({
 }: {
   url?: string;
   color?: string;
-  /** What the letter is taken from. */
+  /** Used for the letter. */
   name?: string;
   size?: number;
-  /** A dot on the corner: the account works, or has to be signed in to again. */
+  /** Adds a coloured dot: the account works, or needs a new sign-in. */
   state?: "good" | "bad";
-  /** Stands there when there is neither a picture nor a name. */
+  /** Shown if there is neither a logo nor a name. */
   sign?: ReactNode;
 }) {
   const [letter] = name?.trim().toUpperCase() ?? "";
@@ -40,7 +40,7 @@ export function LogoTile({
   );
 }
 
-/** What a connection can reach, on a light tile in both themes: its icons are made for one. */
+/** Icon of a resource. The tile is light in both themes, because the icons are made for a light background. */
 export function ResourceTile({ url, name, size = 32 }: { url?: string; name: string; size?: number }) {
   if (!url) return <LogoTile name={name} size={size} />;
   return (

@@ -26,11 +26,14 @@ type GatekeeperStub = RpcStub<Gatekeeper>;
 type Props = {
   onClose: () => void;
   getWorkspace: () => WorkspaceStub | PromiseLike<WorkspaceStub>;
-  /** Gets the new connection, and is waited for; the dialog releases it, says when this fails, and closes. */
+  /**
+   * Receives the new connection. The dialog waits for the promise, then disposes of the stub and closes. It shows an error if the promise
+   * rejects.
+   */
   onCreated: (gatekeeper: GatekeeperStub) => Promise<unknown>;
-  /** What an agent set-up may be given. */
+  /** Resources that can be passed to the agents of an agent connection. */
   candidates?: readonly SpawnerCandidate[];
-  /** What was asked for, chosen from the start. */
+  /** Preselected connection type. */
   wanted?: Wanted;
 };
 
@@ -40,7 +43,7 @@ const members = defineQuery(
 );
 const NONE: never[] = [];
 
-/** Makes one connection of a workspace. Show it for as long as it is needed. */
+/** Dialog that creates a connection for a workspace. Mount it only while it is needed. */
 export function NewConnectionDialog(props: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const siteName = useSiteName();
@@ -57,7 +60,7 @@ export function NewConnectionDialog(props: Props) {
   const types = useMemo(() => connectionTypes(vendors.value ?? NONE, siteName), [vendors.value, siteName]);
   const [chosenId, setChosenId] = useState<string | null>(null);
   const chosen = types.find(({ id }) => id === chosenId);
-  // Once only: whoever goes back to the list wants another one.
+  // Preselect only once, so that the person can go back to the list.
   const preselected = useRef(false);
   useEffect(() => {
     const found = !preselected.current && props.wanted && findWanted(types, props.wanted);
@@ -96,7 +99,7 @@ export function NewConnectionDialog(props: Props) {
     } finally {
       made?.[Symbol.dispose]();
       setCreating(false);
-      // The connection is there, whatever became of it: nobody is to make it a second time.
+      // The connection exists, even if a later step failed. Close the dialog, so that it isn't created twice.
       if (made) props.onClose();
     }
   }
@@ -190,7 +193,7 @@ const FAILURES = {
 };
 const NOT_ADDED = { title: "Failed to add connection", log: "Failed to finalize connection:" };
 
-/** Says that others will be asked to show that they may see it, too. */
+/** Notice that collaborators will need their own accounts for this resource. */
 function AccountsNeeded({ getWorkspace }: Pick<Props, "getWorkspace">) {
   const { currentUser } = useAuthenticatedApi();
   const [workspace] = useState(getWorkspace);

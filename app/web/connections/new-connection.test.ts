@@ -15,7 +15,7 @@ const drive = {
 };
 const types = connectionTypes([drive, { id: "empty", description: { displayName: "Empty" }, supportedResources: [] }], "Velmo");
 
-test("entries are grouped by service, and found by words or by an address", () => {
+test("types are grouped by service, and found by words or by a URL", () => {
   expect(groupTypes(types).map(({ label, types }) => [label, types.length])).toEqual([
     ["AI Model", 1],
     ["Agent", 1],
@@ -32,7 +32,7 @@ test.each([
   [{ resourceUrl: "https://elsewhere.example/" }, "Anything"],
   [{}, "Anything"],
   [{ type: "aiModel" }, "AI Model"],
-])("what was asked for as %j is %s", (wanted, title) => {
+])("the request %j finds the type %s", (wanted, title) => {
   expect(findWanted(types, { vendorId: "drive", ...wanted } as Wanted)?.title).toBe(title);
 });
 
@@ -42,7 +42,7 @@ test.each([
   [["2fa"], /^Invalid binding name "2fa": binding names must be JavaScript identifiers/],
   [["yield"], 'Invalid binding name "yield": this is a reserved word in JavaScript.'],
   [["constructor"], 'Invalid binding name "constructor": this name collides with a built-in object property.'],
-])("the names %j: %s", (names, problem) => {
+])("the binding names %j: %s", (names, problem) => {
   if (problem instanceof RegExp) expect(bindingsProblem(names)).toMatch(problem);
   else expect(bindingsProblem(names)).toBe(problem);
 });
@@ -53,6 +53,6 @@ test.each([
   [300, 200, 2000, { frame: 300, layout: 200 }],
   [300, undefined, 150, { frame: 80, layout: 80 }],
   ["tall", 200, 800, null],
-])("a frame that wants %s and %s in a window of %s", (frame, layout, windowHeight, heights) => {
+])("height of a frame that requests %s and %s in a window of %s", (frame, layout, windowHeight, heights) => {
   expect(heightsFor(frame, layout, windowHeight)).toEqual(heights);
 });

@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers());
 class Server extends RpcTarget {
   started: number[] = [];
   finish: (() => void)[] = [];
-  /** Answers when the test says so. */
+  /** Resolves when the test calls `finish`. */
   wait(number: number) {
     this.started.push(number);
     return new Promise<number>((resolve) => this.finish.push(() => resolve(number)));
@@ -26,7 +26,7 @@ class Server extends RpcTarget {
 }
 type Guest = Record<string, (...values: unknown[]) => Promise<unknown>>;
 
-/** What a frame holds, with the server's object behind it. */
+/** Returns the limited object for a frame, and the fake server object behind it. */
 function lend(limits: Partial<Limits> = {}) {
   const server = new Server();
   const all = { maxConcurrency: 4, maxCallsPerMinute: 120, maxPendingCalls: 32, onRateLimit: "reject", label: "Picker" } as const;
@@ -39,7 +39,7 @@ const settle = async () => {
 const outcome = (call: Promise<unknown>) => call.then(String, (error: Error) => error.message);
 const count = (texts: string[], text: string) => texts.filter((item) => item === text).length;
 
-test("four calls run at once, the others wait in order, and the 33rd is refused", async () => {
+test("four calls run in parallel, others are queued in order, and the 33rd is rejected", async () => {
   const { server, guest } = lend();
   const calls = Array.from({ length: 40 }, (_, number) => outcome(guest.wait!(number)));
   await settle();
@@ -50,7 +50,7 @@ test("four calls run at once, the others wait in order, and the 33rd is refused"
   expect([await calls[2], server.started]).toEqual(["2", [0, 1, 2, 3, 4]]);
 });
 
-test("over the minute's limit a picker is refused and an app waits", async () => {
+test("above the limit per minute, calls are rejected or delayed, depending on `onRateLimit`", async () => {
   const limits = { maxCallsPerMinute: 10, maxPendingCalls: 100 };
   const strict = lend(limits);
   const refused = await Promise.all(Array.from({ length: 15 }, (_, number) => outcome(strict.guest.quick!(number))));
@@ -68,7 +68,7 @@ test("over the minute's limit a picker is refused and an app waits", async () =>
   expect((await Promise.all(calls)).at(-1)).toBe("14");
 });
 
-test("a frame gets only the object's own methods, and what these answer with has the same limits", async () => {
+test("a frame can only call the object's own methods, and returned objects share the same limits", async () => {
   const { guest } = lend();
   const missing = (name: string) => `Picker method is not available: ${name}`;
   for (const name of ["dup", "map", "onRpcBroken", "nothing"]) expect(await outcome(guest[name]!())).toBe(missing(name));
@@ -81,7 +81,7 @@ test("a frame gets only the object's own methods, and what these answer with has
   expect(await outcome(door.dup!())).toBe("Picker has too many pending requests.");
 });
 
-test("once it is closed, nothing that waited is done", async () => {
+test("after closing, queued calls are rejected", async () => {
   const { server, guest, close } = lend();
   const calls = Array.from({ length: 10 }, (_, number) => outcome(guest.wait!(number)));
   await settle();
@@ -92,7 +92,7 @@ test("once it is closed, nothing that waited is done", async () => {
   expect(await outcome(guest.quick!(1))).toBe("Picker was closed.");
 });
 
-test("it can be held by a frame over its port", async () => {
+test("the limited object works over a message port", async () => {
   vi.useRealTimers();
   const { port1, port2 } = new MessageChannel();
   const { guest } = lend();

@@ -2,15 +2,15 @@ import { RpcPromise, RpcStub, RpcTarget } from "capnweb";
 import { isMissingMethodError } from "../foundation/errors.ts";
 
 export type Limits = {
-  /** Calls that run at once. */
+  /** Maximum number of calls that run in parallel. */
   maxConcurrency: number;
-  /** Calls that begin within any 60 seconds. */
+  /** Maximum number of calls started within any 60 seconds. */
   maxCallsPerMinute: number;
-  /** Calls that wait or run. */
+  /** Maximum number of calls that are queued or running. Further calls are rejected. */
   maxPendingCalls: number;
-  /** Whether a call over the minute's limit fails, or waits for its turn. */
+  /** Above `maxCallsPerMinute`, calls are rejected ("reject") or delayed ("throttle"). */
   onRateLimit: "reject" | "throttle";
-  /** Begins every message. */
+  /** Prefix of all error messages. */
   label: string;
 };
 type Methods = Record<string, (...values: unknown[]) => PromiseLike<unknown>>;
@@ -25,8 +25,8 @@ type Call = {
 const MINUTE = 60_000;
 
 /**
- * The one thing that a sandboxed frame gets of the server: calls reach the object in their order and under the limits, and so do
- * calls on whatever it answers with. Once closed, nothing of what waited is done.
+ * Wraps an RPC object for a sandboxed frame with a rate limit. Calls run in order. Objects that the calls return are wrapped, too, and
+ * share the limits. `close` rejects all queued calls.
  */
 export function rateLimitCapability(target: RpcStub<RpcTarget>, limits: Limits): { capability: RpcTarget; close: () => void } {
   const { label } = limits;
@@ -63,7 +63,7 @@ export function rateLimitCapability(target: RpcStub<RpcTarget>, limits: Limits):
         continue;
       }
       const next = queue.shift()!;
-      // The session library's own members would hand out the object itself, without limits.
+      // Security check: capnweb's own members, such as `dup`, would return the object without limits.
       if (next.method in RpcPromise.prototype) {
         next.reject(new Error(`${label} method is not available: ${next.method}`));
         continue;
@@ -76,7 +76,7 @@ export function rateLimitCapability(target: RpcStub<RpcTarget>, limits: Limits):
 
   async function run({ target, method, values, resolve, reject }: Call) {
     try {
-      // Never inside the caller's own turn.
+      // Always run asynchronously, never within the caller's stack.
       await null;
       resolve(limited(await (target as unknown as Methods)[method]!(...values)));
     } catch (error) {
@@ -88,14 +88,14 @@ export function rateLimitCapability(target: RpcStub<RpcTarget>, limits: Limits):
     }
   }
 
-  /** The same value, with limits on the objects in it. */
+  /** Wraps all RPC objects in the value. */
   function limited(value: unknown): unknown {
     if (value instanceof RpcStub) return wrap(value as RpcStub<RpcTarget>, new Answered(value));
     if (Array.isArray(value)) return value.map(limited);
     if (typeof value !== "object" || value === null || Object.getPrototypeOf(value) !== Object.prototype) return value;
     return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, limited(part)]));
   }
-  /** Every name is a method of the object; `own` says what is no name of its. */
+  /** Proxy that treats every property name as a method of `target`. Symbols and `then` are read from `own`. */
   const wrap = (target: RpcStub<RpcTarget>, own: RpcTarget): RpcTarget =>
     new Proxy(own, {
       get: (_own, name) =>
@@ -114,7 +114,7 @@ export function rateLimitCapability(target: RpcStub<RpcTarget>, limits: Limits):
   };
 }
 
-/** An object that came with an answer belongs to the frame, and goes when the frame lets go of it. */
+/** Target for an object that a call has returned. When the frame disposes of it, the server's object is disposed of, too. */
 class Answered extends RpcTarget {
   #stub: Disposable;
   constructor(stub: Disposable) {

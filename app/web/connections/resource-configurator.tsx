@@ -10,7 +10,7 @@ export type PickedResource = { collect: () => Promise<string> };
 
 type Props = {
   page: ConfiguratorFrame;
-  /** What is chosen to begin with. */
+  /** URL of the initially selected resource. */
   initialUrl?: string;
   urlPattern: string;
   onSelection: (ready: boolean) => void;
@@ -19,8 +19,8 @@ type Props = {
 };
 
 /**
- * A service's own picker, in a sandboxed frame of the form. It scrolls with the form and is cut off at its edge, however tall it
- * makes itself: a list that opens in it may lie over what follows in the form, and never over its buttons. Give it a key for each page.
+ * A service's page for selecting a resource, in a sandboxed frame. The frame can overlap the fields below it, for example with an open
+ * list, but it is clipped at the form's edge and can't cover the form's buttons, which prevents clickjacking. Needs a `key` per page.
  */
 export function ResourceConfigurator({ page, initialUrl, urlPattern, onSelection, onRestart, ref }: Props) {
   const { resolvedThemeMode } = useTheme();
@@ -47,7 +47,7 @@ export function ResourceConfigurator({ page, initialUrl, urlPattern, onSelection
   );
   useImperativeHandle(ref, () => ({ collect: () => session.collect() }), [session]);
 
-  // Before the frame can say anything.
+  // In a layout effect, so that the listener exists before the frame sends its first message.
   useLayoutEffect(() => {
     const receive = (event: MessageEvent) => session.receive(event, frame.current?.contentWindow);
     window.addEventListener("message", receive);

@@ -11,7 +11,7 @@ import { ConfiguratorNote, type PickedResource, ResourceConfigurator } from "./r
 import { missingGrants, urlPatternAccepts } from "./resource-patterns.ts";
 import { openVendorPage } from "./vendor-pages.ts";
 
-/** Whose account reaches a resource, and which one of its kind the person picks on the service's own page. */
+/** Form for a resource connection: selects the account, and the resource on the service's own page. */
 export function useResourceForm(
   api: AccountStub,
   type: ResourceType | null,
@@ -50,7 +50,7 @@ export function useResourceForm(
       if (!type || !account || !picker.page || !picked.current) throw new Error("Configurator is not ready.");
       const url = await picked.current.collect();
       if (!url) throw new Error("Configurator did not provide a resource URL.");
-      // The page is the service's own: what it answers may be something else than the person asked for.
+      // Security check: the page belongs to the service and could return the URL of another kind of resource.
       if (!urlPatternAccepts(urlPattern, String(url))) throw new Error(`What was picked is not a ${type.title}. Choose again.`);
       return { accountId: account.id, url: String(url) };
     },
@@ -112,7 +112,7 @@ export function useResourceForm(
 type PickerPage = { page: ConfiguratorFrame | null; error: string | null; number: number };
 let pages = 0;
 
-/** The service's page for one account and kind of resource. It is released when another takes its place. */
+/** Opens the service's page for an account and resource type. The previous page is disposed of. */
 function usePickerPage(api: AccountStub, accountId: string | null, urlPattern: string, attempt: number): PickerPage {
   const [shown, setShown] = useState<PickerPage>({ page: null, error: null, number: 0 });
   useEffect(() => {

@@ -1,14 +1,14 @@
 /**
- * A connection's resources are named by patterns such as `https://host/:team/files/*`: ":name" stands for one segment, "*"
- * for whatever follows, and a host that begins with "*." for every host under it.
+ * Resources are matched by URL patterns such as `https://host/:team/files/*`. ":name" matches one path segment, "*" matches the rest, and a
+ * host that starts with "*." matches all subdomains.
  */
 import type { AccountDescription, ConnectorResource } from "../../../server-api/index.ts";
 
 export const stripScheme = (address: string) => address.replace(/^[a-z][a-z0-9+.-]*:\/\//i, "");
-/** As it is compared: without its scheme and in lower case. */
+/** Normalizes a URL for comparison: removes the scheme and converts to lower case. */
 const bare = (address: string) => stripScheme(address.trim().toLowerCase());
 
-/** Whether a typed host lies under a pattern's "*.domain", or is on its way there. */
+/** Returns whether a typed host matches "*.domain", or could when completed. Returns null for patterns without a wildcard host. */
 function matchesWildcardHost(typed: string, pattern: string): boolean | null {
   if (!pattern.startsWith("*.")) return null;
   const host = typed.split("/")[0] as string;
@@ -16,7 +16,7 @@ function matchesWildcardHost(typed: string, pattern: string): boolean | null {
   return host.endsWith(domain) || domain.startsWith(`.${host}`);
 }
 
-/** Whether what was typed so far could become an address of the pattern. */
+/** Returns whether the typed text could be the beginning of a matching URL. */
 export function matchesUrlPattern(typedText: string, urlPattern: string): boolean {
   const [typed, pattern] = [bare(typedText), bare(urlPattern)];
   if (!typed) return false;
@@ -41,7 +41,9 @@ export type PatternMatch = { kind: "full" } | { kind: "none" } | { kind: "prefix
 const FULL: PatternMatch = { kind: "full" };
 const NONE: PatternMatch = { kind: "none" };
 
-/** Whether the typed address is one of the pattern, or what would complete it. */
+/**
+ * Returns whether the typed URL matches completely, not at all, or as a prefix. For a prefix, `suffix` is the missing part of the pattern.
+ */
 export function classifyUrlAgainstPattern(typedText: string, urlPattern: string): PatternMatch {
   const text = typedText.trim();
   const typed = bare(text);
@@ -77,11 +79,11 @@ export const containsWords = (text: string, query: string) => {
 };
 export const matchesResourceWords = (query: string, { title, description, urlPattern }: ConnectorResource) =>
   containsWords(`${title} ${description} ${urlPattern}`, query);
-/** Whether a resource is offered for what was typed. */
+/** Returns whether to suggest the resource for the typed text. */
 export const resourceMatches = (query: string, resource: ConnectorResource) =>
   matchesUrlPattern(query, resource.urlPattern) || matchesResourceWords(query, resource);
 
-/** The parts of an address that the person has yet to fill in. */
+/** Returns the positions of the placeholders that the person still has to replace. */
 export function urlPlaceholders(address: string): { start: number; end: number }[] {
   return [...address.matchAll(/(?<=\/):[a-z_]\w*|(?<=\/)\*(?=\/)/gi)].map(({ index, 0: text }) => ({
     start: index,
@@ -89,7 +91,7 @@ export function urlPlaceholders(address: string): { start: number; end: number }
   }));
 }
 
-/** The pattern's part that every address shares, ending in "/"; null without a scheme and host. */
+/** Returns the fixed beginning of the pattern, ending with "/". Returns null if it has no scheme or host. */
 export function patternBaseUrl(pattern: string): string | null {
   const [, host, path = ""] = /^([a-z][a-z0-9+.-]*:\/\/[^/*:]+(?::\d+)?)(\/[^*:]*)?/i.exec(pattern) ?? [];
   return host ? `${host}${path}`.replace(/\/?$/, "/") : null;
@@ -97,7 +99,7 @@ export function patternBaseUrl(pattern: string): string | null {
 
 export const patternHost = (pattern: string): string | null => stripScheme(pattern).split("/")[0]?.replace(/\*+$/, "") || null;
 
-/** The patterns that the account must be allowed before it can reach the resource. */
+/** Returns the URL patterns for which the account lacks permission. */
 export function missingGrants(
   { grantedResourceUrlPatterns: granted }: AccountDescription,
   { grantable, urlPattern }: ConnectorResource,
@@ -105,17 +107,17 @@ export function missingGrants(
   return !grantable || !granted || granted.includes(urlPattern) ? [] : [urlPattern];
 }
 
-/** An address as a connection is made for it. */
+/** Adds a missing scheme and removes a trailing "/*". */
 export function normalizeResourceUrl(text: string): string {
   const address = text.trim();
   const whole = address && !/^https?:\/\//i.test(address) ? `https://${address}` : address;
   return whole.replace(/\/\*$/, "");
 }
 
-/** Any address at all: offered when nothing more fitting is. */
+/** Matches every URL. Offered only if no other resource type matches. */
 export const CATCH_ALL = "https://*";
 
-/** Whether a whole address is one of the pattern, with or without a slash at its end. */
+/** Returns whether a complete URL matches the pattern. A trailing slash makes no difference. */
 export function urlPatternAccepts(urlPattern: string, url: string): boolean {
   if (!URL.canParse(url)) return false;
   if (urlPattern === CATCH_ALL) return /^https?:$/.test(new URL(url).protocol);

@@ -1,4 +1,4 @@
-/** A service's logo on its colour, or the first letter of its name. */
+/** Logo of a service on its brand colour, or the first letter of its name. */
 export function VendorLogo({
   vendorId,
   name,

@@ -2,8 +2,8 @@ import { openPendingPopup, POPUP_BLOCKED_MESSAGE } from "../foundation/popup.ts"
 import { addToast } from "../ui/index.ts";
 
 /**
- * Opens a page of an outside service in a window of its own; call it in the click itself. The person hears when that fails.
- * What they do on that page comes back through their connected accounts.
+ * Opens a page of an external service in a popup and shows a toast if that fails. Must be called directly in the click handler, or the
+ * popup is blocked. The result arrives through the subscription to connected accounts.
  */
 export async function openVendorPage(
   page: () => PromiseLike<{ url: string }>,

@@ -1,4 +1,4 @@
-/** Acts on outside services that wait for a person's word, wherever they are shown. */
+/** Approval prompts for actions in external services, shown in the chat and elsewhere in the workspace. */
 import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
@@ -9,8 +9,8 @@ import { addToast, ConfirmDialog, QuestionCard } from "../ui/index.ts";
 import { approvalKinds, kindKey } from "./approval-kinds.ts";
 
 /**
- * Asks whether an act may happen: approve, deny, or approve its kind for all times. What would be done is shown to the letter,
- * since markdown hides where a link leads and which lines there are.
+ * Approval prompt for one action: approve, deny, or always approve actions of this kind. The description is shown as plain text, because
+ * rendered markdown hides link targets and line breaks.
  */
 export function ActionQuestion({ overseer, action }: { overseer: WorkspaceStub; action: ActionRecord }) {
   const { id, gatekeeperId, resourceTitle, resourceUrl, description } = action;
@@ -20,7 +20,7 @@ export function ActionQuestion({ overseer, action }: { overseer: WorkspaceStub; 
   async function attempt(work: () => PromiseLike<unknown>, failure: string) {
     setAnswering(true);
     try {
-      // The server's word takes the question away.
+      // On success the server updates the action's state, which removes the prompt.
       await work();
       return true;
     } catch (error) {

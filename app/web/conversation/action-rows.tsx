@@ -1,4 +1,4 @@
-/** What the agent asks of a person in a chat: to let it act outside, or to connect something. */
+/** Chat rows for the agent's requests: approve an action in an external service, or set up a connection. */
 import { useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
 import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
@@ -27,7 +27,7 @@ export function ResourceLine({ title, url }: { title?: string; url?: string }) {
   );
 }
 
-/** How it ended, for what was asked and isn't waiting any more. */
+/** Label for the result of a request that is no longer pending. */
 export const decisionWord = (agreed: boolean, { interrupted }: { interrupted?: boolean }, yes = "Approved") =>
   agreed ? yes : interrupted ? "Interrupted" : "Denied";
 
@@ -79,7 +79,7 @@ export function ActionRow({ entry: { actionLog: action }, overseer }: { entry: A
   return <ActionQuestion overseer={overseer} action={action} />;
 }
 
-/** The agent needs a connection that isn't there yet. */
+/** The agent requests a connection that doesn't exist yet. */
 export function ConnectionRequest({ entry, overseer }: { entry: RequestEntry; overseer: WorkspaceStub }) {
   const { requestId, state, vendorId, vendorName, vendorLogoUrl, resourceTitle, resourceUrl, resourceUrlPattern, reason } = entry;
   const [busy, setBusy] = useState(false);
@@ -134,7 +134,7 @@ export function ConnectionRequest({ entry, overseer }: { entry: RequestEntry; ov
   );
 }
 
-/** Why nothing can be written to the agent now. */
+/** Returns why the person can't send a message now, or an empty string. */
 export function blockedReason(messages: readonly ChatMessage[]): string {
   if (messages.some((entry) => entry.type === "connectionRequest" && entry.state === "pending")) {
     return "Set up or deny the connection request above to continue.";

@@ -14,16 +14,19 @@ const RATINGS = [
 type Given = {
   chatId: number;
   working: boolean;
-  /** The last answer of the chat, and who gave it. */
+  /** The last answer in the chat. `model` is the id of its author. */
   answer: { sequence: number; model: string } | null;
 };
 
-/** Asks now and then how the answer was that has just been given, where somebody reads what people say. */
+/** Occasionally asks for feedback on a new answer. Shown only if the server collects analytics. */
 export function AnswerFeedback({ chatId, working, answer }: Given) {
   const analytics = useStudioAnalytics();
   const [asked, setAsked] = useState<string | null>(null);
   const key = answer && `${chatId}:${answer.sequence}`;
-  /** What was there already is no news. A quick answer comes without the agent being seen at work. */
+  /**
+   * Answers that were loaded with the chat don't trigger a prompt. Compares keys instead of watching `working`, because a quick answer can
+   * arrive without `working` ever being true.
+   */
   const known = useRef(key);
   useEffect(() => {
     if (working || key === known.current) return;

@@ -13,11 +13,11 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals();
 });
 
-test("every third answer is asked about, with twenty minutes between, and none that was spoken about", () => {
+test("prompts after every third answer, at most every 20 minutes, and never twice for one answer", () => {
   kept.set("velmo:answer-feedback", "not json");
   const at = (minute: number, answer: number) => shouldAskForFeedback(`1:${answer}`, Date.UTC(2026, 0, 1) + minute * MINUTE);
   expect([at(0, 1), at(0, 2), at(0, 3)]).toEqual([false, false, true]);
-  // Too soon: the next one after the pause is asked about.
+  // Within the 20 minutes no answer triggers a prompt. The next answer after them does.
   expect([at(5, 4), at(6, 5), at(10, 6), at(19, 7), at(20, 8)]).toEqual([false, false, false, false, true]);
   for (let answer = 0; answer < 60; answer++) endFeedback(`2:${answer}`);
   expect(JSON.parse(kept.get("velmo:answer-feedback")!).handled).toHaveLength(50);

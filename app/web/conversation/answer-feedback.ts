@@ -1,4 +1,4 @@
-/** When people are asked how an answer was: rarely, and never twice about the same one. */
+/** Decides when to ask for feedback on an answer: every third answer, at most every 20 minutes, once per answer. */
 import { isRecord } from "../../common/is-record.ts";
 import { localStore } from "../foundation/storage.ts";
 
@@ -8,10 +8,10 @@ const PAUSE_MS = 20 * 60_000;
 const MAX_HANDLED = 50;
 
 type FeedbackState = {
-  /** The answers since the person was last asked. */
+  /** Number of answers since the last prompt. */
   finished: number;
   lastPromptAt: number;
-  /** The answers that they spoke about, or did not want to. */
+  /** Keys of the answers that the person rated or dismissed, newest last. */
   handled: string[];
 };
 
@@ -26,7 +26,7 @@ function loadFeedbackState(): FeedbackState {
 }
 const save = (state: FeedbackState) => localStore.set(KEY, JSON.stringify(state));
 
-/** Counts an answer that is finished, and tells whether to ask about it. */
+/** Counts a finished answer. Returns whether to ask for feedback on it. */
 export function shouldAskForFeedback(answer: string, now = Date.now()): boolean {
   const state = loadFeedbackState();
   if (state.handled.includes(answer)) return false;
@@ -36,7 +36,7 @@ export function shouldAskForFeedback(answer: string, now = Date.now()): boolean 
   return asks;
 }
 
-/** The person has said what they want to say of an answer. */
+/** Marks the answer as handled, so that it is never asked about again. */
 export function endFeedback(answer: string) {
   const state = loadFeedbackState();
   if (!state.handled.includes(answer)) save({ ...state, handled: [...state.handled, answer].slice(-MAX_HANDLED) });

@@ -5,14 +5,17 @@ import { defineQuery } from "../foundation/query-cache.ts";
 export type ApprovalKind = ApprovableKind & { orphaned: boolean };
 type Kinds = {
   kinds: ApprovalKind[];
-  /** One of the two lists behind it is missing. */
+  /** One of the two lists failed to load. */
   isPartial: boolean;
 };
 
 export const kindKey = ({ gatekeeperId, actionKind }: Pick<ApprovalKind, "gatekeeperId" | "actionKind">) =>
   `${gatekeeperId}:${actionKind.tag}`;
 
-/** What agents may do outside without asking, or could be let: what the connections offer, and rules that outlived them. */
+/**
+ * Kinds of actions that agents may perform without approval, or that could be allowed: those that the connections offer, and approval rules
+ * whose connection is gone.
+ */
 export const approvalKinds = defineQuery(
   async (overseer: WorkspaceStub, _workspaceId: string): Promise<Kinds> => {
     const [offered, approved] = await Promise.allSettled([
@@ -25,7 +28,7 @@ export const approvalKinds = defineQuery(
     const kinds = offered.status === "fulfilled" ? offered.value.map((kind) => ({ ...kind, orphaned: false })) : [];
     const keys = new Set(kinds.map(kindKey));
     const rules = approved.status === "fulfilled" ? approved.value.filter((rule) => !keys.has(kindKey(rule))) : [];
-    // Without the offers, nobody knows which rules outlived theirs.
+    // If the offered kinds failed to load, it is unknown which rules are orphaned. All are then shown as rules of an unnamed connection.
     const [resourceTitle, orphaned] = offered.status === "fulfilled" ? ["Unavailable connection", true] : ["Connection", false];
     return {
       kinds: [...kinds, ...rules.map((rule) => ({ ...rule, resourceTitle, alreadyEnabled: true, orphaned }))],

@@ -1,4 +1,4 @@
-/** The files of messages that were sent. */
+/** Loads and downloads the attachments of sent messages. */
 import type { ChatAttachment } from "../../../server-api/index.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import { saveGeneratedFile, tellOfSaved } from "../foundation/file-transfers.ts";
@@ -9,7 +9,7 @@ async function contentOf(overseer: WorkspaceStub, chatId: number, { id, content 
   return new Blob([(content ?? (await overseer.getChatAttachmentContent(chatId, id))) as BlobPart]);
 }
 
-/** As if the person had just chosen it. */
+/** Returns the attachment as a `File`, so that it can be attached to a message again. */
 export const fileOf = async (overseer: WorkspaceStub, chatId: number, attachment: ChatAttachment): Promise<File> =>
   new File([await contentOf(overseer, chatId, attachment)], attachment.name, { type: attachment.mimeType });
 

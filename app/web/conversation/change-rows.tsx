@@ -1,4 +1,4 @@
-/** What stands in a chat about the code that it proposes. */
+/** Rows and bars in a chat about the code changes that the chat proposes. */
 import { useRef, useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
 import { formatList } from "../../common/format-list.ts";
@@ -16,14 +16,14 @@ export const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", t
 type PendingProps = {
   overseer: WorkspaceStub;
   chatId: number | null;
-  /** What the changed apps are called. */
+  /** Titles of the changed apps. */
   apps: string[];
   changes: ChatChanges;
   working: boolean;
-  /** The button that was pressed is about to go: the focus needs another place. */
+  /** Called when the clicked button is about to disappear, so that the caller can move the focus. */
   onDecided: () => void;
 };
-/** The one decision about everything that the chat proposes, on top of its message box. */
+/** Bar above the message box that accepts or discards all proposed changes of the chat. */
 export function PendingChanges({ overseer, chatId, apps, changes, working, onDecided }: PendingProps) {
   const [asking, setAsking] = useState(false);
   const decided = useRef(false);
@@ -111,7 +111,7 @@ export function PendingChanges({ overseer, chatId, apps, changes, working, onDec
   );
 }
 
-/** Takes back what was proposed from an answer on. Not shown where nothing was. */
+/** Button that discards all changes proposed since this answer. Renders nothing if there are none. */
 export function DiscardFrom({
   controls,
   sequence,
@@ -170,7 +170,7 @@ export function SavedChanges({
 }
 
 type Merge = Extract<ChatMessage, { type: "merge" }>;
-/** How far a decision reaches. */
+/** Tooltip text that says which changes the decision covers. */
 function reachOf(message: SettledProps["message"], reaches: Date | undefined): string {
   if (message.type === "merge") return `Accepted draft changes${reaches ? ` through ${moment.format(reaches)}` : ""}.`;
   const when = reaches ? `at ${reaches.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}` : "earlier";
@@ -178,7 +178,7 @@ function reachOf(message: SettledProps["message"], reaches: Date | undefined): s
 }
 
 type SettledProps = { message: Merge | Discarded; reaches: Date | undefined; controls: ChatControls };
-/** What was decided, by whom, or changed in an app's entries; what can be undone has the way back. */
+/** Row for accepted or discarded changes, or for changed app data. Includes an Undo button if the decision can be undone. */
 export function Settled({ message, reaches, controls }: SettledProps) {
   const accepted = message.type === "merge";
   const entries = accepted ? entriesTold(message) : null;
@@ -219,7 +219,7 @@ export function Settled({ message, reaches, controls }: SettledProps) {
   );
 }
 
-/** Code that somebody is writing beside the chat. */
+/** Bar for unsaved code edits that a person or the agent is making in this chat. */
 export function DraftBar({ changes, working }: { changes: ChatControls["changes"]; working: boolean }) {
   const last = changes.drafts.at(-1);
   if (!last) return null;

@@ -3,14 +3,14 @@ import type { ChatMessage } from "../../../server-api/index.ts";
 import type { Chat, ChatStore } from "./chat-store.ts";
 import { knowsAllProposed, proposedChanges } from "./proposed-changes.ts";
 
-/** What the chat on screen would change of the code: updates of the shared document, each list in the order they were made. */
+/** Code changes of the chat on screen, as updates of the shared code document. Each list is in the order in which the updates were made. */
 export type ChatCode = {
   chatId: number | null;
-  /** Waits to be accepted or discarded. */
+  /** Updates that wait to be accepted or discarded. */
   proposed: readonly Uint8Array[];
-  /** Written by people, on top of that, and not saved as changes yet. */
+  /** Unsaved edits by people, applied after `proposed`. */
   drafts: readonly Uint8Array[];
-  /** What the agent is writing, on top of what is proposed. */
+  /** Code that the agent is writing now, applied after `proposed`. */
   streaming: readonly Uint8Array[];
 };
 export const NO_CHAT_CODE: ChatCode = { chatId: null, proposed: [], drafts: [], streaming: [] };
@@ -24,7 +24,7 @@ type Given = {
   onChatCode: (code: ChatCode) => void;
 };
 
-/** Tells the page beside the chats what the one on screen would change, and loads its history as far back as that takes. */
+/** Reports the code changes of the chat on screen to `onChatCode`. Loads earlier history until all proposed changes are known. */
 export function useChatCode({ store, version, chatId, chat, messages, onChatCode }: Given) {
   const proposes = Boolean(chat?.metadata?.hasProposedChanges);
   const incomplete = Boolean(chat?.loaded && proposes && !knowsAllProposed(messages, chat.compactions));
@@ -32,7 +32,7 @@ export function useChatCode({ store, version, chatId, chat, messages, onChatCode
   const failedOn = useRef<{ chatId: number; overseer: unknown } | null>(null);
   useEffect(() => {
     if (!incomplete || chatId === null || !chat || chat.loadingEarlier) return;
-    // A failure is told where it happens; the next session tries again.
+    // `loadEarlier` reports its own errors. Retry only on the next session, otherwise this effect would loop.
     if (failedOn.current?.chatId === chatId && failedOn.current.overseer === overseer) return;
     store.loadEarlier(chatId).catch(() => {
       failedOn.current = { chatId, overseer };
@@ -41,7 +41,7 @@ export function useChatCode({ store, version, chatId, chat, messages, onChatCode
 
   const told = useRef<{ chatId: number | null; from: unknown[] }>({ chatId: null, from: [] });
   useEffect(() => {
-    // Half of what is proposed would show code that nobody wrote.
+    // Report nothing until all proposed changes are loaded: a part of them would produce code that nobody wrote.
     const proposed = chat?.loaded && !incomplete ? messages : null;
     const from = [proposed, chat?.drafts, chat?.stream?.codeUpdates];
     if (told.current.chatId === chatId && from.every((part, at) => part === told.current.from[at])) return;

@@ -3,17 +3,20 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { OutputOf } from "./tool-call-labels.ts";
 import type { ChatChanges } from "./use-changes.ts";
 
-/** What can be done with the entries of a chat. Keep it the same object while an answer streams in. */
+/**
+ * Actions and state that the rows of a chat need. Must stay the same object while an answer streams, so that memoized rows don't render
+ * again.
+ */
 export type ChatControls = {
-  /** The person; their own messages need no name. */
+  /** Id of the current person. Their own messages show no name. */
   userId?: string;
   working: boolean;
   thinkingOpen: boolean;
-  /** Seconds that the agent thought before an answer, where this page was there. */
+  /** Thinking time in seconds by message sequence. Known only for answers that streamed while this page was open. */
   thought: ReadonlyMap<number, number>;
   outputOf: OutputOf;
   appOf: (id: number) => Workpiece | undefined;
-  /** The newest session's object. */
+  /** Returns the workspace stub of the current session, which changes after a reconnect. */
   workspace: () => WorkspaceStub;
   changes: Pick<
     ChatChanges,

@@ -8,13 +8,15 @@ import { workspaceFiles } from "../chat/use-attachment-tray.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 
-/** The box holds an earlier message, and the person has changed nothing in it. */
+/** Returns true if the box holds an earlier message that is being edited and the person hasn't changed it. */
 function isAsItWas({ laidAside, get, tray }: MessageDraft): boolean {
   const earlier = laidAside?.earlier;
   return Boolean(earlier && get().draft.text === earlier.text && tray.get().length <= earlier.files);
 }
 
-/** A message whose words outlast the page until they are sent. Of its files the person hears that they are gone. */
+/**
+ * Creates a message draft whose text is persisted until it is sent. Files aren't persisted: after a reload, a toast names the lost ones.
+ */
 function keptMessage(place: string, destination: Destination): MessageDraft {
   const message = createMessageDraft(destination);
   const left = readDraft(place);
@@ -28,7 +30,7 @@ function keptMessage(place: string, destination: Destination): MessageDraft {
   message.subscribe(keep);
   message.tray.subscribe(keep);
   const gone = lostFilesNotice(left?.files);
-  // Not while a page is being drawn.
+  // Deferred, because this function runs during a React render, where toasts can't be added.
   if (gone)
     queueMicrotask(() => {
       addToast({ title: gone, variant: "info" }, { timeout: 0 });
@@ -37,14 +39,14 @@ function keptMessage(place: string, destination: Destination): MessageDraft {
   return message;
 }
 
-/** Puts words back into the box, in front of what somebody has written there since. */
+/** Inserts the text before the current text of the box. */
 export function putBack(message: MessageDraft, { text, tokens }: Draft) {
   const { draft } = message.get();
   const behind = replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft;
   message.set({ draft: { text: behind.text, tokens: [...tokens, ...behind.tokens] } });
 }
 
-/** Does it at once, or when a message that is on its way has left the box. */
+/** Runs `act` immediately, or after the message that is being sent has left the box. */
 export function onceSent(box: MessageDraft, act: () => void) {
   if (!box.get().sending) return act();
   const stop = box.subscribe(() => {
@@ -59,7 +61,9 @@ export function fillBox(box: MessageDraft, draft: Draft) {
   box.tray.remove(box.tray.get().map(({ id }) => id));
 }
 
-/** Gives back the words that lay aside, beside whatever else the person has written since, and answers the files. */
+/**
+ * Restores the text that was stashed while an earlier message was edited, and keeps text that was written since. Returns the stashed files.
+ */
 export function takeUp(box: MessageDraft): readonly File[] {
   const before = box.laidAside;
   if (!before) return [];
@@ -71,7 +75,7 @@ export function takeUp(box: MessageDraft): readonly File[] {
 }
 export const bringBack = (box: MessageDraft) => onceSent(box, () => void box.tray.addFiles(takeUp(box)));
 
-/** Answers whether there was anything. */
+/** Returns false if the draft was empty. */
 function moveMessage(from: MessageDraft, to: MessageDraft): boolean {
   const { draft } = from.get();
   const files = from.tray.get();
@@ -86,7 +90,7 @@ function moveMessage(from: MessageDraft, to: MessageDraft): boolean {
 
 type Gone = { id: number; tell: (hadWords: boolean) => void };
 
-/** A message box for each chat: what was begun in one is there when the person comes back to it. */
+/** One message draft for each chat, kept while the person visits other chats. */
 export function useMessageBoxes(
   keptAs: string,
   chatId: number | null,
@@ -109,7 +113,7 @@ export function useMessageBoxes(
 
   const [gone, setGone] = useState<readonly Gone[]>([]);
   useEffect(() => {
-    // A chat that is gone keeps its words in its own box until the person has left it.
+    // The draft of a deleted chat stays in its own box until the person leaves that chat. Then it moves to the box for a new chat.
     const left = gone.filter(({ id }) => id !== chatId);
     if (!left.length) return;
     setGone(gone.filter((chat) => !left.includes(chat)));
@@ -126,7 +130,7 @@ export function useMessageBoxes(
   return {
     message: boxOf(chatId),
     destination,
-    /** A chat is no longer there: what was begun in it begins a new one. Tells whether there was anything. */
+    /** Call this when a chat was deleted: its draft moves to the box for a new chat. `tell` receives whether there was a draft. */
     moveToNew: (id: number, tell: Gone["tell"]) => setGone((before) => [...before, { id, tell }]),
   };
 }

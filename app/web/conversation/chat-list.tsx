@@ -42,7 +42,7 @@ function timeLabel(time: Date, now: Date): string {
 }
 
 type Props = {
-  /** Null until they are known. */
+  /** Null while loading. */
   chats: readonly ChatMetadata[] | null;
   failed: boolean;
   showUsage: boolean;
@@ -52,7 +52,7 @@ type Props = {
   onDelete: (chat: ChatMetadata) => void;
 };
 
-/** The conversations of a workspace, the newest first. */
+/** List of the workspace's chats, newest first. */
 export function ChatList({ chats, failed, onRetry, ...row }: Props) {
   const [scope, setScope] = useState<Scope>("all");
   if (failed) {
@@ -194,7 +194,7 @@ function ChatRow({ chat, time, showUsage, onSelect, onRename, onDelete }: RowPro
   );
 }
 
-/** A title while it is written. Leaving the field keeps it, Escape doesn't. */
+/** Text field for renaming a chat. Blur and Enter save, Escape cancels. */
 export function RenameField({ title, onDone }: { title: string; onDone: (next: string | null) => void }) {
   const [draft, setDraft] = useState(title);
   return (

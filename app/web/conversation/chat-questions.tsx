@@ -1,4 +1,4 @@
-/** What a person is asked before something goes that a chat holds. Each question stands open while it has a subject. */
+/** Confirmation dialogs for actions that delete data of a chat. Each dialog is open while its subject prop isn't null. */
 import type { ChatMessage, ChatMetadata } from "../../../server-api/index.ts";
 import { formatList } from "../../common/format-list.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
@@ -13,9 +13,9 @@ import { answerToReplace, type Sending } from "./use-sending.ts";
 type DeleteProps = {
   overseer: WorkspaceStub;
   chat: ChatMetadata | null;
-  /** The apps that exist only there. */
+  /** Titles of the apps that exist only in this chat and are deleted with it. */
   apps: readonly string[];
-  /** The person wants it gone. */
+  /** Called when the person confirms, before the server deletes the chat. */
   onRemove: (chatId: number) => void;
   onClose: () => void;
 };
@@ -58,7 +58,7 @@ type AnswerAgainProps = {
   overseer: WorkspaceStub;
   chatId: number | null;
   messages: readonly ChatMessage[];
-  /** The apps that the answer made, in words. */
+  /** Titles of the apps that the replaced answer created, as one formatted string. Null closes the dialog. */
   apps: string | null;
   onAnswer: Sending["regenerate"];
   onClose: () => void;
@@ -66,7 +66,7 @@ type AnswerAgainProps = {
 
 export function AnswerAgain({ overseer, chatId, messages, apps, onAnswer, onClose }: AnswerAgainProps) {
   const lost = useLoss(overseer, chatId, apps === null ? null : answerToReplace(messages), "previewRewind");
-  // Of the apps that go themselves, the question says it already.
+  // Removes the sentence about the deleted apps' data: the description says that already.
   const more = lost?.replace(`What was entered in this version of ${apps} goes, too.`, "").trim();
   return (
     <ConfirmDialog
@@ -85,7 +85,7 @@ type UndoProps = {
   workspaceId: string;
   overseer: WorkspaceStub;
   messages: readonly ChatMessage[];
-  /** Where in the chat the changes were accepted. */
+  /** Sequence of the chat entry that accepted the changes. Null closes the dialog. */
   sequence: number | null;
   onUndo: ChatChanges["undo"];
   onClose: () => void;
@@ -132,7 +132,7 @@ export function UndoAccepted({ workspaceId, overseer, messages, sequence, onUndo
 
 type AcceptProps = {
   changes: ChatChanges;
-  /** Says this to the agent of the chat. */
+  /** Sends this text as a message to the chat's agent. */
   onAskAgent: (wish: string) => void;
 };
 export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway }, onAskAgent }: AcceptProps) {

@@ -3,19 +3,19 @@ import type { ChatMetadata, WorkpieceFile } from "../../../server-api/index.ts";
 import { isAgents } from "./chat-list.tsx";
 import type { ChatStore } from "./chat-store.ts";
 
-/** What the page beside the chats follows of them. */
+/** State of the chats that the rest of the workspace page needs. */
 export type ChatReports = {
-  /** Every chat there is; null until they are known. */
+  /** Ids of all chats; null until the list has loaded. */
   chatIds: readonly number[] | null;
-  /** The one that a person coming back goes on with. */
+  /** The chat to open when the person returns to the workspace. */
   lastChatId: number | null;
-  /** An agent works in the chat on screen. */
+  /** An agent is working in the chat on screen. */
   agentActive: boolean;
-  /** The file that it is writing there. */
+  /** The file that the agent is writing in the chat on screen. */
   activeFile: WorkpieceFile | null;
-  /** Some chat proposes changes of the code. */
+  /** At least one chat has proposed code changes. */
   anyProposed: boolean;
-  /** The chat on screen does. */
+  /** The chat on screen has proposed code changes. */
   proposed: boolean;
 };
 export const NO_REPORTS: ChatReports = {
@@ -27,7 +27,7 @@ export const NO_REPORTS: ChatReports = {
   proposed: false,
 };
 
-/** The latest that people talk in; those that agents began come after. */
+/** Returns the most recently active chat. Chats that agents started are used only if there is no other. */
 function lastOf(chats: ChatMetadata[]): number | null {
   const byTime = chats.sort((a, b) => Number(b.lastActive) - Number(a.lastActive));
   return (byTime.find((chat) => !isAgents(chat)) ?? byTime[0])?.id ?? null;
@@ -35,7 +35,7 @@ function lastOf(chats: ChatMetadata[]): number | null {
 
 type Given = { store: ChatStore; version: number; chatId: number | null; onReport: (reports: ChatReports) => void };
 
-/** Tells the page beside the chats what it follows of them, whenever that changes. */
+/** Calls `onReport` whenever one of the reported values changes. */
 export function useReports({ store, version, chatId, onReport }: Given) {
   const told = useRef("");
   useEffect(() => {

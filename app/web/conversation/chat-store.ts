@@ -1,6 +1,6 @@
 /**
- * Every chat of an open workspace as it is now. It is written in place, and tells its readers that something changed at most once for
- * each frame that is drawn; a long chat with a fast answer costs no more than the words that came.
+ * State of all chats of an open workspace. The state is mutated in place, and subscribers are notified at most once per animation frame.
+ * This keeps fast streaming cheap in long chats.
  */
 import { RpcStub, RpcTarget } from "capnweb";
 import type {
@@ -32,18 +32,18 @@ export type StreamingToolCall = {
   target?: string;
 };
 
-/** What an agent has said and done of its turn, and nobody has saved yet. */
+/** Partial answer of a running turn: text, reasoning and tool calls that the server hasn't saved as messages yet. */
 export type ChatStream = {
   text: string;
   reasoning: string;
   reasoningSince: number | null;
-  /** How long it thought, once it has gone on to something else. */
+  /** Thinking time in ms; null while the agent is still thinking. */
   reasoningMs: number | null;
   compacting: boolean;
-  /** When a model that can't answer now is asked again; 0 once it was heard. */
+  /** Time in ms at which a busy model is retried; 0 if the model isn't busy. */
   busyUntil: number;
   toolCalls: StreamingToolCall[];
-  /** The code being written, as updates on top of what is proposed. */
+  /** Updates of the code that the agent is writing, applied after the proposed changes. */
   codeUpdates: Uint8Array[];
   activeFile: WorkpieceFile | null;
 };
@@ -59,37 +59,37 @@ export const newStream = (): ChatStream => ({
   activeFile: null,
 });
 
-/** Code that somebody writes in a chat and hasn't saved. */
+/** Unsaved code edits in a chat. */
 export type DraftEntry = { timestamp: Date; author: ChatAuthor; update: Uint8Array };
 
-/** The entry that says that changes were discarded. */
+/** Chat entry for discarded changes. */
 export type Discarded = Extract<ChatMessage, { type: "revert" }>;
 
 export type Chat = {
   metadata: ChatMetadata | null;
-  /** By their sequence; null until the first page is asked for or a message came by itself. */
+  /** Messages by sequence. Null until the first page is requested or a message arrives through the subscription. */
   messages: Map<number, ChatMessage> | null;
-  /** Its newest page is here. */
+  /** The newest page of messages has loaded. */
   loaded: boolean;
   loadingEarlier: boolean;
   compactions: CompactionBoundary[];
   drafts: DraftEntry[];
   stream: ChatStream | null;
-  /** Seconds that the agent thought before a message, by its sequence. */
+  /** Thinking time in seconds by message sequence. */
   thought: Map<number, number>;
-  /** Goes up whenever the messages are other ones: what is worked out of them stays until then. */
+  /** Incremented whenever the messages change. Use it as the cache key for values computed from them. */
   revision: number;
 };
 
 export type ChatEvents = {
-  /** A chat is gone that may be on screen. */
+  /** A chat was deleted. It may be the one on screen. */
   deleted: (chatId: number, drafts: DraftEntry[]) => void;
-  /** Somebody discarded changes. */
+  /** A person discarded changes. */
   discarded: (entry: Discarded) => void;
   code: (chatId: number, code: string | null) => void;
-  /** A tool that may change what apps show has done its work. */
+  /** A tool call finished that may have changed what apps show. */
   appsChanged: () => void;
-  /** A turn is over in which an agent worked on apps. */
+  /** A turn ended in which the agent worked on apps. */
   appsWorkedOn: (chatId: number) => void;
   verify: (chatId: number, requestId: string, brimloId: number) => void;
 };
@@ -97,14 +97,14 @@ export type ChatEvents = {
 const CHANGES_APPS = new Set(["executeCode", "generateImage", "drawDiagram", "findImage"]);
 const WORKS_ON_APPS = new Set([...CHANGES_APPS, "writeFile", "editFile", "setBrimloBinding"]);
 
-/** What the server may call of the store, and nothing else of it. */
+/** RPC target for the server. It exposes only the methods of `ChatListener`, not the whole store. */
 class Listener extends RpcTarget implements ChatListener {
   #on: ChatListener | null;
   constructor(on: ChatListener) {
     super();
     this.#on = on;
   }
-  /** From now on a late call does nothing. */
+  /** Ignores calls that arrive after the subscription has ended. */
   cancel() {
     this.#on = null;
   }
@@ -133,10 +133,10 @@ class Listener extends RpcTarget implements ChatListener {
 
 export class ChatStore {
   readonly chats = new Map<number, Chat>();
-  /** The chats that there are are known. */
+  /** The list of chats has loaded. */
   listed = false;
   listFailed = false;
-  /** The newest session's object; another one after each reconnect. */
+  /** Workspace stub of the current session; replaced after each reconnect. */
   overseer: WorkspaceStub | null = null;
   #events: () => ChatEvents;
   #listeners = createListeners();
@@ -144,7 +144,10 @@ export class ChatStore {
   #actions: ReadonlyMap<number, ActionRecord> = new Map();
   #generation: number | null = null;
   #newest: Date | null = null;
-  /** What the server told by itself, by its place in the order of that: an answer that was on its way then is older. */
+  /**
+   * Counter value of the last pushed event for each chat and message. A response whose request started before that event is older and must
+   * not overwrite it.
+   */
   #told = new Map<string, number>();
   #tellings = 0;
   #release = () => {};
@@ -183,7 +186,10 @@ export class ChatStore {
     return chat;
   }
 
-  /** Follows the chats on this object in place of the one before. What is known stays on screen meanwhile. */
+  /**
+   * Subscribes to the chats of this workspace stub and ends the previous subscription. Loaded chats stay visible while the new subscription
+   * starts.
+   */
   follow(overseer: WorkspaceStub) {
     this.close();
     this.overseer = overseer;
@@ -219,20 +225,20 @@ export class ChatStore {
       const list = await overseer.listChats();
       if (overseer !== this.overseer) return;
       const there = new Set(list.map(({ id }) => id));
-      // Deleted while nobody listened.
+      // Chats that were deleted while there was no subscription.
       for (const id of before) if (!there.has(id)) this.#delete(id);
       for (const metadata of list) if (!this.#wasToldSince(asked, `${metadata.id}`)) this.#metadata(metadata);
       this.listed = true;
     } catch (error) {
       if (overseer !== this.overseer) return;
       console.error("Failed to list chats:", error);
-      // The next session asks again by itself.
+      // After a connection error, the next session loads the list again.
       this.listFailed = !isConnectionError(error) && !this.listed;
     }
     this.#changed();
   }
 
-  /** Brings a chat's newest page; fails when there is none. */
+  /** Loads the newest page of a chat. Rejects if the chat doesn't exist. */
   async open(id: number) {
     const chat = this.chat(id);
     if (chat.loaded || !this.overseer) return;
@@ -276,7 +282,7 @@ export class ChatStore {
       this.#merge(chat, page, asked);
       this.#changed(chat);
     } catch {
-      // What is shown stays; the next session brings it up to date.
+      // Keep the loaded messages. The next session refreshes them.
     }
   }
   #merge(chat: Chat, { messages, compacted }: ChatHistoryPage, asked: number) {
@@ -289,7 +295,7 @@ export class ChatStore {
     chat.compactions = [...others, compacted].sort((a, b) => a.to - b.to);
   }
 
-  /** The loaded messages of a chat, in their order, each action as it stands now. */
+  /** Returns the loaded messages in order, each action with its current state. */
   messagesOf(chat: Chat): ChatMessage[] {
     return [...(chat.messages?.values() ?? [])]
       .sort((a, b) => a.sequence - b.sequence)
@@ -297,17 +303,17 @@ export class ChatStore {
   }
   #asDecided(message: ChatMessage): ChatMessage {
     const known = message.type === "action" && this.#actions.get(message.actionId);
-    // Of chat and actions either may be told first, but nothing that was decided waits again.
+    // The chat and the list of actions update independently. Once either says that an action is decided, it never becomes pending again.
     if (!known || (known.state === "pending" && message.actionLog.state !== "pending")) return message;
     return { ...message, actionLog: known };
   }
-  /** What the workspace says of its actions: a server tells decisions there, and not always in the chat. */
+  /** Applies the workspace's list of actions. The server reports every decision there, but not always in the chat. */
   showActions(records: readonly ActionRecord[]) {
     this.#actions = new Map(records.map((record) => [record.id, record]));
     for (const chat of this.chats.values()) this.#changed(chat);
   }
 
-  /** For what this page did itself and needs no word of the server. */
+  /** Applies a change that this page made itself, without waiting for the server. */
   patch(id: number, change: Partial<ChatMetadata>) {
     const chat = this.chats.get(id);
     if (chat?.metadata) chat.metadata = { ...chat.metadata, ...change };
@@ -333,7 +339,7 @@ export class ChatStore {
     this.#changed();
   }
 
-  /** What the calls of an answer had so far is dropped with it: nothing may go on showing the half of it. */
+  /** Removes the unfinished tool calls of an answer, and clears the streamed code that is on screen for them. */
   #endCalls(id: number) {
     const stream = this.chats.get(id)?.stream;
     if (!stream) return;
@@ -374,7 +380,7 @@ export class ChatStore {
 
   #heard = {
     streamGeneration: (generation) => {
-      // Another run of the server: what was half said there will never be finished.
+      // The server restarted: partial answers of the previous run will never be completed.
       if (this.#generation !== null && this.#generation !== generation) {
         for (const id of this.chats.keys()) this.#endAnswer(id);
         this.#changed();
@@ -415,7 +421,7 @@ export class ChatStore {
     if (message.type === "changes" && message.author.type === "user") {
       chat.drafts = chat.drafts.filter(({ timestamp }) => timestamp > message.timestamp);
     }
-    // What is saved takes the place of what was being said.
+    // The saved message replaces the streamed text.
     const { stream } = chat;
     if (stream && (message.type === "message" || message.type === "error")) {
       if (message.type === "message" && message.reasoning) {

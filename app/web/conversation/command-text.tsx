@@ -5,7 +5,7 @@ import { FormatChip } from "../chat/markdown/chips.tsx";
 import { type GetWorkspace, loadSlashCommands, slashSelectionKey } from "../chat/slash-commands.ts";
 import { Tooltip } from "../ui/index.ts";
 
-/** What the workspace says of a command; null until it is known, and for one that is no longer offered. */
+/** Returns details about a slash command. Null while loading, and for commands that are no longer offered. */
 function useCommandInfo(getWorkspace: GetWorkspace, id: SlashCommandRequest["id"]): SlashCommand | null {
   const [info, setInfo] = useState<SlashCommand | null>(null);
   const key = slashSelectionKey(id);
@@ -13,7 +13,7 @@ function useCommandInfo(getWorkspace: GetWorkspace, id: SlashCommandRequest["id"
     let over = false;
     loadSlashCommands(getWorkspace).then(
       (commands) => !over && setInfo(commands.find(({ selection }) => slashSelectionKey(selection) === key) ?? null),
-      // The words alone say enough.
+      // The details are optional: without them, the command is shown as plain text.
       () => {},
     );
     return () => {
@@ -23,7 +23,7 @@ function useCommandInfo(getWorkspace: GetWorkspace, id: SlashCommandRequest["id"
   return info;
 }
 
-/** A part of the words, which begins at `from` of them all, with its formats as chips. */
+/** Renders a part of the text with its formats as chips. `from` is the offset of the part in the whole text. */
 function withFormats(words: string, from: number, formats: readonly MessageFormat[]): ReactNode[] {
   const pieces: ReactNode[] = [];
   let at = 0;
@@ -40,11 +40,11 @@ type Props = {
   name: string;
   request: SlashCommandRequest;
   formats?: readonly MessageFormat[];
-  /** Keep it the same function for the same workspace. */
+  /** Must be the same function for the same workspace: it is an effect dependency. */
   getWorkspace: GetWorkspace;
 };
 
-/** A sent slash command, where it stood among the person's words. */
+/** A sent slash command, shown at its position in the message text. */
 export function CommandText({ name, request, formats = [], getWorkspace }: Props) {
   const info = useCommandInfo(getWorkspace, request.id);
   const { before, after, position } = aroundCommand(request);

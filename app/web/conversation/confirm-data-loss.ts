@@ -5,8 +5,8 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { objectionsIn } from "../foundation/session/server-errors.ts";
 
 /**
- * Does what may cost entries that people made in a chat's version of an app, and asks them first where it does. Answers whether it
- * was done.
+ * Runs `work`. If the server objects because app data in the chat's version of an app would be lost, the person is asked to confirm first.
+ * Returns false if they cancel.
  */
 export async function askBeforeLoss(
   question: { title: string; confirmLabel: string; comesBack?: boolean },
@@ -25,8 +25,8 @@ export async function askBeforeLoss(
 }
 
 /**
- * For a question that stands already: what else goes with the chat's changes from the sequence on, or, for another answer, with
- * that part of the chat. Null asks nothing.
+ * Returns a sentence for an open confirmation dialog: which app data is lost if changes since `from` are reverted (`previewRevert`) or the
+ * chat is rewound to `from` (`previewRewind`). Null if none.
  */
 export function useLoss(
   overseer: WorkspaceStub,
@@ -39,7 +39,7 @@ export function useLoss(
     setLost(null);
     if (chatId === null || from === null) return;
     let over = false;
-    // If this fails, pressing the button still asks.
+    // Ignore errors: the confirmed action then asks about data loss itself.
     overseer[preview](chatId, from).then(
       (sentence) => !over && setLost(sentence),
       () => {},

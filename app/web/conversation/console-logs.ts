@@ -9,7 +9,7 @@ const inWords = (value: unknown) => (typeof value === "string" ? value : (JSON.s
 
 const inOneLine = ({ source, level, message }: Kept) => `[${source} ${level}] ${message.map(inWords).join(" ")}`;
 
-/** What the app on screen logged since the chat's last message, for the person to send along. */
+/** Console output of the app on screen since the chat's last message. The person can send it to the agent. */
 export class ConsoleLogs {
   #entries: Kept[] = [];
   #byLine = new Map<string, Kept>();
@@ -17,12 +17,14 @@ export class ConsoleLogs {
   #scheduled = false;
 
   subscribe = this.#listeners.subscribe;
-  /** Another list whenever something came; an app may log with every frame that it draws. */
+  /**
+   * Returns the same array until an entry is added. Subscribers are notified at most every 100 ms, because an app may log on every frame.
+   */
   get = () => this.#entries;
 
   add(source: Kept["source"], entries: readonly ConsoleLogEntry[]) {
     for (const { level, message } of entries) console[level]?.(`${source}:`, ...message);
-    // A fault that comes with every call is still one, and nothing has to be drawn anew for it.
+    // Skip duplicates: an error that repeats with every call is listed once and causes no new render.
     const fresh = entries.map((item) => ({ ...item, source })).filter((entry) => !this.#byLine.has(inOneLine(entry)));
     if (!fresh.length) return;
     for (const entry of fresh) this.#byLine.set(inOneLine(entry), entry);
@@ -42,7 +44,7 @@ export class ConsoleLogs {
     this.#listeners.tell();
   };
 
-  /** Empties it, and gives what it held. */
+  /** Returns the formatted entries and clears the list. */
   take = () => {
     const text = formatConsoleLogs(this.#entries);
     this.clear();

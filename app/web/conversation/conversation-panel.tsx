@@ -49,40 +49,40 @@ const LiveConversation = lazyComponent(() => import("./live-conversation.tsx").t
 
 type Props = {
   workspaceId: string;
-  /** Another object after each reconnect. */
+  /** Replaced after each reconnect. */
   overseer: WorkspaceStub;
   chatId: number | null;
-  /** Without a chat: the list of all, or only a box to begin a new one. Null while it isn't known which chat there will be. */
+  /** What to show if `chatId` is null: the list of chats, or an empty box for a new chat. Null while the chat to open is unknown. */
   place: "all" | "new" | null;
-  /** A message to begin at. */
+  /** Sequence of the message to scroll to. */
   focusSequence: number | null;
-  /** Everything that was done or asked through the workspace's connections; null until it is known. */
+  /** All actions and observations of the workspace's connections; null while loading. */
   actions: readonly ActionRecord[] | null;
-  /** What the apps logged, to send along. */
+  /** Console output of the apps, which can be sent with a message. */
   logs: ConsoleLogs;
-  /** The same list until one changes. */
+  /** Must stay the same array until an app changes. */
   apps: readonly Workpiece[];
   onReport: (reports: ChatReports) => void;
-  /** What the chat on screen would change of the code. The same function every time. */
+  /** Receives the code changes of the chat on screen. Must be a stable function. */
   onChatCode: (code: ChatCode) => void;
   onNavigate: (chat: number | "all" | "new", options?: { replace?: boolean }) => void;
   onOpenApp: (appId: number) => void;
-  /** All the code that a running call of the chat on screen has so far; null when it is over. */
+  /** Receives the code of a running tool call in the chat on screen, complete up to now; null when the call ends. */
   onStreamingCode: (code: string | null) => void;
-  /** A call may have changed what an app shows. */
+  /** A tool call may have changed what an app shows. */
   onPreviewStale: () => void;
-  /** A turn of the chat on screen is over in which the agent worked on apps. */
+  /** A turn ended in the chat on screen in which the agent worked on apps. */
   onAppsWorkedOn: () => void;
-  /** Holds how others here say something to the agent. */
+  /** Set by this panel: sends a message to the agent of the chat on screen. */
   askAgent: RefObject<(wish: string) => void>;
-  /** The agent wants to know whether an app works; whoever tries it answers with the id of the request. */
+  /** The agent asks for a check whether an app works. The result is sent with `requestId`. */
   onCheckApp: (chatId: number, requestId: string, appId: number) => void;
-  /** Why an app doesn't start with the chat's changes, or null. */
+  /** Returns why an app doesn't start with the chat's changes, or null if it starts. */
   findProblem: (chatId: number) => Promise<string | null>;
 };
 
 type ChatModelProps = { modelId: string | null; working: boolean; onChange: (id: string) => void };
-/** Who answers in the chat. */
+/** Model menu of the chat. */
 function ChatModel({ modelId, working, onChange }: ChatModelProps) {
   const { models } = useStudio();
   if (!models.length) return null;
@@ -109,19 +109,19 @@ const useSwitch = (setting: Setting<"false" | "true">) => {
   return { shown, toggle: () => set(shown ? "false" : "true") };
 };
 
-/** The chats of a cloud workspace: their list, or one of them with its message box. Give it a key for each workspace. */
+/** The chats of a cloud workspace: the list, or one chat with its message box. Needs a `key` per workspace. */
 export function ConversationPanel(props: Props) {
   const { workspaceId, overseer, chatId, onNavigate, logs } = props;
   const { currentUser } = useAuthenticatedApi();
-  // The next person at this computer sees and sends none of it.
+  // Storage scope for drafts and queued messages. The account id keeps them from the next person who signs in on this computer.
   const keptAs = `${currentUser?.id}/${workspaceId}`;
   const host = useRef(props);
   host.current = props;
   const getWorkspace = useCallback(() => host.current.overseer, []);
-  /** Files are made ready for the model that will read them. */
+  /** The model that will answer. Attachments are prepared for this model. */
   const answering = useRef<string | null>(null);
   const box = useMessageBoxes(keptAs, chatId, getWorkspace, () => answering.current);
-  /** The chat that the person deletes themselves. */
+  /** The chat that this person is deleting. They need no message that it is gone. */
   const removing = useRef<number | null>(null);
   const chatGone = useRef((_id: number, _drafts: DraftEntry[]) => {});
   chatGone.current = (id, drafts) => {
@@ -172,7 +172,7 @@ export function ConversationPanel(props: Props) {
   useChatCode({ store, version, chatId, chat, messages, onChatCode: props.onChatCode });
   const opening = useOpening(store, overseer, chatId, chatGone);
 
-  /** The chat that was on screen before its last message came. */
+  /** The chat that was open before its last message arrived. */
   const followed = useRef<number | null>(null);
   const showBegun = (id: number) => {
     followed.current = id;
@@ -184,7 +184,7 @@ export function ConversationPanel(props: Props) {
   const changes = useChanges({ overseer, chatId, chat, messages, findProblem: props.findProblem });
   const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
   const [undoing, setUndoing] = useState<number | null>(null);
-  /** The apps that go with an answer that is to come again. */
+  /** Titles of the apps that regenerating the answer would delete; null closes the dialog. */
   const [regenerating, setRegenerating] = useState<string | null>(null);
   const composerFrame = useRef<HTMLFieldSetElement>(null);
   const focusBox = () => composerFrame.current?.querySelector("textarea")?.focus();
@@ -197,7 +197,7 @@ export function ConversationPanel(props: Props) {
   const last = messages.at(-1);
   const limitAt = last?.type === "error" && last.code === "usage_limit" ? last.sequence : null;
   const isAsker = messages.findLast(isQuestion)?.author.id === currentUser?.id;
-  // It concerns who asked, and only as it happens: an old one is no news to whoever opens the chat.
+  // Show the usage limit dialog only to the person who sent the prompt, and only when the error arrives, not when an old chat is opened.
   useEffect(() => {
     if (limitAt !== null && followed.current === chatId && isAsker) setOutOfTokens(true);
     if (followed.current !== chatId) followed.current = chat?.loaded ? chatId : null;
@@ -223,7 +223,7 @@ export function ConversationPanel(props: Props) {
         trailing,
         undoable,
         drafts,
-        // The button that is pressed goes with what it does away with.
+        // These actions remove the button that was clicked, so move the focus to the message box.
         discardFrom: (sequence) => {
           now.current.changes.discardFrom(sequence);
           focusBox();
@@ -238,7 +238,7 @@ export function ConversationPanel(props: Props) {
         },
         askUndo: (sequence) => {
           const entry = now.current.messages.find((item) => item.sequence === sequence);
-          // The next press brings back what goes.
+          // Needs no confirmation: the Undo button of the new entry restores the data.
           if (entry?.type === "merge" && entry.entries) void now.current.changes.undo(sequence);
           else setUndoing(sequence);
         },
@@ -305,7 +305,7 @@ export function ConversationPanel(props: Props) {
     banner: (
       <>
         {changes.waits && (
-          // A question that holds the agent comes first, where there is room for one.
+          // On low windows, show only the request that blocks the agent.
           <div className={blocked ? "[@media(max-height:640px)]:hidden" : undefined}>
             <PendingChanges
               overseer={overseer}
@@ -322,7 +322,7 @@ export function ConversationPanel(props: Props) {
     ),
   };
   const say = (message: string) =>
-    // The person was told why it isn't sent.
+    // `sending.say` has already shown the error.
     void sending.say(message).catch(() => {});
   useEffect(() => {
     props.askAgent.current = say;
@@ -451,7 +451,7 @@ export function ConversationPanel(props: Props) {
   );
 }
 
-/** Brings the chat on screen, and says why that failed. */
+/** Loads the chat on screen. Returns an error message if that fails. */
 function useOpening(
   store: ChatStore,
   overseer: WorkspaceStub,
@@ -465,7 +465,7 @@ function useOpening(
     let over = false;
     setFailure(null);
     store.open(chatId).catch((error) => {
-      // The next session opens it.
+      // After a connection error, the next session loads the chat again.
       if (over || isConnectionError(error)) return;
       console.error("Failed to load chat history:", error);
       if (!store.listed || store.chats.get(chatId)?.metadata)
@@ -493,7 +493,7 @@ function Banner({ onCancel, children }: { onCancel: () => void; children: React.
 type HeadProps = {
   title?: string;
   onBack: () => void;
-  /** What is done with a chat; one that is yet to begin has none of it. */
+  /** Buttons for an existing chat. Undefined for a new one. */
   controls?: { begin: () => void; rename: (title: string) => void; remove: () => void };
 };
 function ChatHead({ title: given, onBack, controls }: HeadProps) {

@@ -38,9 +38,9 @@ test.each([
     [call("writeFile", { filename: "a" }), call("writeFile", { filename: "b" }, { output: "Deleted b." })],
     "Wrote 1 file, deleted 1 file",
   ],
-])("steps %# are told as %j", (steps, label) => expect(groupToolCalls(steps, [])?.label).toBe(label));
+])("tool calls %# have the label %j", (steps, label) => expect(groupToolCalls(steps, [])?.label).toBe(label));
 
-test("what is being done is told by its targets, or by how many", () => {
+test("the label of running tool calls names their target, or counts several", () => {
   const running = (toolName: string, target?: string) => ({
     toolCallId: "",
     toolName,
@@ -65,7 +65,7 @@ const said = (sequence: number, message: string, author: ChatMessage["author"] =
   ...more,
 });
 
-test("work stands under the answer before it, and a turn's apps come with its end", () => {
+test("tool calls are grouped under the answer before them, and created apps are listed at the end of the turn", () => {
   const messages: ChatMessage[] = [
     said(0, "Make it"),
     said(1, "I will.", agent()),
@@ -91,7 +91,7 @@ test("work stands under the answer before it, and a turn's apps come with its en
   expect(runProgressText(messages, 71_400)).toBe("Working · step 2 · 01:05");
 });
 
-test("an app's card goes with the discarding of the app, and of no later one", () => {
+test("discarding an app removes its card, and leaves the cards of other apps", () => {
   const makes = (sequence: number, brimloId: number, author: ChatMessage["author"] = agent()): ChatMessage[] => [
     said(sequence, "Make it"),
     { ...at(sequence + 1), type: "changes", author, update: new Uint8Array(), createdBrimlos: [{ brimloId, title: "App" }] },
@@ -103,11 +103,11 @@ test("an app's card goes with the discarding of the app, and of no later one", (
   const both = [...makes(0, 7), accepted, ...makes(4, 8)];
   expect(shown(both).map(({ brimloId }) => brimloId)).toEqual([7, 8]);
   expect(shown([...both, discarded]).map(({ brimloId }) => brimloId)).toEqual([7]);
-  // Undoing the acceptance proposes the same app again, which is then discarded.
+  // Undoing the acceptance makes the same app pending again. Then it is discarded.
   expect(shown([...makes(0, 7), accepted, ...makes(4, 7, ada), discarded])).toEqual([]);
 });
 
-test("what the agent asks for stands below the words that explain it", () => {
+test("requests of the agent are shown below the message that explains them", () => {
   const ask = (sequence: number): ChatMessage => ({
     ...at(sequence),
     type: "connectionRequest",
@@ -124,7 +124,7 @@ test("what the agent asks for stands below the words that explain it", () => {
   expect(rows.map(({ key }) => key)).toEqual(["msg-0-0", "msg-0-2", "msg-0-1", "msg-0-4", "msg-0-3", "msg-0-5"]);
 });
 
-test("a summary stands where the agent's memory was cut", () => {
+test("a summary row is placed where the context was compacted", () => {
   const messages = [said(0, "a"), said(1, "b", agent()), said(2, "c"), said(3, "d", agent())];
   const rows = buildTimeline(messages, [{ to: 2, summary: "They said a and b." }]);
   expect(rows.map(({ key }) => key)).toEqual(["msg-0-0", "msg-0-1", "compacted-2", "msg-0-2", "msg-0-3"]);
@@ -140,7 +140,7 @@ const unheardStore = (code: ChatEvents["code"] = () => {}) =>
     verify() {},
   }));
 
-test("what was decided elsewhere waits in no chat any more, and never again", () => {
+test("an action that was decided elsewhere is no longer pending in the chat", () => {
   vi.stubGlobal("requestAnimationFrame", () => 0);
   const store = unheardStore();
   const chat = store.chat(0);
@@ -164,7 +164,7 @@ test("what was decided elsewhere waits in no chat any more, and never again", ()
   expect(blockedReason(store.messagesOf(chat))).toBe("");
 });
 
-test("a document that the agent was writing is shown no further once its answer is over or begins anew", async () => {
+test("streamed code is cleared when the answer ends or restarts", async () => {
   vi.stubGlobal("requestAnimationFrame", () => 0);
   vi.stubGlobal("cancelAnimationFrame", () => {});
   const shown: (string | null)[] = [];
@@ -194,7 +194,7 @@ test("a document that the agent was writing is shown no further once its answer 
   store.close();
 });
 
-test("a list of chats that was on its way brings back nothing that is over by now", async () => {
+test("a stale chat list response doesn't overwrite newer events", async () => {
   vi.stubGlobal("requestAnimationFrame", () => 0);
   vi.stubGlobal("cancelAnimationFrame", () => {});
   const store = unheardStore();

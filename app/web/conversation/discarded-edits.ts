@@ -4,13 +4,13 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 import type { Discarded } from "./chat-store.ts";
 
-/** Whose words were discarded, other than those of the one who did it; null for nobody's. */
+/** Returns the names of the people whose edits were discarded by another person. Null if there are none. */
 export function writersOf({ wrote = [], author }: Discarded, me: string | undefined): string | null {
   const others = wrote.filter(({ id }) => id !== author.id);
   return others.length ? formatList(others.map(({ id, name }) => (id === me ? "you" : name))) : null;
 }
 
-/** Makes discarded words the chat's draft again. */
+/** Restores discarded edits as the chat's draft. */
 export async function putBack(workspace: () => WorkspaceStub, { chatId, sequence }: Discarded) {
   try {
     await workspace().putBackDiscarded(chatId, sequence);
@@ -21,7 +21,7 @@ export async function putBack(workspace: () => WorkspaceStub, { chatId, sequence
   }
 }
 
-/** Tells somebody at once whose words a colleague discards. The chat says it, too, for as long as it is there. */
+/** Shows a toast if a collaborator discarded this person's edits. The chat has an entry about it, too, but the chat may be deleted. */
 export function tellDiscarded(workspace: () => WorkspaceStub, me: string | undefined, entry: Discarded) {
   const { author, wrote = [] } = entry;
   if (author.id === me || !wrote.some(({ id }) => id === me)) return;

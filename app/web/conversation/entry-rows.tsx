@@ -35,7 +35,7 @@ const quiet = "opacity-0 transition-opacity group-hover/row:opacity-100 group-fo
 type Props = {
   row: TimelineRow;
   controls: ChatControls;
-  /** The turn ends here, and the chat with it. */
+  /** Set on the last row of a turn: `latest` for the chat's last turn, `earlier` for others. */
   end: "latest" | "earlier" | null;
   isLast: boolean;
   apps?: readonly MadeApp[];
@@ -116,7 +116,7 @@ function Entry(props: EntryProps) {
   }
 }
 
-/** What a person wrote. */
+/** Message or slash command that a person sent. */
 function Asked({ row: { message, command }, controls }: EntryProps) {
   const said = message.type === "message" ? message : null;
   const { author, timestamp } = command ?? message;
@@ -158,7 +158,7 @@ function Asked({ row: { message, command }, controls }: EntryProps) {
   );
 }
 
-/** Shows the person their own words: what was added for the agent is unfolded when they ask for it. */
+/** Shows only the text that the person typed. A button expands the context that was added for the agent. */
 function AskedText({ message: text, capsules, formats }: Pick<SaidMessage, "message" | "capsules" | "formats">) {
   const [whole, setWhole] = useState(false);
   const [from, to] = whole ? [0, text.length] : ownWordsIn(text);
@@ -249,7 +249,7 @@ function Failure({ controls, isLast, message }: EntryProps & { message: Extract<
   );
 }
 
-/** The apps that a turn made, to open. */
+/** Cards of the apps that a turn created. A click opens the app. */
 function MadeApps({ apps = [], controls }: Pick<Props, "apps" | "controls">) {
   return apps.map(({ brimloId, title }) => {
     const app = controls.appOf(brimloId);
@@ -283,7 +283,7 @@ function MadeApps({ apps = [], controls }: Pick<Props, "apps" | "controls">) {
 
 const summaryName = (to: number) => [`summary-${to}`];
 
-/** Where the agent's memory begins, for whoever reads the summary. */
+/** Divider after the compacted part of the chat, shown while the summary is expanded. */
 function Cut({ to }: { to: number }) {
   const [open] = useOpenStep(summaryName(to));
   return (

@@ -1,7 +1,7 @@
 import { createContext, useContext, useId, useSyncExternalStore } from "react";
 import { createListeners } from "../../common/listeners.ts";
 
-/** What somebody opened in a chat, by name: it stays open when steps that run become steps that are done. */
+/** Expanded rows of a chat, by step name. A row stays expanded when its running steps become finished ones, which are other components. */
 export function createOpenSteps() {
   const opened = new Set<string>();
   const { subscribe, tell } = createListeners();
@@ -19,7 +19,7 @@ export function createOpenSteps() {
 }
 export const OpenSteps = createContext(createOpenSteps());
 
-/** Whether one of these is open, and how to open or close them. Without names, what was opened is forgotten when it goes. */
+/** Returns whether one of the named steps is expanded, and a function that toggles them. Without names, the state is lost on unmount. */
 export function useOpenStep(given?: readonly string[]) {
   const own = useId();
   const names = given ?? [own];

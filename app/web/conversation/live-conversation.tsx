@@ -3,7 +3,7 @@ import { LiveVoiceOverlay } from "../voice/live-voice-overlay.tsx";
 import { blockedReason } from "./action-rows.tsx";
 import type { useSending } from "./use-sending.ts";
 
-/** All that the agent has answered since the person's last message, with what it is saying now. */
+/** Returns everything that the agent has answered since the person's last message, including the text that is streaming. */
 function liveReplyText(messages: readonly ChatMessage[], streaming: string): string {
   const asked = messages.findLastIndex(({ type, author }) => type === "message" && author.type === "user");
   const said = messages.slice(asked + 1).map((entry) => (entry.type === "message" ? entry.message : ""));
@@ -12,14 +12,14 @@ function liveReplyText(messages: readonly ChatMessage[], streaming: string): str
 
 type Props = {
   messages: readonly ChatMessage[];
-  /** What the agent is saying now. */
+  /** Streamed text of the current answer. */
   streaming: string;
   working: boolean;
   sending: ReturnType<typeof useSending>;
   onClose: () => void;
 };
 
-/** The chat on screen as a conversation by voice; without one, the first words begin it. */
+/** Voice conversation in the chat on screen. If no chat is open, the first spoken message starts one. */
 export function LiveConversation({ messages, streaming, working, sending, onClose }: Props) {
   return (
     <LiveVoiceOverlay

@@ -5,7 +5,7 @@ import { Button, Dialog, FileText } from "../ui/index.ts";
 
 const FEW = 8;
 
-/** The address of a picture that is held in memory; null for any other file. */
+/** Returns an object URL for an image whose content is loaded; null for other files. */
 function usePicture({ mimeType, content }: ChatAttachment): string | null {
   const url = useMemo(
     () =>
@@ -16,7 +16,7 @@ function usePicture({ mimeType, content }: ChatAttachment): string | null {
   return url;
 }
 
-/** The files that went along with a message. */
+/** List of a message's attachments. */
 export function MessageAttachments({
   attachments,
   onDownload,

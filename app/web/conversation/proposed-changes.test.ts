@@ -9,11 +9,11 @@ const summary = (to: number) => ({ to, summary: "", proposedChanges: new Uint8Ar
 
 test.each([
   ["the whole chat", [changes(0), changes(1)], [], [0, 1], true],
-  ["its end alone", [changes(7)], [], [7], false],
+  ["only its end", [changes(7)], [], [7], false],
   ["its end, with everything before it accepted", [changes(7), entry(8, { type: "merge", mergeThrough: 6 })], [], [7], true],
   ["its end, with a part before it discarded", [changes(7), entry(8, { type: "revert", revertFrom: 7 })], [], [], false],
   ["what follows a summary", [changes(7)], [summary(7)], [6, 7], true],
-])("of %s it is known what is proposed", (_what, messages, compactions, sequences, isAll) => {
+])("pending changes if the loaded messages are %s", (_what, messages, compactions, sequences, isAll) => {
   expect(proposedChanges(messages, compactions).map(({ sequence }) => sequence)).toEqual(sequences);
   expect(knowsAllProposed(messages, compactions)).toBe(isAll);
 });

@@ -1,13 +1,13 @@
-/** What of a chat's changes still waits for a person, and which answer each belongs to. */
+/** Computes which of a chat's code changes are pending, and to which answer each belongs. */
 import type { ChatMessage, CompactionBoundary } from "../../../server-api/index.ts";
 
 export type Proposed = { sequence: number; update: Uint8Array };
 
-/** The changes that are neither accepted nor discarded, oldest first. */
+/** Returns the changes that are neither accepted nor discarded, oldest first. */
 export function proposedChanges(messages: readonly ChatMessage[], [first]: readonly CompactionBoundary[]): Proposed[] {
   const proposed: Proposed[] = [];
   const earliest = messages[0]?.sequence ?? Number.POSITIVE_INFINITY;
-  // What was proposed before the part that is summarised, unless that part is here.
+  // Pending changes from the compacted part of the chat, which arrive as one update. Skipped if that part's messages are loaded.
   if (first?.proposedChanges && earliest >= first.to) proposed.push({ sequence: first.to - 1, update: first.proposedChanges });
   for (const entry of messages) {
     if (entry.type === "changes") proposed.push({ sequence: entry.sequence, update: entry.update });
@@ -17,7 +17,9 @@ export function proposedChanges(messages: readonly ChatMessage[], [first]: reado
   return proposed;
 }
 
-/** “The apps”, that a chat made from an entry on and that exist only there; null for none. */
+/**
+ * Returns the quoted titles of the apps that the chat created since `sequence` and that exist only in this chat. Null if there are none.
+ */
 export function appsMadeSince(messages: readonly ChatMessage[], sequence: number): string | null {
   const open = new Set(proposedChanges(messages, []).map((change) => change.sequence));
   const made = messages.flatMap((entry) =>
@@ -26,7 +28,7 @@ export function appsMadeSince(messages: readonly ChatMessage[], sequence: number
   return made.length ? made.map(({ title }) => `“${title}”`).join(", ") : null;
 }
 
-/** Whether everything that may still be proposed is among the loaded messages. */
+/** Returns whether the loaded messages include every change that may still be pending. */
 export function knowsAllProposed(messages: readonly ChatMessage[], compactions: readonly CompactionBoundary[]): boolean {
   const earliest = messages[0]?.sequence ?? 0;
   return (
@@ -36,15 +38,15 @@ export function knowsAllProposed(messages: readonly ChatMessage[], compactions: 
   );
 }
 
-/** The last entry that accepting takes in; null when there is nothing to accept. */
+/** Returns the sequence up to which accepting merges the changes; null if there is nothing to accept. */
 export function acceptPoint(proposed: readonly Proposed[], compactedTo: number | undefined): number | null {
   const point = Math.max(proposed.at(-1)?.sequence ?? -1, (compactedTo ?? 0) - 1);
   return point < 0 ? null : point;
 }
 
 /**
- * The entries of a chat that can be undone: the last acceptance, and whatever changed what is entered in apps. In the chat's own
- * version, that ends when it is accepted or discarded; what was set aside comes back in any.
+ * Returns the sequences of the entries that can be undone: the last acceptance, and changes of app data. A data change in the chat's own
+ * version can't be undone after that version was accepted or discarded, unless the data was moved to a backup.
  */
 export function undoables(messages: readonly ChatMessage[]): ReadonlySet<number> {
   const last = messages.findLast((entry) => entry.type === "merge" && !entry.entries);
@@ -59,7 +61,7 @@ export function undoables(messages: readonly ChatMessage[]): ReadonlySet<number>
   return found;
 }
 
-/** What the chat says of changed entries of an app, and what can be done with them; null where code was accepted. */
+/** Returns the texts for a chat entry about changed app data; null if the entry accepted code. */
 export function entriesTold({ entries, undone }: Extract<ChatMessage, { type: "merge" }>) {
   if (!entries) return null;
   const back = { label: "Bring them back", question: "Bring these entries back?", done: "These entries are back" };
@@ -70,7 +72,7 @@ export function entriesTold({ entries, undone }: Extract<ChatMessage, { type: "m
 }
 
 export type Discardable = { from: number; through: number; titles: string[] };
-/** What can be discarded from an answer on, by the entry that it stands at. */
+/** Returns what can be discarded from each answer on, by the sequence of the entry that shows the Discard button. */
 export function discardables(messages: readonly ChatMessage[], proposed: readonly Proposed[]): Map<number, Discardable> {
   const waiting = new Set(proposed.map(({ sequence }) => sequence));
   const found = new Map<number, Discardable>();

@@ -3,7 +3,7 @@ import { isRecord } from "../../common/is-record.ts";
 import { mentionsToText } from "../../common/mention-text.ts";
 import { localStore } from "../foundation/storage.ts";
 
-/** A message that waits for the connection. It is kept on this computer until it is sent. */
+/** A message that is sent after the next reconnect. It is stored on this computer until then. */
 export type QueuedMessage = {
   chatId: number;
   message: string | SlashCommandRequest;
@@ -11,7 +11,7 @@ export type QueuedMessage = {
   capsules: MessageCapsule[] | null;
   attachments: AttachmentReference[] | null;
   formats: MessageFormat[] | null;
-  /** What the chat ended with when it was written: if it stands after that, it has arrived. */
+  /** Sequence of the chat's last entry when the message was written. If the same message exists after that sequence, it was delivered. */
   after: number;
 };
 
@@ -26,10 +26,10 @@ export function storeQueued(keptAs: string, message: QueuedMessage | null) {
   else localStore.remove(key(keptAs));
 }
 
-/** Every window of the workspace knows of the message: one at a time sends it or takes it back. */
+/** Runs `work` under a lock that all windows of the workspace share, so that only one window sends or cancels the queued message. */
 export const whileNobodySends = (keptAs: string, work: () => Promise<void> | void) => navigator.locks.request(key(keptAs), work);
 
 type Words = { message: string | SlashCommandRequest; capsules?: MessageCapsule[] | null };
-/** What the person wrote, as they read it. */
+/** Returns the message text as the person sees it, with connection mentions as plain text. */
 export const wordsOf = ({ message, capsules }: Words) =>
   typeof message === "string" ? mentionsToText(message, capsules) : message.args;

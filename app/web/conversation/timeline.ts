@@ -1,4 +1,4 @@
-/** The entries of a chat as people read it: what was asked, the answer, and the work folded under it. */
+/** Converts the entries of a chat to the rows on screen: prompts, answers, and tool calls grouped under their answer. */
 import type { AgentToolCall, ChatAuthor, ChatMessage, CompactionBoundary } from "../../../server-api/index.ts";
 import { groupToolCalls, type Observation, type OutputOf, type ToolGroup } from "./tool-call-labels.ts";
 
@@ -12,37 +12,37 @@ export type TimelineRow = { key: string } & (
       command?: Command;
       work?: ToolGroup | null;
       last: number;
-      /** When what a decision reaches to was said, if that is here. */
+      /** Time of the message up to which a decision applies, if that message is loaded. */
       reaches?: Date;
     }
   | { kind: "work"; work: ToolGroup; last: number }
   | { kind: "model"; author: ChatAuthor }
-  /** Code that a person wrote and saved here, while it waits to be accepted. */
+  /** Code that a person edited and saved in this chat, while it is pending. */
   | { kind: "saved"; message: Extract<ChatMessage, { type: "changes" }> }
   | { kind: "compacted"; boundary: CompactionBoundary; requestedBy?: ChatAuthor; kept?: number }
-  /** Where the agent's memory begins, told while the summary is open. */
+  /** Divider after the compacted part, shown while the summary is expanded. */
   | { kind: "cut"; boundary: CompactionBoundary }
 );
 
 const isBlank = (entry: Said) => !entry.message.trim() && !entry.reasoning?.trim();
-/** An answer of the agent or an app that says or does something. */
+/** An answer of an agent or app that has text, reasoning or tool calls. */
 const isAnswer = (entry: ChatMessage): entry is Said =>
   entry.type === "message" && entry.author.type !== "user" && !(isBlank(entry) && !entry.toolCalls?.length);
 const isObservation = (entry: ChatMessage): entry is Observation =>
   entry.type === "action" && entry.actionLog.type === "observation";
 
 type Work = { calls: AgentToolCall[]; observations: Observation[]; last: number };
-/** The work that an entry is, when it is nothing else. */
+/** Returns the entry's tool calls and observations if the entry has no text; null otherwise. */
 function workOf(entry: ChatMessage): Work | null {
   if (isObservation(entry)) return { calls: [], observations: [entry], last: entry.sequence };
   if (isAnswer(entry) && isBlank(entry)) return { calls: entry.toolCalls ?? [], observations: [], last: entry.sequence };
   return null;
 }
 
-/** What an agent asks of people while it works. */
+/** Approval or connection request of an agent. */
 export const isRequest = ({ type }: ChatMessage) => type === "action" || type === "connectionRequest";
 
-/** An answer is saved once its steps are done; it is read before what it asked of people in them. */
+/** The server saves an answer after the requests and changes that its tool calls made. Moves each answer before them. */
 function asRead(messages: readonly ChatMessage[]): ChatMessage[] {
   const read: ChatMessage[] = [];
   let steps = 0;
@@ -79,7 +79,7 @@ export function buildTimeline(
   let model: string | null = null;
   let next = 0;
 
-  /** Work that follows belongs to what stands before it. */
+  /** Adds the following entries that have only tool calls or observations to this group. Returns the index after them. */
   function fold(work: Work, from: number): number {
     let at = from;
     for (; at < messages.length; at++) {
@@ -94,7 +94,7 @@ export function buildTimeline(
     }
     return at;
   }
-  // Apps that were made have cards of their own.
+  // Leaves out created apps, which have their own cards.
   const grouped = ({ calls, observations }: Work) =>
     groupToolCalls(
       calls.filter(({ toolName, output, error }) => !(toolName === "createBrimlo" && output && !error)),
@@ -157,7 +157,7 @@ export function buildTimeline(
   return rows;
 }
 
-/** The entries after which a turn is over and something can be done with it. */
+/** Returns the sequences of the last answers of finished turns. */
 export function turnEnds(messages: readonly ChatMessage[], working: boolean): number[] {
   const ends: number[] = [];
   let answer: number | null = null;
@@ -173,11 +173,11 @@ export function turnEnds(messages: readonly ChatMessage[], working: boolean): nu
 
 export type MadeApp = { brimloId: number; title: string };
 type Creation = Extract<ChatMessage, { type: "changes" }> & { createdBrimlos: MadeApp[] };
-/** The apps that a turn made, by the last answer of the turn; those of a running turn come with its end. */
+/** Returns the apps that each turn created, by the sequence of the turn's last answer. Apps of a running turn are added when it ends. */
 export function turnApps(messages: readonly ChatMessage[], ends: readonly number[]): Map<number, MadeApp[]> {
   const apps = new Map<number, MadeApp[]>();
   const creations = messages.filter((entry) => entry.type === "changes" && entry.createdBrimlos?.length) as Creation[];
-  // Whatever was accepted first stays when later changes are discarded.
+  // The first decision about a change counts: accepted apps stay when later changes are discarded.
   const decided = (sequence: number) =>
     messages.find(
       (entry) =>
@@ -189,7 +189,7 @@ export function turnApps(messages: readonly ChatMessage[], ends: readonly number
   for (const entry of creations) {
     const made = entry.createdBrimlos.filter(({ brimloId }) => !gone.has(brimloId));
     if (entry.author.type === "user" || !made.length) continue;
-    // The turn that the changes belong to ends with the next answer that ends one, or ended with the one before.
+    // Find the last answer of the turn to which the changes belong: between the prompt before them and the prompt after them.
     const asked = messages.findLast(
       (item) => item.sequence < entry.sequence && item.type === "message" && item.author.type === "user",
     );
@@ -205,7 +205,7 @@ export function turnApps(messages: readonly ChatMessage[], ends: readonly number
 }
 
 export type NextPrompt = { label: string; prompt: string };
-/** What the agent proposes to ask next, until the person writes again. */
+/** Returns the prompts that the agent suggests; none after the person has sent the next message. */
 export function nextPrompts(messages: readonly ChatMessage[]): NextPrompt[] {
   for (const entry of [...messages].reverse()) {
     if (entry.type !== "message") continue;

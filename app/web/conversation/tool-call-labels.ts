@@ -1,4 +1,4 @@
-/** How the agent's steps are told: in a few words for many of them, and never as the names of its tools. */
+/** Labels for the agent's tool calls. Groups several calls into one short label and never shows internal tool names. */
 import type { AgentToolCall, ChatMessage, OutputKind } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
@@ -21,14 +21,14 @@ type Input = Record<string, unknown>;
 type Wording = {
   done: string;
   target?: (input: Input) => string | undefined;
-  /** What the agent itself calls it, once it is done. */
+  /** Description that the agent wrote for the finished call. */
   own?: (input: Input) => string | undefined;
-  /** "Couldn't read", and what of: "file". */
+  /** Parts of the error label: "Couldn't read", and the counted noun, "file". */
   failed: [verb: string, unit?: string, units?: string];
   icon?: Icon;
-  /** Several that went well. */
+  /** Label for several finished calls. */
   many: (count: number) => string;
-  /** One at work, without and with its target, and several. */
+  /** Labels for running calls: one without a target, the verb before a target, and several calls. */
   doing: [alone: string, verb: string, many: (count: number) => string];
 };
 
@@ -43,7 +43,7 @@ function host({ url }: Input) {
   const address = text(url);
   return address && URL.canParse(address) ? new URL(address).host : address;
 }
-/** The app's title: its number says nothing to people. */
+/** Returns the app's title. Numeric ids are left out, because they mean nothing to the person. */
 const appOf = ({ brimlo }: Input) => (/^\d+$/.test(String(brimlo)) ? undefined : text(brimlo));
 function boundTo({ brimlo, name, source }: Input) {
   return [appOf({ brimlo }), text(name) ?? text(source)].filter(Boolean).join(".") || undefined;
@@ -245,7 +245,7 @@ const WORDINGS: Record<string, Wording> = {
     doing: same("Checking the app works"),
   },
 };
-/** What a call did; one that writes a file without content deletes it, and its answer says so. */
+/** Returns the tool name for the label. `writeFile` without content deletes the file, which only the call's output shows. */
 const toolOf = ({ toolName, output }: AgentToolCall) =>
   toolName === "writeFile" && typeof output === "string" && output.startsWith("Deleted ") ? "deleteFile" : toolName;
 const wordingOf = (tool: string): Wording =>
@@ -253,7 +253,7 @@ const wordingOf = (tool: string): Wording =>
     ? WORDINGS[tool]!
     : { done: tool, failed: INCOMPLETE, many: () => tool, doing: [LATER, tool, () => tool] };
 
-/** The kind of app that a call made, for the page that knows its apps. */
+/** Returns the output format of the app that a call created. */
 export type OutputOf = (call: AgentToolCall) => OutputKind | undefined;
 
 export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { verb?: string; target?: string } {
@@ -295,7 +295,7 @@ export type ToolGroup = {
   observations: readonly Observation[];
 };
 
-/** A stretch of work in one line; null when nothing was done. */
+/** Combines consecutive tool calls and observations into one row; null if there are none. */
 export function groupToolCalls(
   calls: readonly AgentToolCall[],
   observations: readonly Observation[],
@@ -326,7 +326,7 @@ export function groupToolCalls(
   };
 }
 
-/** What the agent does at this moment. */
+/** Label for the tool calls that are running now. */
 export function streamingLabel(calls: readonly StreamingToolCall[]): { label: string; details: string[] } {
   const [first] = calls;
   if (calls.length === 1 && first?.outputFormat) return { label: `Creating ${first.outputFormat.noun}`, details: [] };
@@ -347,7 +347,7 @@ export function streamingLabel(calls: readonly StreamingToolCall[]): { label: st
   return calls.length === 1 ? { label: alone, details: [] } : { label: several(calls.length), details: targets };
 }
 
-/** "Working · step 2 · 01:05", while an agent does; null when nobody asked it. */
+/** Returns progress text such as "Working · step 2 · 01:05"; null if no person has sent a message. */
 export function runProgressText(messages: readonly ChatMessage[], now: number): string | null {
   const from = messages.findLastIndex(({ type, author }) => type === "message" && author.type === "user");
   const asked = messages[from];

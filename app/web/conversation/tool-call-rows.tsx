@@ -1,4 +1,4 @@
-/** What the agent did, each stretch of it in one line that opens. */
+/** Rows for the agent's tool calls and reasoning. Each group is one line that can be expanded. */
 import { type ReactNode, useEffect, useState } from "react";
 import type { AgentToolCall } from "../../../server-api/index.ts";
 import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
@@ -17,7 +17,7 @@ import {
 
 const namesOf = (calls: readonly { toolCallId: string }[]) => calls.map(({ toolCallId }) => `step-${toolCallId}`);
 
-/** A line with its sign, and what is behind it. */
+/** Expandable row with an icon and a label. */
 export function StepRow({
   names,
   Sign,
@@ -27,7 +27,7 @@ export function StepRow({
   defaultOpen = false,
   children,
 }: {
-  /** The steps in it. Without them it forgets that it was open when it goes. */
+  /** Names of the steps in this row. With them, the row stays expanded after a remount. */
   names?: readonly string[];
   Sign: Icon;
   label: string;
@@ -151,7 +151,7 @@ export function ToolGroupRow({ group, outputOf }: { group: ToolGroup; outputOf?:
   );
 }
 
-/** Each line of a thought stays a line, but for those of code. */
+/** Turns single line breaks into markdown hard breaks, except in code blocks. */
 const keepLines = (text: string) =>
   text
     .split(/(```[\s\S]*?(?:```|$))/)
@@ -179,7 +179,7 @@ export function ThinkingRow({
   );
 }
 
-/** What the agent does at this moment. */
+/** Row for the tool calls that are running now. */
 export function RunningTools({ stream }: { stream: ChatStream }) {
   const { toolCalls } = stream;
   const [first] = toolCalls;
@@ -206,7 +206,7 @@ export function RunningTools({ stream }: { stream: ChatStream }) {
   );
 }
 
-/** The time, told anew every second while it matters. */
+/** Returns the current time in ms, updated every second while `active`. */
 export function useSeconds(active: boolean): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {

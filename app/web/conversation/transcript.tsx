@@ -22,7 +22,10 @@ type Props = {
   focusSequence: number | null;
 };
 
-/** One chat, read as turns. It keeps to its end while the person is there, and to their place while earlier messages come. */
+/**
+ * Messages of one chat. Scrolls with new content while the person is at the end, and preserves the scroll position while earlier messages
+ * load.
+ */
 export function Transcript({ store, chatId, chat, controls, focusSequence }: Props) {
   const { scroller, content, onScroll, follow, leave } = useFollowBottom();
   const { revision } = chat;
@@ -40,7 +43,7 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
 
   const earlier = useEarlierMessages({ store, chatId, chat, scroller, first });
   useFocusedMessage({ scroller, sequence: focusSequence, messages, loadEarlier: earlier.load, first, leave });
-  // Whoever sends a message wants to see what comes of it.
+  // Scroll to the end when the person sends a message.
   const last = messages.at(-1);
   const mine = last?.author.type === "user" && last.author.id === controls.userId ? last.sequence : null;
   const sent = useRef(mine);
@@ -58,7 +61,7 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
       <ChatRow key={row.key} row={row} controls={controls} end={end} isLast={index === rows.length - 1} apps={apps.get(anchor)} />
     );
   });
-  // What the agent asks for now stands below the words that it is saying, as it will once they are saved.
+  // Place the streaming answer before the agent's pending requests: the saved message will appear there, too.
   const saidAt = messages.findLast(({ type }) => type === "message")?.sequence ?? -1;
   const asked =
     1 + rows.findLastIndex((row) => row.kind !== "message" || !isRequest(row.message) || row.message.sequence < saidAt);
@@ -100,7 +103,7 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
 }
 
 type NowProps = { stream: ChatStream; answered: boolean; thinkingOpen: boolean };
-/** What the agent says and does at this moment. */
+/** Streaming part of the current answer. */
 function Now({ stream, answered, thinkingOpen }: NowProps) {
   return (
     <>
@@ -108,7 +111,7 @@ function Now({ stream, answered, thinkingOpen }: NowProps) {
       {!stream.busyUntil && !stream.compacting && !answered && !stream.text && !stream.reasoning && !stream.toolCalls.length && (
         <Shimmer>Thinking</Shimmer>
       )}
-      {/* Read out once they are whole and stand among the messages, not word by word. */}
+      {/* Screen readers announce the text once, when the finished message is added to the log, not word by word. */}
       <div aria-live="off" className="grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5 empty:hidden">
         {stream.reasoning && (
           <ThinkingRow
@@ -125,13 +128,13 @@ function Now({ stream, answered, thinkingOpen }: NowProps) {
   );
 }
 
-/** The answer in words that a chat ends with; null where it ends with something else. */
+/** Returns the last answer if the chat ends with one that has text; null otherwise. */
 function answerAt(row: TimelineRow | undefined, end: number | undefined) {
   if (row?.kind !== "message" || row.last !== end || row.message.type !== "message" || !row.message.message.trim()) return null;
   return { sequence: row.last, model: row.message.author.id };
 }
 
-/** Counts the seconds until the model is asked again. */
+/** Countdown until the busy model is retried. */
 function BusyModel({ until }: { until: number }) {
   const left = Math.ceil((until - useSeconds(true)) / 1_000);
   return left > 0 ? <Shimmer role="timer">{`The model is busy, going on in ${left} s`}</Shimmer> : <Shimmer>Thinking</Shimmer>;
@@ -150,7 +153,7 @@ function useEarlierMessages({ store, chatId, chat, scroller, first }: EarlierGiv
   const load = useCallback(() => {
     if (failed.current || chat.loadingEarlier || !store.hasEarlier(chat)) return;
     store.loadEarlier(chatId).catch(() => {
-      // Not again by itself: the person who scrolls up once more asks for it.
+      // Wait 5 seconds before scrolling up can load again. There is no automatic retry.
       failed.current = true;
       setTimeout(() => {
         failed.current = false;
@@ -158,19 +161,20 @@ function useEarlierMessages({ store, chatId, chat, scroller, first }: EarlierGiv
     });
   }, [store, chatId, chat]);
 
-  /** The first message, and how far down the window it stands. */
+  /** The first message on screen and its distance from the top of the window in px. */
   const place = useRef<{ row: Element; top: number } | null>(null);
   const notePlace = useCallback(() => {
     const row = scroller.current?.querySelector("[data-message-sequence]");
     place.current = row ? { row, top: row.getBoundingClientRect().top } : null;
   }, [scroller]);
-  // Some browsers keep what is read in its place by themselves, and none does at the very beginning.
+  // Restore the scroll position after earlier messages were added. Not all browsers support scroll anchoring, and none applies it at scroll
+  // position 0.
   useLayoutEffect(() => {
     const before = place.current;
     if (before?.row.isConnected) scroller.current!.scrollTop += before.row.getBoundingClientRect().top - before.top;
     notePlace();
   }, [first, chat.loadingEarlier, scroller, notePlace]);
-  // A chat that doesn't fill its place has room for more.
+  // If the messages don't fill the panel, load earlier ones.
   useEffect(() => {
     const element = scroller.current;
     if (element && element.scrollHeight <= element.clientHeight + NEAR_TOP) load();
@@ -186,7 +190,7 @@ type FocusGiven = {
   first: number;
   leave: () => void;
 };
-/** Brings the message that a link names into view, with the pages between. */
+/** Scrolls to the message that a link names, and loads earlier pages until it is there. */
 function useFocusedMessage({ scroller, sequence, messages, loadEarlier, first, leave }: FocusGiven) {
   const handled = useRef<number | null>(null);
   useEffect(() => {
@@ -204,7 +208,7 @@ function useFocusedMessage({ scroller, sequence, messages, loadEarlier, first, l
   }, [scroller, sequence, messages, loadEarlier, first, leave]);
 }
 
-/** What the agent proposes to ask next. */
+/** Buttons with the prompts that the agent suggests. */
 export function NextPrompts({
   prompts,
   onChoose,

@@ -21,11 +21,13 @@ type Given = {
   chatId: number | null;
   chat: Chat | null;
   messages: readonly ChatMessage[];
-  /** Why an app doesn't start with the chat's changes, or null. */
+  /** Returns why an app doesn't start with the chat's changes, or null if it starts. */
   findProblem: (chatId: number) => Promise<string | null>;
 };
 
-/** What a person decides about the code that a chat proposes. The server's word changes what is shown. */
+/**
+ * Accepts, discards and undoes the code changes that a chat proposes. The displayed state changes only when the server reports the result.
+ */
 export function useChanges({ overseer, chatId, chat, messages, findProblem }: Given) {
   const metadata = chat?.metadata;
   const working = Boolean(metadata?.activeAgent);
@@ -36,7 +38,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
   const [conflict, setConflict] = useState<Conflict | null>(null);
 
   type Words = { done?: string; log: string; toast?: string };
-  /** Work that answers false wasn't done after all. */
+  /** `work` may resolve with false if the person cancelled. */
   async function attempt(
     work: () => PromiseLike<unknown>,
     { done, log, toast }: Words,
@@ -69,9 +71,9 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
       (objections) => setConflict({ chatId: id, point: through, includeDraft, ...objections }),
     );
 
-  // An agent that works to a finish accepts what it did, once for each run, and nothing that a person is still writing.
+  // In agent mode, changes are accepted automatically when the agent finishes, once per run, and without the unsaved edits of people.
   const accepted = useRef<number | null>(null);
-  // What a person wrote or took back waits for a person.
+  // If a person edited or reverted code, the changes need manual acceptance.
   const waiting = new Set(proposed.map(({ sequence }) => sequence));
   const isPersons = messages.some(
     (entry) => entry.type === "changes" && waiting.has(entry.sequence) && entry.author.type === "user",
@@ -84,10 +86,10 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
     if (!byItself || chatId === null || point === null || accepted.current === chatId) return;
     accepted.current = chatId;
     void findProblem(chatId).then((broken) => {
-      // The person may have decided meanwhile, or asked for more: then the end of that counts.
+      // While `findProblem` ran, the person may have decided about the changes or sent another message. Then the end of that run counts.
       const now = latest.current;
       if (now.chatId === chatId && (now.working || now.point === null)) return;
-      // Nobody has looked at it yet, and visitors would get it at once.
+      // Ask before accepting an app that doesn't start: no one has checked it yet, and visitors would get it immediately.
       if (broken) setConflict({ chatId, point, includeDraft: false, clash: null, broken, lost: null });
       else void merge(chatId, point, false, { log: "Agent mode could not accept its changes" });
     });
@@ -96,7 +98,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
   const undoing = useRef(false);
   const undoable = useMemo(() => undoables(messages), [messages]);
   return {
-    /** Something waits to be accepted or discarded. */
+    /** There are changes to accept or discard. */
     waits: point !== null,
     busy: chatId !== null && busy.has(chatId),
     discardable,
@@ -107,7 +109,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
       if (chatId !== null && point !== null) void merge(chatId, point, true, ACCEPTING);
     },
     conflict,
-    /** Another question may have taken the place of the one that was answered. */
+    /** Don't close a newer question that has replaced the answered one. */
     closeConflict: () => setConflict((now) => (now === conflict ? null : now)),
     async acceptAnyway() {
       if (!conflict) return true;
@@ -116,7 +118,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
       return attempt(
         () => overseer.mergeChanges(id, through, { includeDraft, ...agreed }),
         ACCEPTING,
-        // Asks about new objections, too. What the person agreed to before stays agreed.
+        // The server may raise further objections. Earlier consent remains valid for the earlier objections.
         (more) =>
           setConflict({
             ...conflict,
@@ -163,7 +165,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
       }),
     async undo(sequence: number) {
       const entry = messages.find((item) => item.sequence === sequence);
-      // While one undo is under way, a second press is ignored.
+      // Ignore clicks while an undo is running.
       if (entry?.type !== "merge" || undoing.current) return;
       undoing.current = true;
       try {

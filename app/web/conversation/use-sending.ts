@@ -31,7 +31,10 @@ const fail = (title: string, description?: string | null) => {
   addToast({ title, variant: "error", ...(description ? { description } : {}) });
 };
 
-/** Whether the words stand in the chat already: the line broke between them and the answer that they had arrived. */
+/**
+ * Returns whether the queued message is already in the chat: the connection may have been lost after the server saved the message and
+ * before its response arrived.
+ */
 async function hasArrived(overseer: WorkspaceStub, queued: QueuedMessage): Promise<boolean> {
   const { messages } = await overseer.getChatHistory(queued.chatId);
   return messages.some((entry) => {
@@ -42,18 +45,18 @@ async function hasArrived(overseer: WorkspaceStub, queued: QueuedMessage): Promi
 }
 
 type Given = {
-  /** Names the person and the workspace: what waits to be sent goes out in nobody else's name. */
+  /** Storage scope: account and workspace. A queued message is never sent from another person's account. */
   keptAs: string;
   store: ChatStore;
   overseer: WorkspaceStub;
   chatId: number | null;
   messages: readonly ChatMessage[];
-  /** The box of the chat on screen. */
+  /** Message draft of the chat on screen. */
   box: MessageDraft;
   onBegun: (chatId: number) => void;
 };
 
-/** Everything through which a person makes the agent of a chat work. Whatever fails leaves the words in the box. */
+/** Everything that makes the chat's agent work: sending, editing, regenerating, retrying. If an action fails, the text stays in the box. */
 export function useSending({ keptAs, store, overseer, chatId, messages, box, onBegun }: Given) {
   const connectionLost = useConnectionLost();
   const { models, selectedModel, setSelectedModel, modelForMessage } = useStudio();
@@ -75,11 +78,11 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   const answer = messages.findLast(
     ({ type, author }) => (type === "message" || type === "error") && author.type === "agent" && author.id,
   );
-  /** What the person chose in this chat since that answer. */
+  /** Model that the person selected in this chat since the last answer. */
   const [chosenHere, setChosenHere] = useState<{ chatId: number; since?: number; id: string } | null>(null);
   const isSince = chosenHere?.chatId === chatId && chosenHere?.since === answer?.sequence;
   const own = isSince ? chosenHere?.id : answer?.author.id;
-  // One that is no longer there can't go on.
+  // Ignore a model that is no longer offered.
   const isOffered = own !== undefined && (!models.length || models.some(({ id }) => id === own));
   const modelId = working?.id ?? (isOffered ? own : selectedModel);
   const queue = useCallback(
@@ -97,27 +100,27 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
   }
 
-  // Sent on another session than the one it was written in, and only if it isn't there yet.
+  // Send the queued message on a later session than the one it was written in, and only if it hasn't been delivered.
   const writtenOn = useRef<WorkspaceStub | null>(null);
   useEffect(() => {
     if (!queued || connectionLost || overseer === writtenOn.current) return;
     let over = false;
     void whileNobodySends(keptAs, async () => {
       if (over) return;
-      // Another window may have sent it, or taken it back and written another one.
+      // Another window may have sent, cancelled or replaced the queued message.
       const waiting = loadQueued(keptAs);
       if (!waiting) return setQueued(null);
       try {
         if (!(await hasArrived(overseer, waiting))) {
           const { chatId, message, capsules, attachments, formats } = waiting;
           const modelId = waiting.modelId ?? (await model.current());
-          // It was taken back meanwhile, or another session goes on with it.
+          // The message was cancelled, or a newer session handles it.
           if (over) return;
           await overseer.sendChatMessage(chatId, message, modelId, capsules, attachments, formats);
         }
         queue(null);
       } catch (error) {
-        // The next session tries again.
+        // After a connection error, the next session retries.
         if (over || isConnectionError(error)) return;
         console.error("Failed to send the queued message:", error);
         fail("Your message couldn’t be sent", "It’s back in the box; send it again.");
@@ -141,7 +144,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   }
 
   const saying = useRef<string | null>(null);
-  /** Says something beside the message in the box, which stays as it is. A button that is pressed twice says it once. */
+  /** Sends a text without touching the draft in the box. A double click sends it once. */
   async function say(message: string) {
     if (saying.current === message) return;
     saying.current = message;
@@ -152,7 +155,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     }
   }
 
-  /** `replaced` is the earlier message that this one takes the place of, with everything after it. */
+  /** `replaced` is the sequence of the earlier message that this message replaces, together with everything after it. */
   async function deliver({ message, modelId: chosen, capsules, formats, attachments }: Outgoing, replaced: number | null) {
     const tooLong = typeof message === "string" && messageTooLongError(message);
     if (tooLong) {
@@ -164,16 +167,16 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       addToast({ title });
       throw new Error(title);
     };
-    /** What waits is kept on this computer, where no secret may lie. */
+    /** The queue is stored unencrypted on this computer, so messages that may contain secrets are never queued. */
     const canWait = canPersistDraft(wordsOf({ message }));
-    // Of all windows together only one message waits.
+    // All windows of the workspace share one queued message.
     const isFree = () => loadQueued(keptAs) === null;
     const wait = (id: number) => {
       const after = replaced === null ? (messages.at(-1)?.sequence ?? -1) : replaced - 1;
       queue({ chatId: id, message, modelId: chosen, capsules, attachments: files, formats, after });
       writtenOn.current = overseer;
       if (!isFree()) return;
-      // There was no room for it.
+      // The browser's storage is full.
       setQueued(null);
       hold("The connection was lost. Send this again once it is back.");
     };
@@ -184,7 +187,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       } else return wait(chatId);
     }
     let rewinding = false;
-    /** The person knows why it isn't sent. */
+    /** The person has already seen why the message isn't sent. */
     let told = false;
     try {
       let modelId = chosen ?? (await model.current());
@@ -214,9 +217,9 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
         addToast({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
         throw error;
       }
-      // What it replaces may still stand there: it is sent as a replacement again, and not behind it.
+      // The replaced message may still exist. Don't queue: the queue would append the message instead of replacing the old one.
       if ((rewinding || !canWait) && isConnectionError(error)) hold("The connection was lost. Send this again once it is back.");
-      // It may have arrived all the same: the next session looks before it sends it again.
+      // The message may have been delivered. The next session checks that before sending it again.
       if (isConnectionError(error) && chatId !== null && isFree()) return wait(chatId);
       console.error("Failed to send message:", error);
       const title = chatId === null ? "Failed to start conversation" : "Failed to send message";
@@ -225,7 +228,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     }
   }
 
-  /** Lets the agent answer again. */
+  /** Makes the agent answer again after `prepare` has resolved with true. */
   async function answerAgain(prepare: (overseer: WorkspaceStub, id: number) => PromiseLike<boolean> | true, failure: string) {
     const model = retryModel();
     if (chatId === null || !model) return;
@@ -249,7 +252,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     say,
     cancelQueued() {
       setQueued(null);
-      // One that is on its way is waited for: it stands in the chat then, or comes back to the box, and never both.
+      // Wait for the lock if the message is being sent. Afterwards it is either in the chat or back in the box, never both.
       void whileNobodySends(keptAs, () => {
         const waiting = loadQueued(keptAs);
         if (waiting) giveBack(waiting);
@@ -265,7 +268,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       setEditing(entry.sequence);
       fillBox(box, draft);
       if (!entry.attachments?.length) return;
-      // Replacing the message deletes its files: they go up again with the new one.
+      // The server deletes the files of a replaced message, so load them and upload them again with the new one.
       try {
         const files = await Promise.all(entry.attachments.map((attachment) => fileOf(overseer, entry.chatId, attachment)));
         if (box.laidAside === laidAside) await box.tray.addFiles(files);
@@ -299,7 +302,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
         fail("Failed to stop agent");
       }
     },
-    /** How much the agent may do by itself; a browser has no choice. */
+    /** Agent mode of the chat. Undefined in a browser, where it can't be changed. */
     mode: isDesktop()
       ? {
           value: chatId === null ? choice : (metadata?.mode ?? "build"),
@@ -326,17 +329,17 @@ export type Sending = ReturnType<typeof useSending>;
 
 export const isQuestion = (entry: ChatMessage) => entry.type === "message" && entry.author.type !== "agent";
 
-/** Where the answer begins that another one would replace; null where it stays. */
+/** Returns the sequence where the last answer begins, which regenerating would replace. Null if the answer can't be replaced. */
 export function answerToReplace(messages: readonly ChatMessage[]): number | null {
   const asked = messages.findLastIndex(isQuestion);
-  // What was accepted since, or written by hand, is no part of the answer.
+  // The answer can't be replaced after changes were accepted or a person edited code.
   const kept = messages
     .slice(asked + 1)
     .some((entry) => (entry.type === "merge" && !entry.entries) || (entry.type === "changes" && entry.author.type === "user"));
   return asked < 0 || kept ? null : messages[asked]!.sequence + 1;
 }
 
-/** A person may write an earlier prompt anew while nothing that came of it was accepted. */
+/** A person may edit their own earlier prompt as long as no changes made since then were accepted. */
 export const canEdit = (entry: ChatMessage, messages: readonly ChatMessage[], userId: string | undefined) =>
   entry.type === "message" &&
   entry.author.type === "user" &&

@@ -3,8 +3,8 @@ const MAX_KNOWN = 10_000;
 let pencil: OffscreenCanvasRenderingContext2D | null = null;
 
 /**
- * Any colour that CSS knows, as six hexadecimal digits; null for what shows nothing or is no colour. A part-transparent one looks
- * as it does on white paper.
+ * Converts any CSS colour to six hexadecimal digits. Returns null for invalid and fully transparent colours. Semi-transparent colours are
+ * blended with white.
  */
 export function normalizeColor(color: string | null | undefined): string | null {
   const text = color?.trim().toLowerCase();
@@ -20,7 +20,7 @@ export function normalizeColor(color: string | null | undefined): string | null 
 function draw(color: string): string | null {
   pencil ??= new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
   const paint = (style: string) => {
-    // What is no colour leaves the one before.
+    // A canvas ignores invalid colours and keeps the previous one, so reset it first.
     pencil!.fillStyle = "transparent";
     pencil!.fillStyle = style;
     pencil!.fillRect(0, 0, 1, 1);

@@ -11,11 +11,11 @@ test.each([
   ["site", []],
   ["document", ["Word (.docx)"]],
   ["building", ["AutoCAD drawing (.dxf)", "IFC model for BIM (.ifc)", "Duzuve scene (.json)"]],
-])("an app of the kind %s can be exported as what its programs open", (id, more) => {
+])("export formats of a %s app", (id, more) => {
   expect(itemsFor(id).map(({ label }) => label)).toEqual([...EVERYWHERE, ...more]);
 });
 
-test("a building's files are what the app says, and its object is let go in any case", async () => {
+test("building exports come from the app's methods, and its connection is always disposed of", async () => {
   const events: string[] = [];
   const connection = {
     exportDxf: async () => "0\nSECTION",
@@ -39,7 +39,7 @@ test("a building's files are what the app says, and its object is let go in any 
   expect(events).toEqual(["chat 7", "released", "chat 7", "released", "chat 7", "released"]);
 });
 
-test("what came of it is told in sentences", () => {
+test("export errors have readable messages", () => {
   const title = (id: string, error: unknown) =>
     exportFailureToast(itemsFor("document").find((item) => item.id === id)!, error).title;
   expect(title("docx", new FileWriteError("It is open."))).toBe("Could not save the Word (.docx) file");

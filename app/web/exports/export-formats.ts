@@ -17,32 +17,32 @@ import {
 import { type Transcoder, transcodeToPng } from "./pictures.ts";
 
 type FileKind = {
-  /** In the menu and in sentences: "Word (.docx)". */
+  /** Used in the menu and in messages: "Word (.docx)". */
   label: string;
-  /** With its dot. */
+  /** Includes the dot. */
   extension: string;
   contentType: string;
-  /** What the file is, in words: "Word document". */
+  /** Type of the file: "Word document". */
   description: string;
   icon: Icon;
 };
 type App = RpcStub<Brimlo>;
 type Bytes = ReadableStream<Uint8Array>;
 
-/** One entry of the menu. `start` makes the whole file, of the app as that chat would change it. */
+/** Menu item for an export. `start` creates the complete file from the app's version in the given chat. */
 export type ExportItem = FileKind & { id: string; start: (brimlo: App, chatId?: number | null) => Promise<Bytes> };
 
-/** A file that is made in the page, of what the app keeps. */
+/** Format whose file is created in this page from the app's data. */
 export type ClientExportFormat = FileKind & {
-  /** The kind of app that it is for. */
+  /** Id of the app's output format. */
   outputId: string;
-  /** The method by which such an app hands over what it keeps. */
+  /** App method that returns the data. */
   readMethod: "getDocument" | "getDeck";
-  /** Rejects when this is nothing that such a file can be made of. */
+  /** Rejects if the data can't be converted to this format. */
   build: (model: unknown, title: string, transcode: Transcoder) => Promise<Uint8Array>;
 };
 
-/** What the server makes of any app's page. */
+/** Formats that the server creates from any app. */
 const SERVER_EXPORTS: ExportItem[] = [
   {
     id: "pdf",
@@ -148,7 +148,7 @@ const BUILDING_EXPORTS: ExportItem[] = [
   },
 ];
 
-/** What an app of this kind can be exported as, in the order of the menu. */
+/** Returns the available exports for an app, in menu order. */
 export function exportItemsFor(output: OutputKind | null | undefined, title: string): ExportItem[] {
   const formats = CLIENT_EXPORTS.filter(({ outputId }) => outputId === output?.id);
   return [
@@ -166,11 +166,11 @@ const PATIENCE = 60_000;
 const streamOf = (bytes: Uint8Array) => new Blob([bytes as Uint8Array<ArrayBuffer>]).stream();
 const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** What a method of the app's own server object answers. */
+/** Calls a method of the app's server object and returns its result. */
 async function readFrom(brimlo: App, method: string, chatId?: number | null): Promise<unknown> {
   const connection = (await brimlo.connectToBrimlo(chatId)) as unknown as BrimloConnection & Disposable;
   try {
-    // One that waits for something that never comes would keep the menu from any other export.
+    // Timeout of one minute: a call that never ends would block all other exports.
     const answer = await withTimeout((async () => ({ content: await connection[method]!() }))(), PATIENCE);
     if (!answer) throw new Error("It didn’t answer within a minute.");
     return answer.content;

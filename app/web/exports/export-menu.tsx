@@ -8,13 +8,13 @@ import { type ExportItem, exportFailureToast, exportItemsFor, formatFileSize } f
 type Props = {
   brimlo: RpcStub<Brimlo> | null;
   brimloTitle: string;
-  /** Whose version of the app is on screen; the accepted one without it. */
+  /** Chat whose version of the app is exported. Without it, the accepted version is exported. */
   chatId?: number | null;
   disabled?: boolean;
   output: OutputKind | null | undefined;
 };
 
-/** Saves the app on screen as a file that other programs open, one at a time. */
+/** Export menu of an app. Only one export runs at a time. */
 export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Props) {
   const [open, setOpen] = useState(false);
   const [running, setRunning] = useState<ExportItem | null>(null);
@@ -23,7 +23,7 @@ export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Pr
   const run = async (item: ExportItem) => {
     if (!brimlo || running) return;
     setRunning(item);
-    // The person may turn to another app meanwhile.
+    // Duplicate the stub: the original is disposed of when the person switches to another app.
     const app = brimlo.dup();
     try {
       const { description, contentType, extension } = item;

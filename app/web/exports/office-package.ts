@@ -7,15 +7,15 @@ const CORE_TYPE = "application/vnd.openxmlformats-package.core-properties+xml";
 
 export type Relationship = {
   id: string;
-  /** The last word of its type: "image", "styles". */
+  /** Last part of the relationship type's URL: "image", "styles". */
   type: string;
   target: string;
   isExternal?: boolean;
 };
-/** One XML part of the package; a list of relationships has no content type of its own. */
+/** XML part of the package. Relationship parts have no content type. */
 type Part = { name: string; contentType?: string; data: ZipEntry["data"] };
 
-/** A part's list of what it refers to. */
+/** Builds the XML with the relationships of a part. */
 export function relationshipsXml(relationships: readonly Relationship[]): string {
   const items = relationships.map(
     ({ id, type, target, isExternal }) =>
@@ -30,12 +30,12 @@ function corePropertiesXml(title: string): string {
 
 type Package = {
   title: string;
-  /** The first one is the document itself. */
+  /** The first part is the main document. */
   parts: readonly Part[];
   media?: readonly { name: string; image: ImageAsset }[];
 };
 
-/** An Office file: its parts with all that every such file needs around them. */
+/** Builds an Office file: adds the content types, relationships and properties that every file needs. */
 export function buildPackage({ title, parts, media = [] }: Package): Promise<Uint8Array<ArrayBuffer>> {
   const defaults = new Map([
     ["rels", "application/vnd.openxmlformats-package.relationships+xml"],

@@ -1,4 +1,4 @@
-/** A picture as it goes into an Office file. */
+/** Image in a format that Office programs support. */
 export type ImageAsset = {
   bytes: Uint8Array;
   extension: "png" | "jpeg" | "gif";
@@ -6,10 +6,10 @@ export type ImageAsset = {
   width: number;
   height: number;
 };
-/** The same picture as PNG, or null where it can't be read. */
+/** Converts an image to PNG. Returns null if it can't be decoded. */
 export type Transcoder = (bytes: Uint8Array, contentType: string) => Promise<Uint8Array | null>;
 
-/** Paper shows more than a screen: how many pixels a drawing gets for each one. */
+/** Scale factor for rendered SVG images, because printing needs a higher resolution than the screen. */
 const SHARPNESS = 2;
 
 async function toPng(picture: ImageBitmap | HTMLImageElement, width: number, height: number): Promise<Uint8Array> {
@@ -18,7 +18,7 @@ async function toPng(picture: ImageBitmap | HTMLImageElement, width: number, hei
   return new Uint8Array(await (await canvas.convertToBlob({ type: "image/png" })).arrayBuffer());
 }
 
-/** Photos come out upright. */
+/** Applies the EXIF orientation of photos. */
 export const transcodeToPng: Transcoder = async (bytes, contentType) => {
   try {
     const picture = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: contentType }));
@@ -32,7 +32,7 @@ export const transcodeToPng: Transcoder = async (bytes, contentType) => {
   }
 };
 
-/** The picture's size by its own header, or null. */
+/** Reads an image's size from its header. Returns null for unknown formats. */
 export function sniffImageSize(bytes: Uint8Array): { width: number; height: number } | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const begins = (...start: number[]) => start.every((byte, at) => bytes[at] === byte);
@@ -45,7 +45,7 @@ export function sniffImageSize(bytes: Uint8Array): { width: number; height: numb
   return null;
 }
 
-/** The parts of a JPEG's header, each from its marker on; none for other pictures. */
+/** Yields the header segments of a JPEG; nothing for other formats. */
 function* segmentsOf(bytes: Uint8Array) {
   if (bytes[0] !== 0xff || bytes[1] !== 0xd8) return;
   for (let at = 2; at + 9 < bytes.length && bytes[at] === 0xff; ) {
@@ -55,7 +55,7 @@ function* segmentsOf(bytes: Uint8Array) {
   }
 }
 
-/** Whether a camera left it to the reader to turn the photo upright. */
+/** Returns whether a photo has an EXIF orientation other than upright. */
 function isTurned(bytes: Uint8Array): boolean {
   const exif = [...segmentsOf(bytes)].find(
     ({ marker, at }) => marker === 0xe1 && bytes[at + 4] === 0x45 && bytes[at + 5] === 0x78,
@@ -74,7 +74,7 @@ function isTurned(bytes: Uint8Array): boolean {
 
 export const decodeBase64 = (text: string) => Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
 
-/** Reads a picture that stands in a text as a data address; null for what Office programs can't show. */
+/** Decodes an image from a data URL. Returns null for formats that Office programs don't support. */
 export async function dataUrlImage(text: string, transcode: Transcoder): Promise<ImageAsset | null> {
   const address = text.replaceAll(/\s+/g, "");
   const [, kind] = /^data:image\/(png|jpe?g|gif|webp);base64,./i.exec(address) ?? [];
@@ -94,14 +94,14 @@ export async function dataUrlImage(text: string, transcode: Transcoder): Promise
   return size?.width && size.height ? { bytes: bytes!, extension, contentType: `image/${extension}`, ...size } : null;
 }
 
-/** A size in pixels, or null for one that depends on something else. */
+/** Parses a size in px or pt and returns px. Returns null for relative sizes. */
 export function pixelsOf(size: string | null): number | null {
   const [, number, unit] = /^\s*([\d.]+)(px|pt)?\s*$/i.exec(size ?? "") ?? [];
   const pixels = Number(number) / (unit?.toLowerCase() === "pt" ? 0.75 : 1);
   return pixels > 0 ? pixels : null;
 }
 
-/** The drawing that stands in a text as a data address, or null. */
+/** Parses an SVG image from a data URL. Returns null if it isn't one. */
 export function readSvg(address: string): Element | null {
   const [, isBase64, data] = /^\s*data:image\/svg\+xml[^,]*?(;base64)?,(.*)$/is.exec(address) ?? [];
   if (!data) return null;
@@ -113,7 +113,7 @@ export function readSvg(address: string): Element | null {
   }
 }
 
-/** A drawing as it is shown where there is room for `room` pixels; null where it can't be drawn. */
+/** Renders an SVG image as PNG. `room` is the width in px for images without their own size. Returns null if rendering fails. */
 export async function drawSvg(drawing: Element, room: number): Promise<ImageAsset | null> {
   const copy = drawing.cloneNode(true) as Element;
   const [, , boxWidth = 2, boxHeight = 1] = (copy.getAttribute("viewBox") ?? "").match(/[-\d.]+/g)?.map(Number) ?? [];

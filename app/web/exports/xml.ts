@@ -3,7 +3,7 @@ export const XML_DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone=
 // biome-ignore lint/suspicious/noControlCharactersInRegex: XML allows none of them
 const FORBIDDEN = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g;
 
-/** Text as XML content or inside a value in double quotes. */
+/** Escapes text for XML content and double-quoted attributes. */
 export function escapeXml(text: string): string {
   return text
     .replace(FORBIDDEN, "")

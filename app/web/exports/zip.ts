@@ -1,9 +1,9 @@
-/** Text in pieces is encoded, summed and compressed piece by piece, so that the page goes on answering meanwhile. */
+/** File in the archive. Text given in chunks is encoded and compressed chunk by chunk, so that the page stays responsive. */
 export type ZipEntry = { name: string; data: string | Uint8Array | Iterable<string> };
 
 const VERSION = 20;
 const UTF8_NAMES = 0x0800;
-/** 1 January 1980: the same content always makes the same file. */
+/** 1 January 1980. A fixed date, so that the same content always creates the same file. */
 const DATE = 0x0021;
 const PIECE = 128 * 1024;
 const LONGEST_TURN_MS = 12;
@@ -13,7 +13,7 @@ const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, byte) => {
   return byte;
 });
 
-/** The CRC-32 of what came before, if anything, and these bytes. */
+/** Returns the CRC-32 checksum. Pass the previous result as `before` to continue it. */
 export function crc32(bytes: Uint8Array, before = 0): number {
   let crc = ~before;
   for (let at = 0; at < bytes.length; at++) crc = CRC_TABLE[(crc ^ bytes[at]!) & 0xff]! ^ (crc >>> 8);
@@ -29,14 +29,17 @@ function* piecesOf(data: ZipEntry["data"]): Generator<Uint8Array> {
   for (const text of typeof data === "string" ? [data] : data) {
     for (let from = 0, to = 0; from < text.length; from = to) {
       to = Math.min(from + PIECE, text.length);
-      // A letter of two halves stays whole.
+      // Don't split a surrogate pair.
       if (to < text.length && /[\uD800-\uDBFF]/.test(text[to - 1]!)) to--;
       yield encoder.encode(text.slice(from, to));
     }
   }
 }
 
-/** For long work: await the answer often. It waits only when the page has had no turn for a while. */
+/**
+ * Returns a function for long computations that should be awaited often. It yields to the event loop if the last yield was more than 12 ms
+ * ago, so that the page stays responsive.
+ */
 export function createPauses(): () => Promise<void> | undefined {
   let begun = performance.now();
   return () => {
@@ -50,7 +53,7 @@ export function createPauses(): () => Promise<void> | undefined {
   };
 }
 
-/** The content as it stands in the archive: deflated where that is shorter. */
+/** Returns the stored content: deflated if that is smaller. */
 async function pack(data: ZipEntry["data"], compress: boolean, pause: ReturnType<typeof createPauses>) {
   const plain: Uint8Array[] = [];
   let crc = 0;
@@ -70,7 +73,7 @@ async function pack(data: ZipEntry["data"], compress: boolean, pause: ReturnType
   return { method: 0, crc, size, stored: size, chunks: plain };
 }
 
-/** Numbers of two or four bytes, as [size, value]. */
+/** Encodes little-endian numbers, given as [bytes, value]. */
 function record(...fields: [2 | 4, number][]): Uint8Array {
   const bytes = new Uint8Array(fields.reduce((sum, [size]) => sum + size, 0));
   const view = new DataView(bytes.buffer);
@@ -83,7 +86,7 @@ function record(...fields: [2 | 4, number][]): Uint8Array {
   return bytes;
 }
 
-/** The finished archive. Rejects when two entries have the same name. */
+/** Builds the archive. Rejects if two entries have the same name. */
 export async function buildZip(entries: readonly ZipEntry[], { compress = true } = {}): Promise<Uint8Array<ArrayBuffer>> {
   const chunks: Uint8Array[] = [];
   const directory: Uint8Array[] = [];

@@ -14,12 +14,12 @@ type Props = {
   memory: EditorMemory;
   onChange: (text: string) => void;
   onSave: () => void;
-  /** The line to go to, once. */
+  /** Line to scroll to, once. */
   reveal: Reveal | null;
   onRevealed: () => void;
 };
 
-/** One file's text. Give it a key of the path: it is made anew for each file. */
+/** Editor for one file. Needs the path as its `key`. */
 export function CodeEditorPane(props: Props) {
   const { path, value, memory, reveal } = props;
   const place = useRef<HTMLDivElement>(null);

@@ -1,4 +1,4 @@
-/** The code editor itself. It is large, so `code-editor.tsx` fetches it with the first file that is shown. */
+/** The code editor. Its code is large, so `code-editor.tsx` loads it when the first file is opened. */
 import { history, historyField, historyKeymap } from "@codemirror/commands";
 import { Compartment, EditorState, type Extension } from "@codemirror/state";
 import { EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
@@ -7,7 +7,7 @@ import { editorKeys, editorLook } from "./editor-theme.ts";
 import { languageForFileName } from "./languages.ts";
 import { keepLineEnds, lineEndOf } from "./line-endings.ts";
 
-/** What could be undone when a file's editor was last closed. */
+/** Undo history of closed editors, by path. */
 export type EditorMemory = Map<string, unknown>;
 type Options = {
   parent: HTMLElement;
@@ -20,7 +20,7 @@ type Options = {
 
 export function createEditor({ parent, path, text, memory, onChange, onSave }: Options) {
   const language = new Compartment();
-  /** The text with the line ends of its file. */
+  /** Text with the file's original line endings. */
   let current = text;
   let lineEnd = lineEndOf(text);
   const extensions: Extension = [
@@ -55,11 +55,11 @@ export function createEditor({ parent, path, text, memory, onChange, onSave }: O
   const view = new EditorView({ parent, state });
   languageForFileName(baseName(path))?.then(
     (loaded) => view.dispatch({ effects: language.reconfigure(loaded) }),
-    // Without its colours a file can still be edited.
-    (error) => console.error("The editor has no colours for this file:", error),
+    // Ignore errors: the file can be edited without syntax highlighting.
+    (error) => console.error("Failed to load syntax highlighting:", error),
   );
   return {
-    /** Takes a text from outside. Only what differs is replaced, so that the cursor stays where it is. */
+    /** Replaces the text after an external change. Only the differing part is replaced, which preserves the cursor position. */
     setText(text: string) {
       if (text === current) return;
       current = text;

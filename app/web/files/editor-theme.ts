@@ -1,4 +1,7 @@
-/** What all code editors of the studio have in common. Only what is loaded with an editor may import it. */
+/**
+ * Theme and key bindings of all code editors. Import this file only from modules that are loaded with an editor, because it includes
+ * CodeMirror.
+ */
 import { defaultKeymap, indentWithTab } from "@codemirror/commands";
 import { bracketMatching, HighlightStyle, indentOnInput, indentUnit, syntaxHighlighting } from "@codemirror/language";
 import { search, searchKeymap } from "@codemirror/search";
@@ -45,7 +48,7 @@ const theme = EditorView.theme({
   ".cm-searchMatch-selected": { backgroundColor: "color-mix(in oklab, var(--warn) 40%, transparent)" },
 });
 
-/** What the keys do in all of them. The one that leads to the matching bracket is the side panel's here. */
+/** Key bindings of all editors. The binding for the matching bracket is removed, because the side panel uses the same keys. */
 export const editorKeys = [...searchKeymap, ...defaultKeymap.filter(({ key }) => key !== "Shift-Mod-\\"), indentWithTab];
 
 export const editorLook: Extension = [

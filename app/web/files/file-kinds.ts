@@ -1,7 +1,7 @@
-/** How a file is shown, told from its name. */
+/** Determines by the file name how a file is shown. */
 import { baseName } from "../engine/paths.ts";
 
-/** `external` files open in another program; null is plain text. */
+/** `external` files open in another program. Null means plain text. */
 export type FileKind = "markdown" | "html" | "svg" | "table" | "image" | "pdf" | "external" | null;
 
 const EXTENSIONS: Record<NonNullable<FileKind>, string> = {
@@ -32,10 +32,10 @@ function extensionOf(path: string): string {
   return dot > 0 ? name.slice(dot + 1).toLowerCase() : "";
 }
 export const fileKindOf = (path: string) => (find(EXTENSIONS, extensionOf(path)) ?? null) as FileKind;
-/** Text that is shown drawn first, and as its source when asked. */
+/** Returns whether a file is shown rendered first, with its source on request. */
 export const isRenderedFileKind = (kind: FileKind) => kind !== null && ["markdown", "html", "svg", "table"].includes(kind);
 
-/** Whether people read, print or send it, so that it is a result by itself and no part of something else. */
+/** Returns whether the file is a document that people read, print or send. Such a file is a result of its own, not a part of a project. */
 export const isDocument = (path: string) =>
   fileKindOf(path) === "pdf" || ["A document", "A presentation", "A spreadsheet"].includes(fileKindWording(path));
 

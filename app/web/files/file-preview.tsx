@@ -1,4 +1,4 @@
-/** One file as people look at it, when it is no text to edit. */
+/** Previews of files that aren't shown in the editor. */
 
 import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { decodeText } from "../../common/decode-text.ts";
@@ -15,7 +15,7 @@ const PdfPreview = lazyComponent(() => import("./pdf-preview.tsx").then((module)
 
 type Place = { files: FilesBridge; folder: string; path: string };
 
-/** `text` is given for what was read as text; anything else is read here, again with each `refreshKey`. */
+/** `text` is given for text files. Other files are read here, and again when `refreshKey` changes. */
 type Shown = { kind: FileKind; text?: string; refreshKey?: unknown; onShowApp?: () => void };
 
 export function LocalFilePreview({ kind, text, refreshKey, onShowApp, ...place }: Place & Shown) {
@@ -38,7 +38,7 @@ export function LocalFilePreview({ kind, text, refreshKey, onShowApp, ...place }
             </Button>
           )}
         </p>
-        {/* Without any permission: no script of the page runs, and it leads nowhere. */}
+        {/* The empty `sandbox` attribute blocks scripts, forms and navigation of the untrusted page. */}
         <iframe
           sandbox=""
           srcDoc={text}
@@ -66,7 +66,7 @@ function PreviewOfBytes({ kind, refreshKey, ...place }: Place & { kind: FileKind
   useEffect(() => {
     if (!files.preview) return;
     let current = true;
-    // The same file again would be drawn anew, from its first page.
+    // Keep the previous object if the content is the same: otherwise the preview would render again and jump to the first page.
     const show = (next: PreviewAnswer) =>
       current && setAnswer((before) => (before?.ok && next.ok && before.base64 === next.base64 ? before : next));
     files.preview(folder, path).then(show, (error) => show(failed(failureText(error, "This file could not be read."))));

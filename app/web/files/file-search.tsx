@@ -3,15 +3,15 @@ import { SectionLabel } from "../ui/index.ts";
 import type { FilesBridge } from "./files-bridge.ts";
 
 type SearchReply = Awaited<ReturnType<NonNullable<FilesBridge["search"]>>>;
-/** `looked`: how many files were looked at so far, while there are more. */
+/** `looked`: number of files searched so far, while the search is running. */
 type Found =
   Exclude<SearchReply, { ok: true }> | (Omit<Extract<SearchReply, { ok: true }>, "next"> & { looked?: number; over: boolean });
 type Shown = Extract<Found, { ok: true }>;
-/** The most that are shown: beyond that, the search has to be narrowed. */
+/** Maximum number of results. Above it, the search stops. */
 const MAX_MATCHES = 200;
 
 const PART = "Nothing found in the part of this folder that was looked through.";
-/** How many characters must be typed before a search begins. */
+/** Minimum length of the search text. */
 export const SHORTEST_SEARCH = 2;
 
 function joined(all: Shown, answer: Extract<SearchReply, { ok: true }>): Shown {
@@ -22,12 +22,12 @@ function joined(all: Shown, answer: Extract<SearchReply, { ok: true }>): Shown {
   return { ok: true, names, matches, truncated: answer.truncated && over, looked: answer.next, over };
 }
 
-/** What a search finds in the folder's names and texts; the last answer stays until the new one is there. */
+/** Results of a search in file names and contents. The previous results stay until the new ones arrive. */
 export function SearchResults(props: {
   files: FilesBridge;
   folder: string;
   wanted: string;
-  /** Searches again when it changes. */
+  /** A change repeats the search. */
   refreshKey: unknown;
   onOpen: (path: string, line?: number) => void;
 }) {
@@ -35,7 +35,7 @@ export function SearchResults(props: {
   const [found, setFound] = useState<Found | null>(null);
   useEffect(() => {
     let current = true;
-    /** A large folder is searched piece by piece, and each piece is shown. */
+    /** The shell searches a large folder in parts, and the results of each part are shown immediately. */
     async function search() {
       let all: Shown = { ok: true, names: [], matches: [], truncated: false, over: false };
       let from: number | undefined = 0;

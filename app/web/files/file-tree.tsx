@@ -4,12 +4,12 @@ import { treeRows } from "./tree-rows.ts";
 import type { FolderTree } from "./use-folder-tree.ts";
 
 const ROW_HEIGHT = 26;
-/** Up to this many rows are all drawn; of a longer list only those in view, with some around them. */
+/** Maximum number of rendered rows. Longer lists are virtualized. */
 const ROWS_AT_ONCE = 400;
 
 type Props = {
   tree: FolderTree;
-  /** The path of the file in front. */
+  /** Path of the selected file. */
   active: string | null;
   isUnsaved: (path: string) => boolean;
   onOpen: (path: string) => void;
@@ -62,7 +62,7 @@ export function FileTree({ tree, active, isUnsaved, onOpen }: Props) {
   );
 }
 
-/** The row that drawing begins with: some way above what the box around the tree shows. */
+/** Returns the index of the first row to render, slightly above the visible part. */
 function useFirstRow(place: React.RefObject<HTMLElement | null>, count: number): number {
   const [first, setFirst] = useState(0);
   const isLong = count > ROWS_AT_ONCE;
@@ -72,7 +72,7 @@ function useFirstRow(place: React.RefObject<HTMLElement | null>, count: number):
     const follow = () => {
       const above = box.getBoundingClientRect().top - place.current!.getBoundingClientRect().top;
       const top = Math.floor(above / ROW_HEIGHT);
-      // In steps, so that scrolling draws anew only now and then.
+      // Rounded to steps, so that scrolling rarely causes a render.
       const step = ROWS_AT_ONCE / 4;
       setFirst(Math.max(0, Math.floor(top / step) * step - step));
     };

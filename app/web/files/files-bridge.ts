@@ -2,7 +2,7 @@ import type { VelmoDesktop } from "../../bridge/channels.ts";
 import { getLocalBridge } from "../engine/engine-client.ts";
 
 type AllFiles = VelmoDesktop["local"]["files"];
-/** The shell's side of a person's files. An older shell may lack members. */
+/** File functions of the desktop shell. An older shell may lack some of them. */
 export type FilesBridge = Pick<AllFiles, "read"> & Partial<AllFiles>;
 
 /** Null in a browser. */
@@ -11,5 +11,5 @@ export function getLocalFilesBridge(): FilesBridge | null {
   return files?.read ? files : null;
 }
 
-/** The sentence for a call that gave no answer at all. */
+/** Returns the error message for a call that has rejected. */
 export const failureText = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise;

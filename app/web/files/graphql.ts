@@ -1,6 +1,6 @@
 import { simpleMode } from "@codemirror/legacy-modes/mode/simple-mode";
 
-/** Queries and schemas. */
+/** Syntax highlighting for GraphQL queries and schemas. */
 export const graphql = simpleMode({
   start: [
     { regex: /"""/, token: "string", push: "text" },

@@ -1,4 +1,4 @@
-/** The languages that the editor colours, each fetched when a file needs it. */
+/** Languages with syntax highlighting. Each is loaded when a file needs it. */
 import { StreamLanguage, type StreamParser } from "@codemirror/language";
 import type { Extension } from "@codemirror/state";
 
@@ -44,7 +44,7 @@ const LANGUAGES: Record<string, () => Promise<Extension>> = {
   hpp: cpp,
 };
 
-/** Null for plain text. */
+/** Returns null for plain text. */
 export function languageForFileName(name: string): Promise<Extension> | null {
   const extension = name.slice(name.lastIndexOf(".") + 1).toLowerCase();
   return Object.hasOwn(LANGUAGES, extension) ? LANGUAGES[extension]!() : null;

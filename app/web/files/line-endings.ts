@@ -1,11 +1,11 @@
 const LINE_END = /\r\n?|\n/g;
 
-/** How the lines of a text end, told from the first. */
+/** Returns the first line ending of a text. Default: "\n". */
 export const lineEndOf = (text: string): string => text.match(/\r\n?|\n/)?.[0] ?? "\n";
 
 /**
- * Gives a text the line ends of its file again. An editor knows only "\n": `edited` is what it made of `before`. Lines that
- * were there keep theirs, and new ones get the usual.
+ * Restores the original line endings after editing, because editors only use "\n". `before` is the text before the change and `edited` the
+ * text after it. Existing lines keep their line ending, and new lines get `usual`.
  */
 export function keepLineEnds(before: string, edited: string, usual: string): string {
   if (usual === "\n" && !before.includes("\r")) return edited;
@@ -15,7 +15,7 @@ export function keepLineEnds(before: string, edited: string, usual: string): str
   const old = before.split(LINE_END);
   const lines = edited.split("\n");
   const more = lines.length - old.length;
-  /** How many lines at the end are unchanged. */
+  /** Number of unchanged lines at the end. */
   let same = 0;
   while (same < Math.min(old.length, lines.length) && old.at(-1 - same) === lines.at(-1 - same)) same++;
   const endOf = (at: number) => (at >= lines.length - same ? ends[at - more] : at < old.length - same ? ends[at] : usual);

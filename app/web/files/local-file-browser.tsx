@@ -15,21 +15,21 @@ import { useFolderTree } from "./use-folder-tree.ts";
 import { useOpenFiles } from "./use-open-files.ts";
 
 export type LocalFileBrowserProps = {
-  /** One that the person has allowed. */
+  /** A folder to which the person has granted access. */
   folder: string;
-  /** Each change reads what is shown again. */
+  /** A change reloads the displayed files. */
   refreshKey: unknown;
-  /** Opens a file, once for each `nonce`. */
+  /** Opens a file whenever `nonce` changes. */
   openRequest?: { path: string; nonce: number } | null;
-  /** Whether some open file has unsaved edits, at the start and whenever that changes. */
+  /** Reports whether any open file has unsaved edits, initially and after each change. */
   onDirtyChange?: (dirty: boolean) => void;
-  /** Leads to the folder's app, running. */
+  /** Opens the preview of the folder's app. */
   onShowApp?: () => void;
 };
 type Entry = { path: string; isFolder: boolean };
 type FileResult = { ok: true; path?: string } | { ok: false; error?: string };
 
-/** The files of one folder: its tree, a search, and an editor. Give it a key of the folder. */
+/** File browser of a folder: tree, search and editor. Needs the folder as its `key`. */
 export function LocalFileBrowser({ folder, refreshKey: given, openRequest, onDirtyChange, onShowApp }: LocalFileBrowserProps) {
   const [files] = useState(getLocalFilesBridge);
   const [returns, comeBack] = useReducer((count: number) => count + 1, 0);
@@ -64,7 +64,7 @@ export function LocalFileBrowser({ folder, refreshKey: given, openRequest, onDir
     }
     return null;
   }
-  /** True when the entry itself was open. */
+  /** Returns whether the renamed or deleted item itself was open. */
   function forget(path: string): boolean {
     tree.forget(path);
     setChanges((count) => count + 1);
@@ -100,13 +100,13 @@ export function LocalFileBrowser({ folder, refreshKey: given, openRequest, onDir
     if (sure && (await act(() => files!.remove!(folder, path)))) forget(path);
   }
 
-  /** The menu is that of the row under the pointer, or of the one with the focus; elsewhere there is none. */
+  /** Shows the context menu of the clicked or focused row. Outside the rows there is none. */
   function chooseEntry(event: MouseEvent) {
     const row = (event.target as Element).closest<HTMLElement>("[data-path]");
     if (row) setEntry({ path: row.dataset.path!, isFolder: row.dataset.folder !== undefined });
     else event.preventDefault();
   }
-  /** The editor has seen the keys already while the focus is in it. */
+  /** The editor has already handled the shortcut if it has the focus. */
   function saveByKeys(event: KeyboardEvent) {
     if (event.defaultPrevented || !(event.ctrlKey || event.metaKey) || event.key !== "s") return;
     event.preventDefault();

@@ -11,7 +11,7 @@ const FILE_START_MESSAGES: Readonly<Record<string, string>> = {
   auth: "Sign in to Velmo to see the files on this computer.",
 };
 
-/** The files of the folder that the window works in: that of the task which was opened last, or one that the person chose since. */
+/** Files of the current folder: the folder of the last opened task, or one that the person has chosen since. */
 export function LocalFilesTab() {
   const [bridge] = useState(getLocalBridge);
   const state = useWorkspaceState();

@@ -3,7 +3,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import { addToast, Button, ExternalLink, Tooltip } from "../ui/index.ts";
 import { getLocalFilesBridge } from "./files-bridge.ts";
 
-/** Opens a file in the app that the computer has for it. */
+/** Opens a file in the operating system's default app. */
 export function OpenFileButton({ folder, path }: { folder: string; path: string }) {
   const open = getLocalFilesBridge()?.open;
   if (!open) return null;

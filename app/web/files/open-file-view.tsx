@@ -1,4 +1,4 @@
-/** The open files: their tabs, what keeps one from being saved, and the one in front. */
+/** Tabs of the open files, messages about conflicts, and the selected file. */
 import { useEffect, useRef, useState } from "react";
 import { baseName } from "../engine/paths.ts";
 import { Button, focusIfLost, IconButton, Notice, X } from "../ui/index.ts";
@@ -16,9 +16,9 @@ type Props = {
   view: OpenFilesView;
   files: FilesBridge | null;
   folder: string;
-  /** Each change reads again what is shown. */
+  /** A change reloads the displayed file. */
   refreshKey: unknown;
-  /** Leads to the folder's app, running. */
+  /** Opens the preview of the folder's app. */
   onShowApp?: () => void;
 };
 
@@ -38,7 +38,7 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
   const focusNextFile = () =>
     focusIfLost(() => area.current?.querySelector<HTMLElement>("[role=tab][aria-selected=true]") ?? text.current);
 
-  /** For the buttons that go with what they settle. */
+  /** Moves the focus to the text after the clicked button has disappeared. */
   const thenWrite = (settled: Promise<void>) =>
     void settled.then(() => focusIfLost(() => text.current?.querySelector<HTMLElement>(".cm-content") ?? text.current));
 
@@ -112,7 +112,7 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
           )}
         </Notice>
       )}
-      {/* Who presses here while another file is on its way means that one. */}
+      {/* Disabled while another file is loading: clicks are meant for that file. */}
       <div ref={text} tabIndex={-1} inert={view.opening} className="min-h-0 flex-1 overflow-auto -outline-offset-2">
         {content()}
       </div>
@@ -120,7 +120,7 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
   );
 }
 
-/** Among many tabs the one in front, and one that asks something, are in view. */
+/** Tab of an open file. The selected tab, and a tab that asks for confirmation, are scrolled into view. */
 function FileTab(props: { file: OpenFile; view: OpenFilesView; selected: boolean; onClosed: () => void }) {
   const { file, view, selected, onClosed } = props;
   const [asking, setAsking] = useState(false);
@@ -129,11 +129,11 @@ function FileTab(props: { file: OpenFile; view: OpenFilesView; selected: boolean
   const name = baseName(path);
   const dirty = isDirty(file);
   const isQuestion = asking && dirty;
-  // What stands beside the tabs takes room from them when there are edits.
+  // `dirty` is a dependency because the Save button appears next to the tabs and reduces their width.
   useEffect(() => {
     if (selected || isQuestion) place.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }, [selected, isQuestion, dirty]);
-  /** The question's safe answer and the tab's own button take each other's place. */
+  /** Replaces the tab's buttons with the question, or back, and moves the focus to the last button: "Keep" or the close button. */
   function ask(asks: boolean) {
     setAsking(asks);
     focusIfLost(() => place.current?.querySelector<HTMLElement>("button:last-of-type"));

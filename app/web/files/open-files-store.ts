@@ -1,21 +1,21 @@
-/** Keeps the open files of each folder. Edits that are not saved yet outlive the page: they wait in the shell, which seals them. */
+/** Stores the open files of each folder. Unsaved edits survive closing the page: the desktop shell stores them encrypted. */
 import type { DraftEdit } from "../../bridge/records.ts";
 import { createListeners } from "../../common/listeners.ts";
 import { localStore } from "../foundation/storage.ts";
 import { type FilesBridge, getLocalFilesBridge } from "./files-bridge.ts";
 import { isDirty, type OpenFile, type OpenFiles, restored } from "./open-files.ts";
 
-/** Short, since a page may close right after the last key. */
+/** Delay in ms before edits are stored. Short, because the page may close right after a key press. */
 const KEEP_AFTER = 100;
 
 const settled = { status: "ok", saving: false, message: null } as const;
-/** With the versions that they were made on, so that the next look at the disk finds what changed since. */
+/** Loads stored edits together with the file versions on which they are based, so that later changes on disk are detected. */
 async function keptEdits(folder: string, bridge: FilesBridge | null): Promise<OpenFiles> {
   const answer = await bridge?.drafts?.(folder).catch(() => null);
   const files = answer?.ok ? answer.drafts.map((draft) => ({ ...draft, ...settled })) : [];
   return files.length ? { files, active: files.at(-1)!.path } : earlierEdits(folder);
 }
-/** Where earlier versions kept them. */
+/** Loads edits from localStorage, where earlier versions stored them. */
 function earlierEdits(folder: string): OpenFiles {
   try {
     const { files, active } = JSON.parse(localStore.take(`velmo:unsaved-edits:${folder}`) ?? "") as OpenFiles;
@@ -25,7 +25,7 @@ function earlierEdits(folder: string): OpenFiles {
   }
 }
 
-/** The one stretch in which a draft differs from what is saved: small enough for a page that is about to go. */
+/** Returns the single range in which the draft differs from the saved text. It is small enough to be sent while the page closes. */
 function editOf({ saved, draft, version, bom }: OpenFile): DraftEdit {
   const shorter = Math.min(saved.length, draft.length);
   let start = 0;
@@ -40,7 +40,7 @@ const folders = new Map<string, ReturnType<typeof makeStore>>();
 function makeStore(folder: string) {
   const bridge = getLocalFilesBridge();
   let state: OpenFiles = { files: [], active: null };
-  /** What the shell has, by path. */
+  /** Edits that the shell has stored, by path. */
   const kept = new Map<string, OpenFile>();
   const { subscribe, tell } = createListeners();
   let waiting: ReturnType<typeof setTimeout> | null = null;
@@ -63,7 +63,7 @@ function makeStore(folder: string) {
   async function send(file: OpenFile) {
     const edit = editOf(file);
     const answer = await bridge?.keepDraft?.(folder, file.path, edit);
-    // The file on the disk is another by now.
+    // The file on disk has changed, so the shell can't apply the edit. Send the complete saved text as well.
     const isCurrent = kept.get(file.path) === file;
     if (answer?.ok && !answer.kept && isCurrent) await bridge?.keepDraft?.(folder, file.path, { ...edit, saved: file.saved });
   }
@@ -74,9 +74,9 @@ function makeStore(folder: string) {
     waiting ??= setTimeout(keep, KEEP_AFTER);
     tell();
   }
-  // What a page says while it already makes way for the next one may not be heard any more.
+  // Store the edits on `beforeunload` already: messages sent on `pagehide` may be lost.
   for (const leaving of ["beforeunload", "pagehide"]) window.addEventListener(leaving, keep);
-  /** What the page before left here, or another window that was closed. */
+  /** Loads edits that a previous page or a closed window has left. */
   async function takeUp() {
     const known = new Set(kept.keys());
     const edits = await keptEdits(folder, bridge);
@@ -89,12 +89,12 @@ function makeStore(folder: string) {
   return {
     get: () => state,
     change,
-    /** Settles when the edits of the last page are here again. */
+    /** Resolves when the stored edits have loaded. */
     ready,
     subscribe,
   };
 }
-/** One for each folder: views that close keep their edits, and two views of a folder share them. */
+/** Returns the store of a folder. Edits survive closing the view, and several views of a folder share them. */
 export function openFilesOf(folder: string) {
   const store = folders.get(folder) ?? makeStore(folder);
   folders.set(folder, store);

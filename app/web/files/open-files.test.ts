@@ -7,38 +7,38 @@ const after = (...steps: ((state: OpenFiles) => OpenFiles)[]) => steps.reduce((s
 
 test.each([
   [
-    "what is typed during a save stays unsaved",
+    "text typed during a save stays unsaved",
     [edited("a", "two"), savingStarted("a"), edited("a", "three"), saved("a", "two", "v2")],
     { saved: "two", draft: "three", status: "ok" },
   ],
   [
-    "a look at the disk that began before a save takes nothing back",
+    "a read that started before a save doesn't undo the save",
     [edited("a", "two"), savingStarted("a"), saved("a", "two", "v2"), seenOnDisk("a", disk("one"), "one")],
     { saved: "two", draft: "two", status: "ok" },
   ],
   [
-    "a look at the disk during a save waits for its outcome",
+    "a read during a save is ignored",
     [edited("a", "two"), savingStarted("a"), seenOnDisk("a", disk("two", "v2"), "one")],
     { saved: "one", draft: "two", status: "ok" },
   ],
-  ["a file without edits follows the disk", [seenOnDisk("a", disk("two"), "one")], { draft: "two", status: "ok" }],
+  ["a file without edits is updated from disk", [seenOnDisk("a", disk("two"), "one")], { draft: "two", status: "ok" }],
   [
-    "edits outlive a change on the disk",
+    "edits are preserved when the file changes on disk",
     [edited("a", "my"), seenOnDisk("a", disk("two"), "one")],
     { draft: "my", status: "outdated" },
   ],
   [
-    "edits that reached the disk unnoticed are saved",
+    "edits that equal the text on disk count as saved",
     [edited("a", "two"), seenOnDisk("a", disk("two", "v2"), "one")],
     { saved: "two", version: "v2", status: "ok" },
   ],
   [
-    "a removed file that comes back is read again",
+    "a deleted file is read again when it is restored",
     [removed("a"), seenOnDisk("a", disk("one"), null)],
     { version: "one", status: "ok" },
   ],
   [
-    "edits go on when their removed file is back as it was",
+    "edits continue when the deleted file is restored unchanged",
     [edited("a", "my"), removed("a"), seenOnDisk("a", disk("one"), null)],
     { draft: "my", version: "one", status: "ok" },
   ],

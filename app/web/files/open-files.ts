@@ -1,16 +1,16 @@
-/** The files that a person has open in a folder, and what becomes of their edits. */
+/** State transitions of open files and their unsaved edits. */
 
 export type TextOnDisk = { content: string; version: string; bom: boolean };
 export type OpenFile = {
   path: string;
-  /** As it was last read from the disk or written to it. */
+  /** Text when the file was last read or written. */
   saved: string;
   draft: string;
-  /** Of `saved`; null for a file that is not on the disk. */
+  /** Version of `saved`. Null if the file doesn't exist on disk. */
   version: string | null;
-  /** The file begins with a byte-order mark, and keeps it. */
+  /** The file starts with a byte order mark, which is preserved when saving. */
   bom: boolean;
-  /** `outdated`: the disk holds another version than the one that is edited here. `gone`: the file was removed. */
+  /** `outdated`: the file on disk has changed since it was read. `gone`: the file was deleted. */
   status: "ok" | "failed" | "outdated" | "gone";
   saving: boolean;
   message: string | null;
@@ -19,7 +19,7 @@ export type OpenFiles = { files: readonly OpenFile[]; active: string | null };
 type Change = (state: OpenFiles) => OpenFiles;
 
 export const isDirty = ({ draft, saved }: OpenFile) => draft !== saved;
-/** Whether the path is that of the folder or file, or lies inside it. */
+/** Returns whether the path is the given item or is inside it. */
 export const isWithin = (path: string, parent: string) =>
   path === parent || path.startsWith(`${parent}/`) || path.startsWith(`${parent}\\`);
 
@@ -33,7 +33,7 @@ const change =
   };
 const fromDisk = ({ content, version, bom }: TextOnDisk) => ({ saved: content, version, bom, ...settled });
 
-/** What the last page had not saved. A file that was opened and changed here meanwhile goes its own way. */
+/** Adds restored edits. Files that have been opened and changed since are not replaced. */
 export const restored =
   (edits: OpenFiles): Change =>
   (state) => {
@@ -55,13 +55,13 @@ export const activated =
 export const edited = (path: string, draft: string) => change(path, (file) => (file.draft === draft ? null : { draft }));
 export const savingStarted = (path: string) =>
   change(path, ({ status }) => ({ saving: true, ...(status === "failed" && { status: "ok", message: null }) }));
-/** What was typed while it was written stays unsaved. */
+/** Text typed during the save stays unsaved. */
 export const saved = (path: string, text: string, version: string) => change(path, () => ({ saved: text, version, ...settled }));
 export const saveRefused = (path: string, message: string, conflict: boolean) =>
   change(path, () => ({ saving: false, status: conflict ? "outdated" : "failed", message }));
 export const loadedFromDisk = (path: string, read: TextOnDisk) =>
   change(path, () => ({ draft: read.content, ...fromDisk(read) }));
-/** The next save writes the draft over the version that is on the disk now. */
+/** Keeps the edits in a conflict. The next save overwrites the version on disk. */
 export const keptEdits = (path: string, read: TextOnDisk) => change(path, () => fromDisk(read));
 export const removed = (path: string) =>
   change(path, ({ status, version }) => {
@@ -73,20 +73,23 @@ export const removed = (path: string) =>
     return { version: null, status: "gone", message };
   });
 
-/** Something that can't be edited took the file's place. Edits that are not there yet wait for the person's word. */
+/** The path is now something that can't be edited, such as a folder. Unsaved edits are kept until the person decides. */
 export const replaced = (path: string, why: string) =>
   change(path, (file) =>
     isDirty(file) && !file.saving ? { status: "outdated", message: `${why} Your edits are still here.` } : null,
   );
 
-/** A look at the disk: a file follows it, unless it has edits that are not there yet; then it is only marked. `asked` is the version known when the look began. */
+/**
+ * Applies the result of reading a file again. Without unsaved edits, the file is updated; otherwise it is marked as `outdated`. `asked` is
+ * the version known when reading started.
+ */
 export const seenOnDisk = (path: string, read: TextOnDisk, asked: string | null) =>
   change(path, (file) => {
-    // A save came between: it knows better.
+    // The file was saved while it was being read, so this result is old.
     if (file.saving || file.version !== asked) return null;
     if (read.version === file.version && file.status !== "gone") return null;
     if (!isDirty(file) || read.content === file.draft) return { draft: read.content, ...fromDisk(read) };
-    // It was away, and is back as it was.
+    // The file was deleted and restored with the same content.
     if (read.content === file.saved) return fromDisk(read);
     return {
       status: "outdated",

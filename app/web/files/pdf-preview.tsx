@@ -1,10 +1,10 @@
-/** A PDF drawn in the page itself: the page's security policy has no room for a viewer of the platform. */
+/** Renders PDF files with PDF.js, because the page's content security policy blocks the browser's own viewer. */
 import { GlobalWorkerOptions, getDocument, type PDFDocumentProxy } from "pdfjs-dist";
 import worker from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { useEffect, useRef, useState } from "react";
 
 GlobalWorkerOptions.workerSrc = worker;
-/** More would take a page's memory for nothing that anybody sees. */
+/** Maximum pixel ratio. Higher values use more memory without a visible difference. */
 const MAX_DENSE = 2;
 
 type Props = { bytes: Uint8Array; name: string; onFailed: () => void };
@@ -12,7 +12,7 @@ type Props = { bytes: Uint8Array; name: string; onFailed: () => void };
 export function PdfPreview({ bytes, name, onFailed }: Props) {
   const [shown, setShown] = useState<PDFDocumentProxy | null>(null);
   useEffect(() => {
-    // The library keeps the bytes that it is given.
+    // Copy the bytes: PDF.js transfers them to its worker, after which they can't be read here.
     const loading = getDocument({ data: bytes.slice() });
     let current = true;
     loading.promise.then(
@@ -34,7 +34,7 @@ export function PdfPreview({ bytes, name, onFailed }: Props) {
   );
 }
 
-/** One page, drawn when it first comes near the part that is seen. */
+/** Page of the PDF, rendered when it first comes close to the viewport. */
 function PdfPage({ pdf, number }: { pdf: PDFDocumentProxy; number: number }) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const [text, setText] = useState("");
@@ -59,7 +59,7 @@ function PdfPage({ pdf, number }: { pdf: PDFDocumentProxy; number: number }) {
       ([entry]) => {
         if (!entry?.isIntersecting) return;
         near.disconnect();
-        // A page that can't be drawn stays white; the others show.
+        // Ignore errors: the page stays blank, and the others are still shown.
         draw().catch(() => {});
       },
       { rootMargin: "600px" },

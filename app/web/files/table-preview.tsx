@@ -1,16 +1,16 @@
 import { useMemo } from "react";
 import { readTable } from "./table-text.ts";
 
-/** More would take long to lay out, and is read in a program for tables. */
+/** Maximum number of rows. More would make the layout slow. */
 const MAX_ROWS = 1_000;
 
-/** The text of a table, its first line as the head. `isStart`: the file goes on after it. */
+/** Shows a table as text. The first line is the header. `isStart`: the text is only the beginning of the file. */
 export function TablePreview({ text, isStart = false }: { text: string; isStart?: boolean }) {
   const [head = [], ...rows] = useMemo(() => readTable(text).slice(0, isStart ? -1 : undefined), [text, isStart]);
   const more = rows.length - MAX_ROWS;
   return (
     <div className="prose px-4 py-2 tabular-nums">
-      {/* As wide as its values are: a number or a date on two lines reads as two. */}
+      {/* Columns are as wide as their values, so that numbers and dates don't wrap. */}
       <table className="w-max max-w-none wrap-break-word [&_td]:max-w-80 [&_th]:max-w-80">
         <thead>
           <tr>

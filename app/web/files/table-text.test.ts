@@ -32,4 +32,4 @@ test.each([
     ],
   ],
   ["", []],
-])("%j is read as the table that it is", (text, rows) => expect(readTable(text)).toEqual(rows));
+])("parses %j", (text, rows) => expect(readTable(text)).toEqual(rows));

@@ -1,9 +1,9 @@
-/** Reads the text of a table, whichever sign parts its cells: programs write commas, semicolons or tabs, as their country does. */
+/** Parses CSV and TSV text. The delimiter is detected: a comma, a semicolon or a tab, depending on the program and locale. */
 export function readTable(text: string): string[][] {
   const sign = signIn(text);
   const rows: string[][] = [];
   let row: string[] = [];
-  // A cell in quotes may hold the sign and line ends; a quote in it is doubled.
+  // Quoted cells may contain delimiters and line breaks. Two quotes stand for one.
   for (const [, quoted, plain = "", end] of text.matchAll(CELLS[sign])) {
     row.push(quoted === undefined ? plain : quoted.replaceAll('""', '"') + plain);
     if (end === sign) continue;
@@ -17,7 +17,7 @@ const cellsParted = (sign: string) => new RegExp(`(?:"((?:[^"]|"")*)")?([^${sign
 const CELLS = { ",": cellsParted(","), ";": cellsParted(";"), "\t": cellsParted("\t") };
 type Sign = keyof typeof CELLS;
 
-/** The one that the first line has most of. */
+/** Returns the delimiter that occurs most often in the first line. */
 function signIn(text: string): Sign {
   const [first = ""] = text.replace(/"[^"]*"/g, "").split(/[\r\n]/, 1);
   const count = (sign: string) => first.split(sign).length;

@@ -3,7 +3,7 @@ import { treeRows } from "./tree-rows.ts";
 
 const entry = (path: string, type = "directory") => ({ name: path, path, type });
 
-test("an unfolded folder says that it is still read, or can't be, and never looks empty meanwhile", () => {
+test("an expanded folder shows a note while it is loading or if it can't be read", () => {
   const listings = {
     "": [entry("large"), entry("locked"), entry("empty"), entry("shut"), entry("a.txt", "file")],
     locked: null,

@@ -1,11 +1,11 @@
 import type { EngineFile } from "../engine/engine-records.ts";
 
-/** What a folder holds, as far as it was read; null where it can't be. */
+/** Entries by folder path. Missing while a folder is loading, null if it can't be read. */
 export type Listings = Readonly<Record<string, readonly EngineFile[] | null>>;
-/** A file or folder, or what is said in place of a folder's content. */
+/** File, folder, or a note in place of a folder's content. */
 export type TreeRow = { path: string; depth: number } & ({ entry: EngineFile } | { note: string });
 
-/** What is unfolded, from top to bottom. */
+/** Returns the visible rows from top to bottom. */
 export function treeRows(listings: Listings, expanded: ReadonlySet<string>, path = "", depth = 0): TreeRow[] {
   const entries = listings[path];
   if (!entries) return [{ path: `${path}/`, depth, note: entries === null ? "This folder can’t be read." : "Reading…" }];

@@ -6,13 +6,13 @@ import type { Listings } from "./tree-rows.ts";
 
 const names = new Intl.Collator();
 const isFolder = ({ type }: EngineFile) => type === "directory";
-/** The engine ends a folder's path with a slash; everything else here names it without. */
+/** The engine returns folder paths with a trailing slash. The rest of the code uses paths without it. */
 const tidy = (entries: readonly EngineFile[]) =>
   entries
     .map((entry) => ({ ...entry, path: entry.path.replace(/[\\/]+$/, "") }))
     .sort((a, b) => Number(isFolder(b)) - Number(isFolder(a)) || names.compare(a.name, b.name));
 
-/** What lies in a folder, read as far as the person opened it. The empty path is the folder itself. */
+/** Content of a folder. Subfolders are read when they are expanded. The empty path is the folder itself. */
 export function useFolderTree(folder: string, refreshKey: unknown) {
   const [listings, setListings] = useState<Listings>({});
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set([""]));
@@ -57,7 +57,7 @@ export function useFolderTree(folder: string, refreshKey: unknown) {
       }
       setExpanded(next);
     },
-    /** Something at this path was renamed or removed. */
+    /** Updates the tree after the item at this path was renamed or deleted. */
     forget(path: string) {
       setExpanded((before) => new Set([...before].filter((item) => !isWithin(item, path))));
       setListings((before) => Object.fromEntries(Object.entries(before).filter(([item]) => !isWithin(item, path))));

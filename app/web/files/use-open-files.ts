@@ -8,10 +8,10 @@ import * as change from "./open-files.ts";
 import { isDirty, isWithin } from "./open-files.ts";
 import { openFilesOf } from "./open-files-store.ts";
 
-/** A file that is shown in place of the editor. */
+/** File that is shown as a preview instead of in the editor. */
 export type OutsideView = { path: string; kind: FileKind; reason?: string };
 
-/** Opens, reads again and saves the files of a folder. */
+/** Opens, reloads and saves the files of a folder. */
 export function useOpenFiles(folder: string, files: FilesBridge | null, refreshKey: unknown) {
   const store = openFilesOf(folder);
   const state = useSyncExternalStore(store.subscribe, store.get);
@@ -19,7 +19,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
   const [error, setError] = useState<string | null>(null);
   const [asSource, setAsSource] = useState<ReadonlySet<string>>(new Set());
   const [reveal, setReveal] = useState<Reveal | null>(null);
-  /** What the person wants to see, also while it is still being read. */
+  /** Path of the file that the person selected last, even if it is still loading. */
   const wanted = useRef("");
   const [opening, setOpening] = useState(false);
 
@@ -46,7 +46,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
         void read(path).then((answer) => {
           if (answer.ok) store.change(change.seenOnDisk(path, answer, version));
           else if ("missing" in answer && answer.missing) store.change(change.removed(path));
-          // What can't be reached for now may be there again later.
+          // Ignore other errors, which may be temporary.
           else if (["binary", "tooLarge", "folder"].some((what) => what in answer))
             store.change(change.replaced(path, answer.error));
         });
@@ -72,13 +72,13 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
       setOpening(true);
       const answer = await read(path);
       if (answer.ok) store.change(change.opened(path, answer));
-      // They went on to another one meanwhile, which may be here already.
+      // The person has selected another file in the meantime.
       if (wanted.current !== path) return store.change(change.activated(wanted.current));
       setOpening(false);
       if (!answer.ok) {
         const isBinary = "binary" in answer && answer.binary;
         if (!isBinary && !("tooLarge" in answer && answer.tooLarge)) return setError(answer.error);
-        // The editor can't hold it, and its first rows say a lot.
+        // The table is too large for the editor, so show a preview of its first rows.
         if (kind === "table" && !isBinary) return setOutside({ path, kind });
         const notText = `${baseName(path)} is not a text file, so it opens in the app your computer has for it.`;
         return setOutside({ path, kind: "external", reason: isBinary ? notText : answer.error });
@@ -100,7 +100,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
       store.change(change.saveRefused(path, failureText(error, "The file could not be saved."), false));
     }
   }
-  /** Ends the conflict of a file that is `outdated`. */
+  /** Resolves the conflict of an `outdated` file. */
   async function resolve(path: string, keepEdits: boolean) {
     const answer = await read(path);
     if (answer.ok) store.change((keepEdits ? change.keptEdits : change.loadedFromDisk)(path, answer));
@@ -112,7 +112,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
       await open(path);
     } else store.change(change.saveRefused(path, answer.error, true));
   }
-  /** There is no text on the disk any more that the edits could go into. */
+  /** Saves the edits as a new file, because the original is no longer a text file. */
   async function saveBeside(path: string) {
     const file = find(path);
     if (!file || !files?.write) return;
@@ -132,7 +132,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     ...state,
     outside,
     error,
-    /** Another file is about to be in front. */
+    /** Another file is loading and will be selected. */
     opening,
     reveal,
     asSource,
@@ -148,7 +148,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
       store.change(change.activated(path));
     },
     unsavedIn: (path: string) => state.files.filter((file) => isDirty(file) && isWithin(file.path, path)),
-    /** Whatever is open at or under the path; gives back whether that was the path itself. */
+    /** Closes all open files at or below the path. Returns whether a file with exactly this path was open. */
     closeAll(path: string): boolean {
       const open = store.get().files.filter((file) => isWithin(file.path, path));
       for (const file of open) store.change(change.closed(file.path));

@@ -2,8 +2,8 @@ import { signedInAccount } from "./session/token-store.ts";
 import { localStore } from "./storage.ts";
 
 /**
- * Makes the values under these keys those of whoever is signed in. What another account left there is laid aside until it
- * is back; what belongs to nobody yet goes to the first who signs in.
+ * Scopes these localStorage keys to the signed-in account. Values of the previous account are moved to backup keys and restored when that
+ * account signs in again. Values stored before the first sign-in go to the first account.
  */
 export function scopeToAccount(...keys: [string, ...string[]]): void {
   const ownerKey = `${keys[0]}-account`;

@@ -3,7 +3,9 @@ import { useServerConfig } from "./server-config.tsx";
 
 const OVER_BAR = "pointer-events-none absolute inset-x-40 top-0 z-1 h-12";
 
-/** The deployment's announcement, in the room that a bar has for it. By itself it is laid over one, where only its links take clicks. */
+/**
+ * The deployment's announcement inside a top bar. By default it is positioned over the bar and lets all clicks through, except on links.
+ */
 export function AnnouncementBanner({ className = OVER_BAR }: { className?: string }) {
   const text = useServerConfig()?.announcement?.trim();
   if (!text) return null;

@@ -6,14 +6,14 @@ export const AVATAR_SIZE = 256;
 export const AVATAR_MAX_BYTES = 50 * 1024;
 export const AVATAR_CACHE_LIMIT = 100;
 
-/** Makes a chosen picture a square JPEG that is small enough to send and to keep. */
+/** Crops and scales an image to a square JPEG below the size limit. */
 export async function prepareAvatarImage(file: Blob): Promise<Uint8Array> {
   const image = await createImageBitmap(file);
   const canvas = Object.assign(document.createElement("canvas"), { width: AVATAR_SIZE, height: AVATAR_SIZE });
   try {
     const context = canvas.getContext("2d");
     if (!context) throw new Error("Failed to get 2D canvas context");
-    // A JPEG has no transparency: what shows through would be black.
+    // JPEG has no transparency: without a white background, transparent areas would be black.
     context.fillStyle = "white";
     context.fillRect(0, 0, AVATAR_SIZE, AVATAR_SIZE);
     const side = Math.min(image.width, image.height);
@@ -34,7 +34,7 @@ export async function prepareAvatarImage(file: Blob): Promise<Uint8Array> {
   return new Uint8Array(await (await encode(0.2)).arrayBuffer());
 }
 
-// A picture's address, or null for a person without one, in the order they came.
+// Cache of avatar object URLs by user id, in insertion order. Null means that the person has no avatar.
 const pictures = new Map<string, string | null>();
 const requests = new Map<string, Promise<string | null>>();
 const versions = new Map<string, number>();
@@ -62,7 +62,7 @@ function load(api: AccountStub, userId: string): Promise<string | null> {
     )
     .then((picture) => {
       if (requests.get(userId) !== request) {
-        // Changed meanwhile: whoever shows it has asked again.
+        // The avatar was invalidated during this request, and a newer request replaces it.
         if (picture) URL.revokeObjectURL(picture);
         return null;
       }
@@ -74,11 +74,11 @@ function load(api: AccountStub, userId: string): Promise<string | null> {
   return request;
 }
 
-/** The address of a person's picture, null while it loads and for people without one. */
+/** Returns the object URL of a person's avatar; null while loading and for people without one. */
 export function useAvatarUrl(api: AccountStub, userId: string | null | undefined): string | null {
   const [shown, setShown] = useState<string | null>(null);
   const version = useSyncExternalStore(subscribe, () => versions.get(userId ?? "") ?? 0);
-  // A new version is another picture.
+  // `version` is a dependency because each new version is another image.
   useEffect(() => {
     if (!userId) return setShown(null);
     const known = pictures.get(userId);
@@ -92,7 +92,7 @@ export function useAvatarUrl(api: AccountStub, userId: string | null | undefined
   return shown;
 }
 
-/** The person has another picture now: every screen that shows it asks again. */
+/** Removes a changed avatar from the cache. All components that show it load it again. */
 export function invalidateAvatar(userId: string): void {
   forget(userId);
   requests.delete(userId);

@@ -1,6 +1,6 @@
 export function toBase64(bytes: Uint8Array): string {
   let characters = "";
-  // In pieces: a call takes only so many arguments.
+  // Converts in chunks: JavaScript engines limit the number of arguments of a call.
   for (let at = 0; at < bytes.length; at += 0x8000) characters += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
   return btoa(characters);
 }

@@ -1,23 +1,23 @@
 import { addToast } from "../ui/index.ts";
 
-/** Whether the text is on the clipboard now. The caller says so to the person. */
+/** Copies the text. Returns false if that failed; the caller informs the person. */
 export async function copyToClipboard(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text);
     return true;
   } catch {
-    // Not offered to this page, or refused.
+    // The Clipboard API is missing or denied on this page.
     return false;
   }
 }
 
-/** Copies, and tells the person so. */
+/** Copies the text and shows a toast with the result. */
 export async function copyAndTell(text: string, done: string) {
   if (await copyToClipboard(text)) addToast({ title: done, variant: "success" });
   else addToast({ title: "Couldn’t copy", description: "Select the text and copy it yourself.", variant: "error" });
 }
 
-/** Tells that something is online, and where: to open, and to pass on. */
+/** Shows a toast that something was published, with its link and a button to copy the link. */
 export function tellOnline(title: string, url: string | null) {
   const action = { label: "Copy link", onClick: () => void copyAndTell(url!, "Link copied") };
   addToast({ title, variant: "success", ...(url && { url, action }) });

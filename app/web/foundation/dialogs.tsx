@@ -3,24 +3,24 @@ import { Button, ConfirmDialog, CreditCard, Dialog, Folder, Pencil, TextInput, T
 
 export type NameRequest = {
   title: string;
-  /** Names the text field. */
+  /** Label of the text field. */
   label: string;
   initial?: string;
   placeholder?: string;
   confirmLabel: string;
   icon?: "project" | "rename";
-  /** What it is about, one thing in each line: the first ones are shown. */
+  /** Items that the name applies to, one per line. Only the first lines are shown. */
   about?: { title: string; lines: readonly string[] };
 };
 export type ConfirmRequest = {
   title: string;
   message: string;
   confirmLabel: string;
-  /** The person is asked because it costs money, not because something is lost. */
+  /** The action costs money and deletes nothing, so the button isn't styled as dangerous. */
   pays?: boolean;
-  /** What goes can come back as easily. */
+  /** The action can easily be undone. */
   comesBack?: boolean;
-  /** In place of the sign that fits most questions of this kind. */
+  /** Replaces the default icon. */
   icon?: ReactNode;
 };
 
@@ -31,19 +31,18 @@ type Question =
 let show: ((question: Question) => void) | null = null;
 
 /**
- * Asks for a name, from anywhere in the studio: the trimmed name, or null when the person thinks better of it. One
- * question shows at a time; a newer one cancels it.
+ * Shows a dialog that asks for a name. Resolves with the trimmed name, or null if cancelled. A newer dialog cancels the one that is open.
  */
 export const askForName = (request: NameRequest) =>
   new Promise<string | null>((settle) => (show ? show({ kind: "name", request, settle }) : settle(null)));
 
-/** Asks before something that can't be taken back, or is paid. */
+/** Shows a confirmation dialog before an action that can't be undone or that costs money. Resolves with false if cancelled. */
 export const askToConfirm = (request: ConfirmRequest) =>
   new Promise<boolean>((settle) => (show ? show({ kind: "confirm", request, settle }) : settle(false)));
 
 const cancel = (question: Question | null) => (question?.kind === "name" ? question.settle(null) : question?.settle(false));
 
-/** Where the questions appear. The studio's frame holds the only one. */
+/** Renders the dialogs of `askForName` and `askToConfirm`. Must be mounted exactly once, in the studio's shell. */
 export function StudioDialogHost() {
   const [shown, setShown] = useState<{ question: Question; number: number } | null>(null);
   const pending = useRef<Question | null>(null);
@@ -64,13 +63,13 @@ export function StudioDialogHost() {
   if (!shown) return null;
 
   const { question, number } = shown;
-  // A promise keeps its first answer, so closing after an answer changes nothing.
+  // Calling `cancel` after an answer has no effect: a promise settles only once.
   const close = () => {
     if (pending.current === question) pending.current = null;
     cancel(question);
     setShown((now) => (now?.number === number ? null : now));
   };
-  // Made anew for each question: it never inherits what was typed for the one before.
+  // The key remounts the dialog for each question, so that no text of the previous one remains.
   return question.kind === "name" ? (
     <NameDialog key={number} {...question.request} save={question.settle} onClose={close} />
   ) : (
@@ -115,15 +114,15 @@ const NAME_ICONS: Record<string, ReactNode> = { project: <Folder />, rename: <Pe
 
 type NameDialogProps = NameRequest & {
   description?: string;
-  /** Stands on the button while the name is being saved. */
+  /** Button label while the name is being saved. */
   savingLabel?: string;
   maxLength?: number;
-  /** Rejects when it didn't work, and tells the person why: the name then stays. */
+  /** Rejects if saving failed, after it has shown the error. The dialog then stays open. */
   save: (name: string) => unknown;
   onClose: () => void;
 };
 
-/** Asks for a name, and stays until that is saved. */
+/** Dialog that asks for a name and stays open until the name is saved. */
 export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameDialogProps) {
   const [text, setText] = useState(request.initial ?? "");
   const [busy, setBusy] = useState(false);

@@ -3,9 +3,9 @@ import { announce } from "../ui/index.ts";
 import { useSiteName } from "./server-config.tsx";
 
 /**
- * Names the window while the view shows: "<title> - <site name>", the site name alone for an empty title, the bare title
- * with `exact`, and nothing new without one. What stood there before comes back afterwards. A screen reader says the title: nobody
- * else tells it that a link has led to another page.
+ * Sets the document title while the view is mounted and restores the previous title afterwards: "<title> - <site name>", the site name for
+ * an empty title, the unchanged title with `exact`. Does nothing without a title. Also announces the title to screen readers, which don't
+ * notice client-side navigation.
  */
 export function useDocumentTitle(title?: string, { exact = false }: { exact?: boolean } = {}): void {
   const siteName = useSiteName();

@@ -11,7 +11,7 @@ const download = (platform: "mac" | "windows"): DesktopDownload => ({
   label: DOWNLOAD_LABELS[platform],
 });
 
-/** The installer that fits a browser, if one does. A tablet that calls itself a Mac is told by its touch screen. */
+/** Returns the installer for a user agent, or null. An iPad reports itself as a Mac, so its touch screen is checked. */
 export function detectDesktopDownload(userAgent: string, touchPoints = 0): DesktopDownload | null {
   const agent = userAgent.toLowerCase();
   if (/android|iphone|ipad|ipod/.test(agent)) return null;
@@ -20,19 +20,19 @@ export function detectDesktopDownload(userAgent: string, touchPoints = 0): Deskt
   return null;
 }
 
-/** The installer for this browser; none with `skip`, which callers set inside the desktop application. */
+/** Returns the installer for this browser. Returns null with `skip`, which callers set inside the desktop application. */
 export function detectBrowserDownload(skip: boolean): DesktopDownload | null {
   if (skip || typeof navigator === "undefined") return null;
   return detectDesktopDownload(navigator.userAgent, navigator.maxTouchPoints);
 }
 
-/** The origin of the product's public web site, for links that leave the application. */
+/** Returns the origin of the product's public website, for links that leave the application. */
 export function getSiteOrigin(): string {
   const setting = (import.meta.env.VITE_SITE_ORIGIN ?? "").replace(/\/+$/, "");
   if (setting || !isDesktop()) return setting || window.location.origin;
-  // Nobody outside the application can open its own address; its server has the site.
+  // The desktop application's own origin can't be opened in a browser, so use the server's, which also hosts the website.
   return new URL(sessionAddress(import.meta.env.VITE_SERVER_HOST ?? "", window.location)).origin.replace(/^ws/, "http");
 }
 
-/** A page of the public site. In the application it is the site's own, since a page there can't leave the studio's address. */
+/** Returns the URL of a page of the public website. In a browser it is a relative path. */
 export const sitePage = (path: string) => (isDesktop() ? getSiteOrigin() : "") + path;

@@ -2,7 +2,7 @@ import { Link } from "@tanstack/react-router";
 import { Component, type ReactNode } from "react";
 import { Button, CircleAlert, EmptyState, Link as LinkIcon } from "../ui/index.ts";
 
-/** For an address that leads nowhere. */
+/** Page for an unknown route. */
 export function NotFoundPage() {
   return (
     <EmptyState
@@ -19,7 +19,7 @@ export function NotFoundPage() {
   );
 }
 
-/** In place of a screen that fails to draw. */
+/** Page shown when a screen throws while rendering. */
 export function CrashPage() {
   return (
     <EmptyState
@@ -33,7 +33,7 @@ export function CrashPage() {
   );
 }
 
-/** For what fails around every screen. */
+/** Error boundary for components outside the routes' own error handling. */
 export class CrashBoundary extends Component<{ children: ReactNode }, { crashed: boolean }> {
   override state = { crashed: false };
   static getDerivedStateFromError() {

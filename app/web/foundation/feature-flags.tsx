@@ -3,7 +3,7 @@ import { defineQuery, useQuery } from "./query-cache.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 import { useAuthenticatedApi } from "./session/session-context.tsx";
 
-/** Each flag that this studio knows, as it is while the server says nothing. */
+/** Default value of each feature flag, used until the server has answered. */
 const DEFAULTS = { "placeholder-flag": false };
 type Flags = typeof DEFAULTS;
 const FlagsContext = createContext<{ flags: Flags; loading: boolean }>({ flags: DEFAULTS, loading: true });

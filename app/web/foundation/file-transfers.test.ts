@@ -20,7 +20,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("in the application nobody is asked before there is something to save", async () => {
+test("the desktop save dialog opens only after the content exists", async () => {
   const saveFile = vi.fn();
   vi.stubGlobal("window", { velmoDesktop: { saveFile } });
   const save = (produce: () => ReadableStream<Uint8Array>) => saveGeneratedFile(produce, "a.brimlo", OPTIONS);
@@ -42,7 +42,7 @@ test("in the application nobody is asked before there is something to save", asy
   await expect(save(() => content([1]))).rejects.toEqual(new FileWriteError("The file could not be saved."));
 });
 
-test("in a browser a failure leaves no empty file behind", async () => {
+test("a failed save in a browser leaves no empty file", async () => {
   const file = { size: 0, removed: 0, full: false };
   const picked = {
     name: "mine.brimlo",

@@ -1,30 +1,30 @@
-/** Saves what the studio has just made where the person wants it, and tells every failure in a sentence for them. */
+/** Saves generated files where the person chooses, and turns every failure into a message for them. */
 import type { SavedFile } from "../../bridge/records.ts";
 import { addToast } from "../ui/index.ts";
 import { getDesktopBridge } from "./desktop.ts";
 import { errorMessageOr } from "./errors.ts";
 
 type SaveOptions = {
-  /** What kind of file it is, in dialogs and sentences: "App Blueprint". */
+  /** Kind of file, for dialogs and messages: "App Blueprint". */
   description: string;
   contentType: string;
-  /** With its dot; empty for a file without one. */
+  /** Includes the dot. Empty for a file without an extension. */
   extension: string;
 };
-/** Makes the whole file, in order. Called once. */
+/** Creates the file's content. Called once. */
 type Producer = () => ReadableStream<Uint8Array> | Promise<ReadableStream<Uint8Array>>;
 export type SaveResult =
   | {
       saved: true;
       name: string;
       size: number;
-      /** In the application. */
+      /** Set only in the desktop application. */
       path?: string;
     }
   | { saved: false };
 
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)$/i;
-/** The suggested name of a file made of an app: its title as every computer takes it. */
+/** Returns a file name for an app's title that is valid on every operating system. */
 export function appFileName(title: string, extension: string, untitled = "app"): string {
   const bare = (text: string) => text.replace(/^[-.]+/, "").replace(/(?<![-.])[-.]+$/, "");
   const name = title
@@ -41,11 +41,11 @@ export function appFileName(title: string, extension: string, untitled = "app"):
   return `${short}${DEVICE_NAME.test(short) ? "-file" : ""}${extension}`;
 }
 
-/** There was nothing to save, or not all of it. */
+/** The content is empty or incomplete. */
 export class ExportContentError extends Error {
   override name = "ExportContentError";
 }
-/** The content was there, and the chosen file could not be written. */
+/** The content was complete, but the chosen file could not be written. */
 export class FileWriteError extends Error {
   override name = "FileWriteError";
 }
@@ -98,7 +98,7 @@ async function produceExportBytes(produce: Producer, name: string, description: 
   return bytes;
 }
 
-/** The browser's picker makes the file before there is anything in it; one that stays empty must not stay. */
+/** The browser's file picker creates the file before it is written. After a failure, delete it if it is still empty. */
 async function removeEmptyPickedFile(file: PickedFile) {
   if (!file.getFile || !file.remove) return;
   try {
@@ -151,12 +151,12 @@ async function saveWithPicker(pick: Picker, produce: Producer, name: string, opt
   return { saved: true, name: file.name || name, size: bytes.length };
 }
 
-/** What a toast offers for a file that the application saved. */
+/** Returns the toast button that shows the saved file in its folder. Undefined in a browser. */
 export function showInFolder(path: string | undefined) {
   const show = getDesktopBridge()?.showSavedFile;
   return path && show ? { label: "Show in folder", onClick: () => show(path) } : undefined;
 }
-/** Says what was saved, and leads to its folder where the application knows it. */
+/** Shows a toast for a saved file. In the desktop application it names the folder and can open it. */
 export function tellOfSaved({ name, path }: { name: string; path?: string }, description?: string) {
   addToast({
     title: `Saved ${name}`,
@@ -167,8 +167,8 @@ export function tellOfSaved({ name, path }: { name: string; path?: string }, des
 }
 
 /**
- * Asks where the file goes and writes it, whole or not at all. In the application the dialog opens only once the content exists.
- * Cancelling is no error. Rejects with an `ExportContentError` or a `FileWriteError`, whose messages are for the person.
+ * Asks where to save the file and writes it completely or not at all. The desktop dialog opens only after the content exists. Resolves with
+ * `saved: false` if cancelled. Rejects with an `ExportContentError` or a `FileWriteError`, whose messages are shown to the person.
  */
 export async function saveGeneratedFile(produce: Producer, name: string, options: SaveOptions): Promise<SaveResult> {
   const { description, contentType, extension } = options;

@@ -1,6 +1,6 @@
 import { defineQuery, useQuery } from "./query-cache.ts";
 
-/** Links lead out of the studio; nothing but markdown is taken from the text. */
+/** Links open in a new window. HTML in the text is escaped. */
 async function loadRenderer(_: typeof globalThis) {
   const { default: create } = await import("markdown-it");
   const markdown = create({ html: false, linkify: true });
@@ -13,10 +13,10 @@ async function loadRenderer(_: typeof globalThis) {
 }
 const renderer = defineQuery(loadRenderer, { what: "the markdown of short texts", everybodys: true });
 
-/** An administrator's short text, its paragraphs run together. */
+/** Renders a short text by an administrator, with all paragraphs in one line. */
 export function InlineMarkdown({ text, className = "" }: { text: string; className?: string }) {
   const { value: markdown } = useQuery(renderer, globalThis);
-  // The renderer escapes markup and refuses script addresses.
+  // Safe against XSS: markdown-it escapes HTML and rejects `javascript:` links.
   const html = markdown?.render(text) ?? "";
   return <div className={`[&_a]:underline [&_p]:inline ${className}`} dangerouslySetInnerHTML={{ __html: html }} />;
 }

@@ -1,6 +1,9 @@
 import { RpcTarget } from "capnweb";
 
-/** Keeps the old items until a new session has sent its first whole list. */
+/**
+ * Collects the items that a subscription sends. After a reconnect, the old items stay visible until the new session has sent its complete
+ * list.
+ */
 export class ItemsListener<Item extends { id: number }> extends RpcTarget {
   #items = new Map<number, Item>();
   #ready = false;

@@ -1,8 +1,8 @@
 import { type ComponentType, type ReactNode, useLayoutEffect, useReducer, useState } from "react";
 
 /**
- * A part of a page whose code is fetched when it is first drawn, or earlier by `fetch`. Until it is there, `meanwhile` stands in its
- * place. React's own `lazy` isn't used: what comes soon after a placeholder it holds back for 300 ms.
+ * Component whose code loads on its first render, or earlier through `fetch`. Renders `meanwhile` while loading. Replaces `React.lazy`,
+ * because React delays content that follows a fallback by up to 300 ms.
  */
 export function lazyComponent<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   let Part: ComponentType<Props> | undefined;
@@ -14,7 +14,7 @@ export function lazyComponent<Props extends object>(load: () => Promise<Componen
     const [failure, setFailure] = useState<{ error: unknown } | null>(null);
     const isThere = Part !== undefined;
     useLayoutEffect(() => {
-      // It may have come since this was drawn, and nothing else would draw it again.
+      // The code may have loaded between the render and this effect, so render again in any case.
       if (!isThere) fetch().then(draw, (error) => setFailure({ error }));
     }, []);
     if (failure) throw failure.error;

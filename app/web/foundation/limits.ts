@@ -1,8 +1,8 @@
-/** Limits and defaults that several pages share; the page that enforces one says so to the person. */
+/** Limits and defaults that several pages share. */
 
-/** In UTF-16 code units, as the server counts. */
+/** In UTF-16 code units, like the server's limit. */
 export const MESSAGE_MAX_LENGTH = 200_000;
-/** What to tell somebody whose message is too long; null when it isn't. */
+/** Returns the error message for a message that is too long, or null. */
 export function messageTooLongError(text: string): string | null {
   if (text.length <= MESSAGE_MAX_LENGTH) return null;
   const count = (value: number) => value.toLocaleString("en-US");
@@ -10,11 +10,11 @@ export function messageTooLongError(text: string): string | null {
 }
 
 const MIB = 1024 * 1024;
-/** What a message may carry at all; a message box with a smaller limit of its own keeps to that. */
+/** Upper limits for every message box. A box may have lower limits. */
 export const MAX_ATTACHMENTS_PER_MESSAGE = 50;
 export const MAX_ATTACHMENT_BYTES = 50 * MIB;
 export const MAX_ATTACHMENTS_TOTAL_BYTES = 50 * MIB;
-/** Before an image is made smaller for sending. */
+/** Maximum size of an image before it is scaled down for sending. */
 export const MAX_IMAGE_SOURCE_BYTES = 50 * MIB;
 
 export const AGENT_MODES = ["chat", "build", "agent"] as const;

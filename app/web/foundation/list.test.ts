@@ -19,9 +19,9 @@ const list = defineList({
 test.each([
   ["", {}, "ada bea caleb dhruv"],
   ["  STUDIO   ada ", {}, "ada"],
-  // Each word may stand in another text, but all of them have to.
+  // Each word may match another field, but all words must match.
   ["harbour bea", {}, ""],
-  // Nothing is found across the border of two texts, or in a missing one.
+  // A word doesn't match across two fields, or the text "undefined" of a missing field.
   ["adaada", {}, ""],
   ["undefined", {}, ""],
   ["cafe łodz", {}, "caleb"],
@@ -34,7 +34,7 @@ test.each([
   expect(list.find(people, search, chosen).map(({ name }) => name)).toEqual(found.split(" ").filter(Boolean));
 });
 
-test("a filter counts what each of its choices would show beside the others", () => {
+test("the counts of a filter consider the other filters", () => {
   const counts = list.count(people, "plan", "a", { plan: "Free", usage: "active" });
   expect(Object.fromEntries(counts)).toEqual({ all: 3, Pro: 1, Studio: 1, paid: 2, Free: 1 });
 });

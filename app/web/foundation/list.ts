@@ -1,35 +1,38 @@
-/** How a list is searched, filtered, sorted and cut into pages, whatever stands in it. */
+/** Search, filters, sorting and pagination for lists of any item type. */
 
-/** The choice for each filter. Without one, or with "all", a filter lets everything through. */
+/** Selected value of each filter. A missing value or "all" matches every item. */
 export type Chosen<Filter extends string> = { readonly [Name in Filter]?: string };
 type Compare<Item> = (a: Item, b: Item) => number;
 
 export type ListDefinition<Item, Filter extends string, Order extends string> = {
   orders: Record<Order, Compare<Item>>;
-  /** Every word of the search has to stand somewhere in an item. */
+  /** Returns the items that match all words of the search and the selected filters. */
   find: <Found extends Item>(items: readonly Found[], search: string, chosen?: Chosen<Filter>) => readonly Found[];
-  /** How many items each choice of a filter would show, beside the search and the other filters. */
+  /** Returns the number of items for each value of a filter, given the search and the other filters. */
   count: (items: readonly Item[], filter: Filter, search: string, chosen?: Chosen<Filter>) => ReadonlyMap<string, number>;
 };
 
-/** "Café" is found by "cafe", however either of them was typed. */
+/** Removes case and diacritics, so that "cafe" finds "Café". */
 const plain = (text: string) =>
   text
     .toLowerCase()
     .normalize("NFD")
     .replace(/[\u0300-\u036f]/g, "");
 
-/** Made once for each kind of list. Items are never changed in place: the words of each are read only once. */
+/**
+ * Defines how a kind of list is searched and sorted. Call it once per kind. The search text of each item is cached, so items must not be
+ * mutated.
+ */
 export function defineList<Item extends object, Filter extends string = never, Order extends string = never>({
   words,
   filters = {} as Record<Filter, never>,
   orders = {} as Record<Order, never>,
 }: {
-  /** Where a search looks. */
+  /** Returns the texts in which the search looks. */
   words: (item: Item) => readonly (string | null | undefined)[];
-  /** For each filter the choice that finds an item, or all of them. */
+  /** Returns the filter values that an item matches. */
   filters?: Record<Filter, (item: Item) => string | readonly string[]>;
-  /** The first one holds until the person chooses. Equal items stay as they were given, and without orders all do. */
+  /** Compare functions. The first is the default. Sorting is stable. Without orders, items stay in the given order. */
   orders?: Record<Order, Compare<Item>>;
 }): ListDefinition<Item, Filter, Order> {
   const texts = new WeakMap<Item, string>();
@@ -73,18 +76,18 @@ export function defineList<Item extends object, Filter extends string = never, O
 
 export type PageView<Item> = {
   rows: readonly Item[];
-  /** From 1. */
+  /** Page number, starting at 1. */
   page: number;
   pageCount: number;
-  /** All rows, on whichever page. */
+  /** Number of rows on all pages. */
   total: number;
-  /** Where the page's first and last row stand among all, from 1; both 0 when there are none. */
+  /** Positions of the page's first and last row in the whole list, starting at 1. Both are 0 if there are no rows. */
   first: number;
   last: number;
 };
 export const DEFAULT_PAGE_SIZE = 50;
 
-/** One page of the rows: the nearest that there is. */
+/** Returns one page of rows. A page number out of range is clamped. */
 export function paginateRows<Item>(rows: readonly Item[], page: number, pageSize: number): PageView<Item> {
   const size = Number.isFinite(pageSize) && pageSize >= 1 ? Math.floor(pageSize) : DEFAULT_PAGE_SIZE;
   const pageCount = Math.max(1, Math.ceil(rows.length / size));

@@ -1,6 +1,6 @@
 export const DOCX_MIME = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 export const XLSX_MIME = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";
-/** Browsers often don't know the office types, so their names decide. */
+/** Uses the file extension for Office formats, whose MIME types many browsers don't know. */
 export function mimeTypeForFile(name: string, type: string): string {
   if (/\.docx$/i.test(name)) return DOCX_MIME;
   if (/\.xlsx$/i.test(name)) return XLSX_MIME;

@@ -1,6 +1,6 @@
 /**
- * Runs the work once at the next frame, however often it is asked for; a page out of sight draws no frames and does it soon
- * after.
+ * Runs `work` at most once per animation frame, however often `ask` is called. A timer runs it in hidden pages, which get no animation
+ * frames.
  */
 export function oncePerFrame(work: () => void): { ask: () => void; cancel: () => void } {
   let frame = 0;
@@ -25,7 +25,9 @@ export function oncePerFrame(work: () => void): { ask: () => void; cancel: () =>
   };
 }
 
-/** Waits until the page has shown what it has now: the frame that draws it is on screen when the one after it begins. */
+/**
+ * Resolves after the current state of the page was painted. That is certain only when the next frame begins, so this waits for two frames.
+ */
 export function nextPaint(): Promise<void> {
   return new Promise((resolve) => oncePerFrame(() => oncePerFrame(() => setTimeout(resolve)).ask()).ask());
 }

@@ -9,8 +9,8 @@ const TITLES: Record<FinishedOutcome, string> = {
 };
 
 /**
- * Tells somebody who is looking elsewhere that a task ended, when they asked for that in the preferences. `force` shows it
- * in any case. Gives whether a notification was shown.
+ * Shows a system notification for a finished task, if the person enabled that and isn't looking at this window. `force` skips both checks.
+ * Returns whether a notification was shown.
  */
 export async function notifyTaskFinished(title: string, outcome: FinishedOutcome, { force = false } = {}): Promise<boolean> {
   const looksHere = document.visibilityState === "visible" && document.hasFocus();

@@ -4,15 +4,16 @@ import type { AccountStub } from "./session/rpc-session.ts";
 
 export type WorkspaceStub = RpcStub<Workspace>;
 
-// The server's object can be used before it has answered; the library's own type says so in a form that nobody can name.
+// capnweb supports promise pipelining: calls on a stub work before the server has returned it. Its type for such stubs can't be named, so
+// this file casts them.
 
 const ids = new WeakMap<object, string>();
 
-/** Opens a workspace. Whoever opens it disposes of it. A failure reaches its first call. */
+/** Opens a workspace. The caller must dispose of the stub. If opening fails, the first call on the stub rejects. */
 export function openWorkspace(
   api: AccountStub,
   id: string,
-  // Without them, a link's way in isn't used, and a workspace that asks for accounts stays shut.
+  // `shareKey` grants the access of a share link. `configurator` lets the person connect their own accounts, which some workspaces require.
   { shareKey, configurator }: { shareKey?: string | null; configurator?: RpcStub<ObserverConfigurator> } = {},
 ): WorkspaceStub {
   const workspace = api.openBrimlo(id, shareKey, configurator) as unknown as WorkspaceStub;
@@ -20,13 +21,13 @@ export function openWorkspace(
   return workspace;
 }
 
-/** Which workspace was opened, to hold its answers by: those of one are never shown in another. Empty for one that was just made. */
+/** Returns the id of an opened workspace, for cache keys. Empty for a new workspace. */
 export const workspaceIdOf = (workspace: object) => ids.get(workspace) ?? "";
 
-/** Makes a workspace, and opens it like the above. */
+/** Creates a workspace and returns its stub. The caller must dispose of it. */
 export const newWorkspace = (api: AccountStub) => api.newBrimlo() as unknown as WorkspaceStub;
 
-/** Does one thing with an app, in its workspace, and lets go of both. */
+/** Runs `work` with an app's stub, and disposes of the app and its workspace afterwards. */
 export async function withApp<Result>(
   api: AccountStub,
   { workspaceId, brimloId }: { workspaceId: string; brimloId: number },

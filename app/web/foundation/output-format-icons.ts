@@ -46,6 +46,6 @@ const OUTPUT_FORMAT_ICONS: Record<(typeof OUTPUT_FORMAT_ICON_NAMES)[number], Ico
   buildings: Building2,
 };
 
-/** The sign of a kind of output, by the name that the server gives it; that of an app where no such name is known. */
+/** Returns the icon of an output format by the name that the server uses. Unknown names get the app icon. */
 export const outputFormatIcon = (name = ""): Icon =>
   Object.hasOwn(OUTPUT_FORMAT_ICONS, name) ? OUTPUT_FORMAT_ICONS[name as keyof typeof OUTPUT_FORMAT_ICONS] : AppWindow;

@@ -7,7 +7,7 @@ const WORD = /[\p{L}\p{N}_]/u;
 const before = (text: string, end: number) => [...text.slice(Math.max(0, end - 2), end)].at(-1) ?? "";
 const after = (text: string, start: number) => [...text.slice(start, start + 2)][0] ?? "";
 
-/** The first place from `from` on where a word stands by itself, -1 when there is none. */
+/** Returns the index of the first whole-word match at or after `from`, or -1. */
 export function findWholeWord(text: string, word: string, from = 0): number {
   if (!word) return -1;
   for (let at = text.indexOf(word, from); at >= 0; at = text.indexOf(word, at + 1)) {
@@ -16,7 +16,7 @@ export function findWholeWord(text: string, word: string, from = 0): number {
   return -1;
 }
 
-/** Where the chosen formats are named in a message, in the order they were typed; a word that was changed is left out. */
+/** Returns the positions of the chosen formats in a message, in typing order. Formats whose word was edited are left out. */
 export function formatMentionPositions(text: string, formats: readonly OutputKind[]): FormatMention[] {
   const mentions: FormatMention[] = [];
   let from = 0;

@@ -4,13 +4,13 @@ import { type SafeStorage, tabStore } from "./storage.ts";
 export const PENDING_HOME_PROMPT_KEY = "velmo:pendingHomePrompt";
 type PendingPrompt = { text: string; formatId: string | null };
 
-/** Carries what somebody typed before signing in across the sign-in; a private key is never kept. */
+/** Stores the prompt that a signed-out visitor typed until they have signed in. Text with a private key is never stored. */
 export function createPendingPrompt(storage: Pick<SafeStorage, "set" | "take">) {
   return {
     savePendingHomePrompt(text: string, formatId: string | null = null) {
       if (!containsPrivateKey(text)) storage.set(PENDING_HOME_PROMPT_KEY, JSON.stringify({ text, formatId }));
     },
-    /** Once; null when there is nothing to go on with. */
+    /** Returns the stored prompt and deletes it; null if there is none. */
     takePendingHomePrompt(): PendingPrompt | null {
       try {
         const { text, formatId } = JSON.parse(storage.take(PENDING_HOME_PROMPT_KEY) ?? "{}");

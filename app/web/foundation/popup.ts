@@ -1,19 +1,22 @@
 export const POPUP_BLOCKED_MESSAGE = "Pop-up blocked. Please allow pop-ups and try again.";
 
 type PopupOptions = {
-  /** The window's name; a second popup of the same name takes its place. */
+  /** Window name. Opening a second popup with the same name replaces the first. */
   name?: string;
-  /** A small window of its own where there is a mouse; a tab elsewhere. */
+  /** Open a small popup window on devices with a mouse. Touch devices always get a tab. */
   desktopPopup?: boolean;
 };
 
-/** Opens a blank window, or gives null when the browser refuses. Call it in the click itself, before any `await`. */
+/**
+ * Opens a blank popup. Returns null if the browser blocked it. Must be called in the click handler before any `await`, or popup blockers
+ * block it.
+ */
 export function openPopupWindow({ name = "_blank", desktopPopup = false }: PopupOptions = {}): Window | null {
   const small = desktopPopup && !window.matchMedia("(pointer: coarse)").matches;
   return window.open("about:blank", name, small ? "popup,width=520,height=680" : "");
 }
 
-/** Says in a fresh popup what it is for, until the provider's page is there. */
+/** Shows "Signing in…" in a blank popup until the provider's page loads. */
 export function writeSigningInPage(popup: Window): void {
   try {
     const { document } = popup;
@@ -21,13 +24,13 @@ export function writeSigningInPage(popup: Window): void {
     document.body.textContent = "Signing in…";
     document.body.style.cssText = "font: 14px system-ui, sans-serif; margin: 32px; color-scheme: light dark;";
   } catch {
-    // It has left the blank page already.
+    // The popup has already navigated to another origin.
   }
 }
 
 /**
- * Opens a popup in the click and sends it to an address that has yet to be asked for. "blocked" when the browser
- * refused, "noop" when there was no address after all.
+ * Opens a popup during the click, then loads the URL that `resolveUrl` returns. Resolves with "blocked" if the browser blocked the popup,
+ * and with "noop" if there was no URL.
  */
 export async function openPendingPopup(
   resolveUrl: () => Promise<string | null | undefined>,

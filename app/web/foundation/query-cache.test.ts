@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { clearQueries, defineQuery } from "./query-cache.ts";
 
-/** A list that is asked for, with answers that come when the test says so. */
+/** Defines a query whose responses the test sends. */
 function follow(freshFor?: number) {
   const asked: { by: string; answer: (list: string[]) => void; fail: () => void }[] = [];
   const list = defineQuery(
@@ -15,7 +15,7 @@ function follow(freshFor?: number) {
 const first = { by: "first" };
 const second = { by: "second" };
 
-test("many pages ask once; a new session asks again, and the late answer of the old one is not shown", async () => {
+test("components share one request; a new session sends another, and late responses of the old session are ignored", async () => {
   const { list, asked, settle, shown } = follow();
   list.ensure(first, ["a"]);
   list.ensure(first, ["a"]);
@@ -29,7 +29,7 @@ test("many pages ask once; a new session asks again, and the late answer of the 
   expect(asked).toHaveLength(2);
 });
 
-test("looking again and again waits for a slow answer, and a reload after a change doesn't", async () => {
+test("polling waits for a slow response, and a reload after a change doesn't", async () => {
   const { list, asked, settle, shown } = follow();
   list.look(first, ["a"]);
   list.look(first, ["a"]);
@@ -44,7 +44,7 @@ test("looking again and again waits for a slow answer, and a reload after a chan
   expect(shown().value).toEqual(["two"]);
 });
 
-test("a failure keeps what was known, and the next page tries again", async () => {
+test("a failed request preserves the cached value, and the next component retries", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { list, asked, settle, shown } = follow();
   list.ensure(first, ["a"]);
@@ -58,7 +58,7 @@ test("a failure keeps what was known, and the next page tries again", async () =
   expect(asked).toHaveLength(3);
 });
 
-test("work that needs the answer waits for it, also over a new session, and asks again after a failure", async () => {
+test("`wait` resolves with the value, also across a new session, and retries after a failure", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { list, asked, settle } = follow();
   const waiting = list.wait(first, ["a"]);
@@ -77,7 +77,7 @@ test("work that needs the answer waits for it, also over a new session, and asks
   await settle();
 });
 
-test("a refused change is taken back from what is held by then, and signing out forgets all", async () => {
+test("a failed optimistic update is undone on the current value, and signing out clears the cache", async () => {
   const { list, asked, settle, shown } = follow();
   list.ensure(first, ["a"]);
   asked[0]!.answer(["one"]);

@@ -1,39 +1,39 @@
 /**
- * How a page loads something: `defineQuery` says once what is asked, `useQuery` reads it wherever it is shown. The answer is
- * held for everybody, asked for again with each new session, and stays on screen meanwhile and when asking fails.
+ * Cache for data from the server. `defineQuery` defines a request, and `useQuery` reads its result in a component. All components share one
+ * cached value. It is requested again for each new session, and stays on screen while loading and after errors.
  */
 import { useCallback, useEffect, useSyncExternalStore } from "react";
 import { isConnectionError } from "./errors.ts";
 
 type Key = string | number | boolean | null;
 export type Loaded<Value> = {
-  /** Undefined until the first answer. */
+  /** Undefined until the first response. */
   value: Value | undefined;
   loading: boolean;
-  /** The newest attempt failed; what was known stays. */
+  /** The last request failed. `value` still holds the previous response. */
   failed: boolean;
-  /** Why it failed. */
+  /** Error of the last request. */
   error?: unknown;
 };
 type Options = {
-  /** What the log calls it when it can't be loaded: "workspaces". */
+  /** Name of the data in error logs: "workspaces". */
   what: string;
-  /** How long an answer is good for a page that opens later, in ms. Without it, for as long as the session. */
+  /** Time in ms for which a cached value is fresh for newly mounted components. By default it is fresh for the whole session. */
   freshFor?: number;
-  /** The answer doesn't depend on who is signed in, so it is kept across a sign-out. */
+  /** The data doesn't depend on the account, so it stays cached after signing out. */
   everybodys?: boolean;
 };
 
-/** Answers for other arguments that nobody shows go beyond this number, the oldest first. */
+/** Maximum number of cached values per query. Above it, the oldest ones that no component uses are removed. */
 const MAX_HELD = 100;
 const NOTHING: Loaded<never> = { value: undefined, loading: true, failed: false };
 const everything = new Set<() => void>();
 
-/** Another person signs in, or nobody: nothing of the one before may be shown. */
+/** Clears all account data. Called on sign-out and when another account signs in. */
 export function clearQueries() {
   for (const forget of everything) forget();
 }
-/** For what else is known only of the person who is signed in. */
+/** Registers a function that clears other account data when `clearQueries` runs. */
 export const whenForgotten = (forget: () => void) => void everything.add(forget);
 
 export function defineQuery<Source extends object, Args extends readonly Key[], Value>(
@@ -74,7 +74,7 @@ export function defineQuery<Source extends object, Args extends readonly Key[], 
     } catch (error) {
       if (entry.request !== request) return;
       Object.assign(entry, { request: null, at: 0 });
-      // A new session asks again by itself.
+      // After a connection error, the next session requests the data again.
       if (!isConnectionError(error)) console.error(`Failed to load ${what}:`, error);
       show(entry, { loading: false, failed: true, error });
     }
@@ -89,18 +89,20 @@ export function defineQuery<Source extends object, Args extends readonly Key[], 
 
   return {
     load,
-    /** Asks again, unless an answer is on its way: one that is slow would never come if each look dropped it. */
+    /**
+     * Requests the data unless a request is running. For polling: replacing a slow request each time would mean that none ever finishes.
+     */
     look(source: Source, args: Args) {
       const { from, request } = find(args);
       if (from !== source || !request) void load(source, args);
     },
-    /** Asks unless a good answer is there or on its way. */
+    /** Requests the data unless a fresh value is cached or a request is running. */
     ensure(source: Source, args: Args) {
       const { from, at } = find(args);
       if (from !== source || !at || Date.now() - at >= freshFor) this.look(source, args);
     },
     get: (args: Args): Loaded<Value> => held.get(keyOf(args))?.loaded ?? NOTHING,
-    /** The answer once it is there, for work that can't go on without it. Asks again where asking failed, and fails like it. */
+    /** Resolves with the value when it has loaded. Repeats a failed request. Rejects if that fails, too, and no earlier value is cached. */
     async wait(source: Source, args: Args): Promise<Value> {
       this.ensure(source, args);
       const entry = find(args);
@@ -122,12 +124,15 @@ export function defineQuery<Source extends object, Args extends readonly Key[], 
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    /** Changes what is held, for news that came another way. */
+    /** Changes the cached value, for updates that arrive through other channels. */
     update(args: Args, change: (value: Value) => Value) {
       const entry = held.get(keyOf(args));
       if (entry?.loaded.value !== undefined) show(entry, { value: change(entry.loaded.value) });
     },
-    /** Shows a change at once, and applies `undo` to whatever is held by then when it could not be made. Rejects like `send`. */
+    /**
+     * Optimistic update: applies `now` immediately, and applies `undo` to the then current value if `send` fails. Rejects with the error of
+     * `send`.
+     */
     async change<Result>(
       args: Args,
       { now, send, undo }: { now: (value: Value) => Value; send: () => PromiseLike<Result>; undo: (value: Value) => Value },
@@ -148,8 +153,8 @@ type DefinedAnswer<Source extends object, Args extends readonly Key[], Value> = 
 >;
 
 /**
- * An answer as it is now. Without a source, such as a session that isn't there yet, nothing is asked. `reload` is for after a change,
- * of which an answer on its way may not know; `look` is for looking again and again.
+ * Returns the cached value and requests it if necessary. Sends no request while `source` is null, for example before the session exists.
+ * Use `reload` after a change, because a running request may return old data, and `look` for polling.
  */
 export function useQuery<Source extends object, Args extends readonly Key[], Value>(
   answer: DefinedAnswer<Source, Args, Value>,

@@ -9,7 +9,7 @@ test.each([
   ["/", "?auth=verify&token=%20", null],
   ["/", "?auth=login&token=abc", null],
   ["/agent", "?auth=verify&token=abc", null],
-])("%s%s is the e-mailed link %j", (path, query, link) => {
+])("%s%s is parsed as the e-mailed link %j", (path, query, link) => {
   expect(parseEmailLink(path, query)).toEqual(link);
 });
 
@@ -23,14 +23,14 @@ test.each([
   ["https://velmo.example/invite/", undefined],
   ["https://velmo.example/invite/abc/../../admin", undefined],
   ["javascript:/invite/abc", undefined],
-])("the address %j leads to %s", (text, page) => expect(parseSharedLink(text)?.page).toBe(page));
+])("the link %j opens %s", (text, page) => expect(parseSharedLink(text)?.page).toBe(page));
 
 test.each([
   ["/workspace/42?chat=3#m", "/workspace/42?chat=3#m"],
   ["//evil.example", null],
   ["/\\evil.example", null],
   ["https://evil.example", null],
-])("after signing in, %j leads to %j, and once", (saved, address) => {
+])("the stored path %j is returned as %j, and only once", (saved, address) => {
   const values = new Map<string, string>();
   const take = (key: string) => {
     const value = values.get(key) ?? null;
@@ -52,7 +52,7 @@ test.each([
   [search.workspaceSearch, "?chat=all", { chat: "all" }],
   [search.dashboardSearch, "?tab=overview", {}],
   [search.startupsSigninSearch, "?created=true", { created: true }],
-])("%o takes from %s only what it knows", (read, query, values) => {
+])("%o keeps only valid parameters of %s", (read, query, values) => {
   const accepted = read(search.parseSearch(query));
   expect(accepted).toEqual(values);
   expect(read(search.parseSearch(search.stringifySearch(accepted)))).toEqual(values);

@@ -1,4 +1,6 @@
-/** What the gate reads from an address: who may see it, what an e-mailed link asks for, and where somebody wanted to go. */
+/**
+ * Parses paths and links for the route guard: which pages are public, what an e-mailed link requests, and where to return after signing in.
+ */
 import { type SafeStorage, tabStore } from "./storage.ts";
 
 const ALWAYS_PUBLIC = new Set(["/signup", "/login", "/privacy", "/terms", "/desk/registration", "/startups"]);
@@ -19,8 +21,8 @@ const SHARED = {
 } as const;
 export type SharedLink = { page: (typeof SHARED)[keyof typeof SHARED]; id: string; query: string; hash: string };
 /**
- * What an address that somebody was given leads to in the studio, also with the words that it came with; null for any other
- * text. Its host doesn't count: the product has more than one, and whatever the link leads to asks for itself who may see it.
+ * Parses a pasted link to a workspace, app, invitation, blueprint or share; null for other text. Text before the link is allowed. The host
+ * is ignored, because the product has several, and the linked page checks access itself.
  */
 export function parseSharedLink(text: string): SharedLink | null {
   const [, kind, id, query = "", hash = ""] =
@@ -32,7 +34,7 @@ export function parseSharedLink(text: string): SharedLink | null {
 
 export type EmailLink = { kind: "verify"; token: string } | { kind: "reset"; token: string; username: string };
 
-/** What the address of an e-mailed link asks for; null for any other. */
+/** Parses the URL of an e-mailed link; null for other URLs. */
 export function parseEmailLink(path: string, query: string): EmailLink | null {
   const values = new URLSearchParams(query);
   const value = (name: string) => values.get(name)?.trim() ?? "";
@@ -44,20 +46,20 @@ export function parseEmailLink(path: string, query: string): EmailLink | null {
 }
 
 const RETURN_TO = "velmo:returnTo";
-/** Keeps the address that somebody was sent away from until they are signed in and set up. */
+/** Stores the page that required a sign-in until the person has signed in and finished onboarding. */
 export function createReturnPath(storage: Pick<SafeStorage, "set" | "take">) {
   return {
     saveReturnTo: (address: string) => storage.set(RETURN_TO, address),
-    /** Once, and only an address of this studio. */
+    /** Returns the stored path and deletes it. Returns null unless it is a path of this studio, which prevents an open redirect. */
     takeReturnTo(): string | null {
       const address = storage.take(RETURN_TO);
-      // A browser reads a backslash like a slash, which would lead to another site.
+      // Browsers treat a backslash as a slash, so `/\host` would lead to another site.
       return address && /^\/(?![/\\])/.test(address) ? address : null;
     },
   };
 }
 export const { saveReturnTo, takeReturnTo } = createReturnPath(tabStore);
-/** What waits for the sign-in: a workspace, with the key that somebody was given for it, or any other page. */
+/** Returns what the person wanted to open before signing in: a shared workspace with its key, or "page" for anything else. */
 export function waitsForSignIn(): { workspaceId: string; key: string } | "page" | null {
   const address = tabStore.get(RETURN_TO);
   if (!address) return null;

@@ -1,15 +1,15 @@
-/** What each page accepts in its address's query. A value that isn't accepted is dropped, never an error. */
-/** The forms of the sign-in dialog. */
+/** Validates the query parameters of each page. Invalid values are dropped and never cause an error. */
+/** Forms of the sign-in dialog. */
 export const AUTH_MODES = ["login", "signup", "verify", "forgot", "reset"] as const;
 export type AuthMode = (typeof AUTH_MODES)[number];
 
-/** The tabs of a founder's dashboard. The first is what it shows anyway, so no address names it. */
+/** Tabs of the founder dashboard. The first is the default and never appears in the URL. */
 export const STARTUP_DASHBOARD_TABS = ["overview", "api", "program", "support", "account"] as const;
 export type StartupDashboardTab = (typeof STARTUP_DASHBOARD_TABS)[number];
 
 type Query = Record<string, unknown>;
 
-/** The query as plain text, so that a code of digits stays a text and an address reads as it was written. */
+/** Parses all values as strings. The router's default JSON parsing would turn a numeric code into a number. */
 export const parseSearch = (query: string): Record<string, string> => Object.fromEntries(new URLSearchParams(query));
 export function stringifySearch(values: Query): string {
   const query = new URLSearchParams();
@@ -18,7 +18,7 @@ export function stringifySearch(values: Query): string {
   return text && `?${text}`;
 }
 
-/** The longest text that a link or a connector's app may begin the home page with. */
+/** Maximum length of a prompt in a link or from a connector's app, in characters. */
 export const PROMPT_PARAM_MAX_LENGTH = 4_000;
 const text = (value: unknown) => (typeof value === "string" && value !== "" ? value : undefined);
 
@@ -31,7 +31,7 @@ export function wholeNumber(value: unknown): number | undefined {
   return Number.isInteger(number) ? number : undefined;
 }
 
-/** What wasn't accepted stays named, as undefined: the router would pass on the address's own value for a missing one. */
+/** Dropped parameters must be present as undefined: for a missing key, the router keeps the value from the URL. */
 const only = <Values extends Query>(values: Values) => values as { [Name in keyof Values]?: Exclude<Values[Name], undefined> };
 
 const authValues = (query: Query) => ({
@@ -45,7 +45,7 @@ export const agentSearch = (query: Query) =>
   only({ prompt: prompt(query.prompt), agent: text(query.agent), ...authValues(query) });
 export const agentsSearch = (query: Query) => only({ agent: text(query.agent) });
 export const gatekeepersSearch = (query: Query) => only({ connector: text(query.connector) });
-/** One chat, all of them, or one that is yet to begin. Without it, the page opens the last one. */
+/** A chat id, the list of chats, or a new chat. Without it, the page opens the last chat. */
 const chat = (value: unknown): number | "all" | "new" | undefined =>
   value === "all" || value === "new" ? value : wholeNumber(value);
 export const workspaceSearch = (query: Query) =>

@@ -1,10 +1,10 @@
-/** The models that answer, by the names that the studio gives them, and the one this computer remembers as chosen. */
+/** Display names of the AI models, and the selected model, which is stored on this computer. */
 import type { AiConfig, Model } from "../../../server-api/index.ts";
 import { defineQuery } from "./query-cache.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 import { defineSetting } from "./setting.ts";
 
-/** By their own names, which a template's suggestion needs. */
+/** Models with their original names, which the suggestions of templates refer to. */
 export const modelList = defineQuery((api: AccountStub): PromiseLike<Model[]> => api.listModels(), {
   what: "AI models",
   freshFor: 0,
@@ -14,7 +14,7 @@ export const aiConfig = defineQuery((api: AccountStub): PromiseLike<AiConfig> =>
 });
 
 const lastSelected = defineSetting("lastSelectedModel", (stored) => stored);
-/** Stored when the person chose that no model answers. */
+/** Stored if the person chose to use no model. */
 export const NO_AGENT_SENTINEL = "__brimlos_no_agent__";
 
 const DISPLAY_NAMES: readonly (readonly [id: string, upstream: string, shown: string])[] = [
@@ -30,7 +30,7 @@ const DISPLAY_NAMES: readonly (readonly [id: string, upstream: string, shown: st
   ["cohere/north-mini-code:free", "North Mini Code (Free)", "Velmo Standard"],
 ];
 
-/** How the studio calls a model. Only entries of the type "agent" are renamed, and none that the person added. */
+/** Returns the model's name in the studio. Only built-in models of the type "agent" are renamed. */
 export function agentDisplayName({ id, name, type, builtIn }: Model): string {
   if (type !== "agent" || builtIn === false || name.startsWith("Velmo")) return name;
   const known = DISPLAY_NAMES.find(([known]) => known === id) ?? DISPLAY_NAMES.find(([, upstream]) => upstream === name);
@@ -39,7 +39,7 @@ export function agentDisplayName({ id, name, type, builtIn }: Model): string {
 export const withAgentDisplayNames = (models: readonly Model[]): Model[] =>
   models.map((model) => ({ ...model, name: agentDisplayName(model) }));
 
-/** The remembered model while the server still lists it, else the server's first; null when the person chose none. */
+/** Returns the stored model if the server still offers it, otherwise the first one. Returns null if the person chose no model. */
 export function loadSelectedAgentId(models: readonly Pick<Model, "id">[]): string | null {
   const stored = lastSelected.get();
   if (stored === NO_AGENT_SENTINEL) return null;

@@ -15,7 +15,7 @@ export const BANNER_STYLES: Record<BannerTone, string> = {
 };
 const dismissedBanner = defineSetting("dismissedBanner", (stored) => stored);
 
-/** The deployment's notice above every page, until the person puts it away or its text changes. */
+/** The deployment's notice above every page. A dismissed notice appears again only when its text changes. */
 export function ServerBanner() {
   const config = useServerConfig();
   const [dismissed, dismiss] = useSetting(dismissedBanner);

@@ -2,18 +2,18 @@ import { createContext, useContext } from "react";
 import type { ServerConfig } from "../../../server-api/index.ts";
 import { siteNameOrDefault } from "./limits.ts";
 
-/** How the deployment is set up, as the newest session told it; a failed request keeps what was known. */
+/** Configuration of the deployment. Loaded again for each session; after a failed request, the previous values stay. */
 export const ServerConfigContext = createContext<{ config: ServerConfig | null; failed: boolean }>({
   config: null,
   failed: false,
 });
 
-/** Null until the server has answered for the first time. */
+/** Null until the server has answered. */
 export const useServerConfig = () => useContext(ServerConfigContext).config;
 export const useServerConfigFailed = () => useContext(ServerConfigContext).failed;
 export const useSiteName = () => siteNameOrDefault(useServerConfig()?.siteName);
 
-/** What the sign-in forms offer here, with the values of a server that doesn't say. */
+/** Returns the sign-in options, with defaults for servers that don't send them. */
 export function useSignInSettings() {
   const config = useServerConfig();
   return {
@@ -26,7 +26,7 @@ export function useSignInSettings() {
 }
 
 let uses = 0;
-/** The same address under a new name, so that a changed picture never comes from a cache. */
+/** Adds a unique query parameter, so that a changed image isn't taken from the browser's cache. */
 export function cacheBustUrl(url: string): string {
   return `${url}${url.includes("?") ? "&" : "?"}v=${Date.now().toString(36)}-${uses++}`;
 }

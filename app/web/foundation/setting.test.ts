@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { defineSetting, numberOrNull, oneOf } from "./setting.ts";
 
-/** A browser's storage that may refuse to keep anything more. */
+/** Fake localStorage that can be full. */
 function stubStorage(first: Record<string, string> = {}) {
   const values = new Map(Object.entries(first));
   const storage = { values, full: false };
@@ -17,7 +17,7 @@ function stubStorage(first: Record<string, string> = {}) {
   return storage;
 }
 
-test("a choice is stored as it always was, survives damage, and follows what another window stores", () => {
+test("settings keep the stored format, ignore invalid values, and follow changes by another window", () => {
   const { values } = stubStorage({ view: "list", width: " 320 ", sizes: "{" });
   const view = defineSetting("view", oneOf("grid", "list"));
   const width = defineSetting("width", numberOrNull);
@@ -37,7 +37,7 @@ test("a choice is stored as it always was, survives damage, and follows what ano
   expect([sizes.get(), values.has("sizes")]).toEqual([[], false]);
 });
 
-test("what a full storage refuses holds while the page lives, until another window stores something", () => {
+test("a value that doesn't fit into a full storage stays valid in this page until another window stores one", () => {
   const storage = stubStorage({ view: "grid" });
   const view = defineSetting("view", oneOf("grid", "list"));
   storage.full = true;

@@ -3,20 +3,22 @@ import { scopeToAccount } from "./account-storage.ts";
 import { localStore } from "./storage.ts";
 
 export type Setting<T> = {
-  /** The same value until it changes. */
+  /** Returns the same object until the value changes. */
   get: () => T;
-  /** Shown at once in every window; a storage that refuses only forgets it at the next reload. Null takes the choice back. */
+  /** Changes the value in all windows. If the storage is full, the change lasts only until the page reloads. Null resets the setting. */
   set: (value: T | null) => void;
 };
 
-/** What this page wrote, and what the storage held right after that: as long as it still does, what was written stands. */
+/**
+ * The last value that this page wrote, and what the storage held right afterwards. If the storage still holds the same, the written value
+ * is valid, even if storing it failed.
+ */
 const written = new Map<string, { text: string | null; held: string | null }>();
 const listeners = new Set<() => void>();
 
 /**
- * Something that the person chose and this computer remembers. `read` makes the value of the stored text, or of null while there
- * is none; when it throws, the text is damaged and counts as none. Texts are stored as they are, anything else as JSON.
- * With `forAccount`, each account has its own.
+ * Defines a setting that is stored in localStorage. `read` converts the stored text, or null if there is none. If `read` throws, the
+ * setting is treated as not set. Strings are stored unchanged, other values as JSON. With `forAccount`, each account has its own value.
  */
 export function defineSetting<T>(key: string, read: (stored: string | null) => T, { forAccount = false } = {}): Setting<T> {
   let known: { text: string | null; value: T } | null = null;
@@ -47,13 +49,13 @@ export function defineSetting<T>(key: string, read: (stored: string | null) => T
   };
 }
 
-/** Reads one of these texts; the first one until the person chose. */
+/** For `defineSetting`: accepts only the listed strings. The first one is the default. */
 export const oneOf =
   <const T extends string>(first: T, ...others: T[]) =>
   (stored: string | null): T =>
     [first, ...others].find((choice) => choice === stored) ?? first;
 
-/** Reads a number; null until there is one. */
+/** For `defineSetting`: parses a number. Returns null if there is none. */
 export function numberOrNull(stored: string | null): number | null {
   const value = stored?.trim() ? Number(stored) : Number.NaN;
   return Number.isFinite(value) ? value : null;
@@ -69,7 +71,7 @@ function subscribe(listener: () => void) {
 }
 
 /**
- * A setting as it is now, also when another window changes it, and how to change it. What each window should have for itself,
- * such as the width of a panel, begins with `get` instead.
+ * Returns the current value and a setter. Updates when another window changes the value. For state that should differ per window, such as a
+ * panel's width, use `get` for the initial value instead.
  */
 export const useSetting = <T>({ get, set }: Setting<T>) => [useSyncExternalStore(subscribe, get), set] as const;

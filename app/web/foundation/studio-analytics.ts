@@ -6,8 +6,8 @@ const CAPTURE = "https://us.i.posthog.com/i/v0/e/";
 export type StudioAnalytics = { capture: (event: string, properties: Record<string, unknown>) => Promise<void> };
 
 /**
- * Where the deployment reads how its studio is used; null unless it does and the person allows it. A build takes the project's key
- * from `VITE_POSTHOG_KEY`, and the page has it in its head.
+ * Returns the analytics client. Null if the deployment has no analytics key or the person didn't consent. The build writes the key from
+ * `VITE_POSTHOG_KEY` into a `<meta>` tag.
  */
 export function useStudioAnalytics(): StudioAnalytics | null {
   const { authenticatedApi, currentUser } = useAuthenticatedApi();

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { holdSubscription } from "./subscriptions.ts";
 
-test("a lost connection is no failure, a refusal is, and what comes too late is released", async () => {
+test("reports a rejected subscription but no lost connection, and disposes of results that arrive too late", async () => {
   const released: string[] = [];
   const disposable = (name: string): Disposable => ({ [Symbol.dispose]: () => void released.push(name) });
   const failures: unknown[] = [];

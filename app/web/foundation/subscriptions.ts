@@ -1,16 +1,18 @@
-/** How a page follows what changes on the server: for as long as it shows, and anew with each new session. */
+/** Subscriptions to changes on the server. They last as long as the component is mounted, and start again with each new session. */
 import { useEffect, useState } from "react";
 import { isConnectionError } from "./errors.ts";
 
 type Subscribed = {
-  /** What the server calls. */
+  /** RPC target that the server calls. */
   listener: Disposable;
-  /** The server's answer, which ends the subscription when it is disposed. */
+  /** Promise of the server's subscription object. Disposing of it ends the subscription. */
   subscription: unknown;
   stop?: () => void;
 };
 
-/** Holds what the server opens until the returned function is called; what comes later is released at once. */
+/**
+ * Holds the stub that `opening` resolves with, until the returned function is called. A stub that arrives later is disposed of immediately.
+ */
 export function holdOpened<Held extends Disposable | null>(
   opening: PromiseLike<Held>,
   onOpened: (held: Held) => void,
@@ -25,7 +27,7 @@ export function holdOpened<Held extends Disposable | null>(
       onOpened(result);
     },
     (error) => {
-      // With a lost connection there is a new session soon.
+      // After a connection error, a new session follows and the component subscribes again.
       if (!over && !isConnectionError(error)) onFailure(error);
     },
   );
@@ -35,7 +37,7 @@ export function holdOpened<Held extends Disposable | null>(
   };
 }
 
-/** The same for a subscription, with what the server calls. */
+/** Like `holdOpened`, for a subscription and its listener. */
 export function holdSubscription({ listener, subscription, stop }: Subscribed, onFailure: (error: unknown) => void): () => void {
   const release = holdOpened(subscription as Promise<Disposable>, () => {}, onFailure);
   return () => {
@@ -46,8 +48,8 @@ export function holdSubscription({ listener, subscription, stop }: Subscribed, o
 }
 
 /**
- * Subscribes to something of `source`, the server's object of this session; null while there is none. `failed` when the server
- * refuses, until `retry`. What was heard before stays the caller's to show.
+ * Subscribes through `source`, a stub of the current session; does nothing while it is null. `failed` is true after the server rejected the
+ * subscription, until `retry` is called. The caller stores the received data, which stays on screen during a reconnect.
  */
 export function useSubscription<Source extends object>(
   source: Source | null,

@@ -13,17 +13,17 @@ test.each([
   [formatRupees, 12_345_600, "₹1,23,456"],
 ])("%o(%d) is %s", (format, value, text) => expect(format(value)).toBe(text));
 
-test("an age is told in its largest whole unit", () => {
+test("formatTimeAgo uses the largest whole unit", () => {
   const ages = [-5, 59, 60, 61 * 60, 86_399, 30 * 86_400].map((seconds) => formatTimeAgo(new Date(Date.now() - seconds * 1000)));
   expect(ages).toEqual(["just now", "just now", "1m ago", "1h ago", "23h ago", "30d ago"]);
 });
 
-test("an agent keeps its colours", () => {
+test("an agent's colours are derived from its name", () => {
   expect([nameHue("a"), nameHue("")]).toEqual([97, 0]);
   expect(agentGradient("")).toEqual({ from: "oklch(52% 0.16 0)", to: "oklch(38% 0.13 40)" });
 });
 
-test("a format is found where its word stands by itself, in the order typed", () => {
+test("a format is found as a whole word, in typing order", () => {
   const doc = { id: "document", noun: "Doc", plural: "Docs", icon: "fileText" } as const;
   const sheet = { id: "spreadsheet", noun: "Sheet", plural: "Sheets", icon: "gridNine" } as const;
   const places = (text: string, formats = [doc, sheet]) => formatMentionPositions(text, formats).map(({ position }) => position);
@@ -48,19 +48,19 @@ test.each([
   ["Mozilla/5.0 (Windows NT 10.0; Win64; x64)", 10, "windows"],
   ["Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X)", 5, undefined],
   ["Mozilla/5.0 (X11; Linux x86_64)", 0, undefined],
-])("%s with %d touch points downloads for %s", (agent, touches, platform) => {
+])("%s with %d touch points gets the installer for %s", (agent, touches, platform) => {
   expect(detectDesktopDownload(agent, touches)?.platform).toBe(platform);
 });
 
-test("a message one character too long is told its length and what to do", () => {
+test("the error for a message that is too long contains its length and a suggestion", () => {
   expect(messageTooLongError("a".repeat(200_000))).toBe(null);
   expect(messageTooLongError("a".repeat(200_001))).toMatch(/^This message is too long to send: 200,001 characters, .* 200,000\./);
 });
 
 const marker = (edge: string) => `-----${edge} OPENSSH PRIVATE KEY-----`;
 test.each([
-  ["a marker line", `${marker("BEGIN")}\nabc\n${marker("END")}`, true],
+  ["a BEGIN line", `${marker("BEGIN")}\nabc\n${marker("END")}`, true],
   ["a PuTTY file", "PuTTY-User-Key-File-3: ssh-ed25519", true],
-  ["a bare key", `b3BlbnNzaC1rZXktdjEA${"A".repeat(120)}`, true],
-  ["a mention", "Where do I put my PRIVATE KEY?", false],
-])("a text with %s holds a private key: %#", (_name, text, answer) => expect(containsPrivateKey(text)).toBe(answer));
+  ["a key without BEGIN and END lines", `b3BlbnNzaC1rZXktdjEA${"A".repeat(120)}`, true],
+  ["the words", "Where do I put my PRIVATE KEY?", false],
+])("private key detection in a text with %s: %#", (_name, text, answer) => expect(containsPrivateKey(text)).toBe(answer));

@@ -5,7 +5,7 @@ import { ItemsListener } from "./items-listener.ts";
 import type { WorkspaceStub } from "./open-workspace.ts";
 import { useSubscription } from "./subscriptions.ts";
 
-/** The workspace's apps, drafts of every chat included, the oldest first; null until they are known. */
+/** Returns the workspace's apps, including drafts of all chats, oldest first. Null while loading. */
 export function useApps(overseer: WorkspaceStub | null): Workpiece[] | null {
   const [apps, setApps] = useState<Workpiece[] | null>(null);
   useSubscription(

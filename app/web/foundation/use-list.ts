@@ -4,13 +4,13 @@ import { type Chosen, DEFAULT_PAGE_SIZE, type ListDefinition, paginateRows } fro
 import { whenForgotten } from "./query-cache.ts";
 
 type View = { search: string; chosen: Chosen<string>; order: string | undefined; page: number };
-/** How each list was left at each step of the window's history. */
+/** State of each list, by the key of the browser history entry. */
 let left = new WeakMap<object, Map<string, View>>();
 whenForgotten(() => {
   left = new WeakMap();
 });
 
-/** What a person sees of a list: searched, filtered and sorted by their choice, which is there again when they come back to the page. */
+/** Search, filter, sort and page state of a list. The state is restored when the person navigates back to the page. */
 export function useList<Item, Filter extends string, Order extends string>(
   list: ListDefinition<Item, Filter, Order>,
   items: readonly Item[],
@@ -29,26 +29,26 @@ export function useList<Item, Filter extends string, Order extends string>(
   const { search, page } = view;
   const chosen = view.chosen as Chosen<Filter>;
   const order = view.order as Order | undefined;
-  // Sorted before it is searched, so that nobody who types waits for that.
+  // Sort before searching: a key press in the search field then causes no sorting.
   const sorted = useMemo(() => (order ? items.toSorted(list.orders[order]) : items), [list, items, order]);
   const found = useMemo(() => list.find(sorted, search, chosen), [list, sorted, search, chosen]);
   return {
     search,
     setSearch: (text: string) => change({ search: text, page: 1 }),
-    /** What holds of each filter; nothing or "all" for everything. */
+    /** Selected value of each filter. A missing value or "all" matches everything. */
     chosen,
     choose: (filter: Filter, choice: string) =>
       setView((before) => ({ ...before, chosen: { ...before.chosen, [filter]: choice }, page: 1 })),
-    /** The person narrowed the list by a search or a filter. */
+    /** A search or filter is active. */
     narrowed: search.trim() !== "" || Object.values(chosen).some((choice) => choice !== "all"),
     clear: () => change({ search: "", chosen: {}, page: 1 }),
     order,
     sortBy: (next: Order) => change({ order: next }),
-    /** All that passes, on whichever page. Without pages, `LongList` draws it. */
+    /** Matching items on all pages. `LongList` renders them without pagination. */
     found,
     page: useMemo(() => paginateRows(found, page, pageSize), [found, page, pageSize]),
     goTo: (next: number) => change({ page: next }),
-    /** How many each choice of a filter would show. */
+    /** Returns the number of items for each value of a filter. */
     count: (filter: Filter) => list.count(items, filter, search, chosen),
   };
 }

@@ -10,7 +10,7 @@ const outputFormats = defineQuery((api: AccountStub) => api.listOutputFormats(),
 });
 const NONE: readonly OutputFormat[] = [];
 
-/** The kinds of output that this deployment offers, in its order. */
+/** Returns the output formats that this deployment offers, in its order. */
 export const useOutputFormats = (api: AccountStub | null | undefined) => useQuery(outputFormats, api).value ?? NONE;
 
 const STARTERS: readonly OutputFormat[] = [...STARTER_OUTPUT_FORMATS].map(([blueprintId, output]) => ({
@@ -18,12 +18,12 @@ const STARTERS: readonly OutputFormat[] = [...STARTER_OUTPUT_FORMATS].map(([blue
   requiresSetup: false,
   output,
 }));
-/** The same for a page that is never without any: where the deployment has none, those that the studio knows by itself. */
+/** Like `useOutputFormats`, but returns the built-in formats if the deployment offers none. */
 export function useStarterFormats(api: AccountStub): readonly OutputFormat[] {
   const { value, loading } = useQuery(outputFormats, api);
   return value?.length ? value : loading ? NONE : STARTERS;
 }
 
-/** Where a new output of a kind begins. */
+/** Returns the page on which a new output of this format starts. */
 export const outputFormatStart = ({ blueprintId, requiresSetup }: OutputFormat): NavigateOptions =>
   requiresSetup ? { to: "/blueprint/$id", params: { id: blueprintId } } : { to: "/", search: { format: blueprintId } };

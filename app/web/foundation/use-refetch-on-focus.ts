@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 
 /**
- * Looks again when the person comes back to the window: they may have changed something elsewhere. With `every`, in ms, also now and
- * then while the window is seen.
+ * Calls `look` when the window gets the focus, because data may have changed elsewhere. With `every`, also polls at that interval in ms
+ * while the page is visible.
  */
 export function useRefetchOnFocus(look: () => void, every?: number) {
   useEffect(() => {

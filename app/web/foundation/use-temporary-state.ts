@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 
-/** A state that ends by itself after a while, and how to begin it; null while there is none. */
+/** State that resets to null after `ms`. Returns the value and its setter. */
 export function useTemporaryState<T>(ms: number) {
   const [value, setValue] = useState<T | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

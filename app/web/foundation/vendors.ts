@@ -6,10 +6,10 @@ const gatekeeperVendors = defineQuery((api: AccountStub) => api.listGatekeeperVe
   what: "available services",
   freshFor: 10_000,
 });
-/** The outside services that can be connected, also those that can't be reached now. */
+/** Returns the external services that can be connected, including those that are currently unavailable. */
 export const useGatekeeperVendors = (api: AccountStub | null | undefined) => useQuery(gatekeeperVendors, api);
 
-/** Services that the person could add without a sign-in. */
+/** Services that can be added without signing in to them. */
 export const addableGatekeepers = defineQuery(
   async (api: AccountStub): Promise<AddableGatekeeper[]> => api.listAddableGatekeepers(),
   { what: "addable gatekeepers", freshFor: 0 },
@@ -17,7 +17,7 @@ export const addableGatekeepers = defineQuery(
 
 export type VendorBranding = ReadonlyMap<string, { logoUrl?: string; color?: string }>;
 const NONE: VendorBranding = new Map();
-/** Made once for each list, however many messages mention a service. */
+/** Cache by vendor list, shared by all messages that mention a service. */
 const brandings = new WeakMap<readonly GatekeeperVendor[], VendorBranding>();
 
 function brandingOf(vendors: readonly GatekeeperVendor[]): VendorBranding {
@@ -32,7 +32,7 @@ function brandingOf(vendors: readonly GatekeeperVendor[]): VendorBranding {
   return made;
 }
 
-/** How each outside service looks, by its id; only services with a logo or a colour are there. */
+/** Returns the logo and colour of external services by id. Services without either are left out. */
 export function useVendorBranding(api: AccountStub | null | undefined): VendorBranding {
   const { value } = useGatekeeperVendors(api);
   return value ? brandingOf(value) : NONE;

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { Spinner } from "../ui/index.ts";
 
-/** Fills the window while nothing can be shown yet. */
+/** Full-window loading indicator. */
 export function WaitingScreen({ children }: { children?: ReactNode }) {
   return (
     <div role="status" className="flex h-full flex-col items-center justify-center gap-3 text-ink-soft">

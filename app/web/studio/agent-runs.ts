@@ -1,4 +1,4 @@
-/** When the person's agents worked, wherever that was, kept current for the page that lists it. */
+/** List of agent runs: in the cloud, as coworkers, and on the person's computers. */
 import { useRef } from "react";
 import type { AgentRun } from "../../../server-api/index.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
@@ -13,18 +13,18 @@ const agentRuns = defineQuery((api: AccountStub): PromiseLike<AgentRun[]> => api
   freshFor: 0,
 });
 
-/** Asked for again and again while the page is seen, more often while an agent works. */
+/** Polls the list while the page is visible, more often while an agent is running. */
 export function useAgentRuns(api: AccountStub) {
   const { look, ...loaded } = useQuery(agentRuns, api);
   const isRunning = loaded.value?.some(({ status }) => status === "running") ?? false;
   useRefetchOnFocus(look, isRunning ? RUNS_POLL_RUNNING_MS : RUNS_POLL_IDLE_MS);
-  // A failure is told until the next answer, not until the next question.
+  // Keep showing an error while the next request is running.
   const settled = useRef(loaded);
   if (!loaded.loading) settled.current = loaded;
   return { runs: loaded.value, failed: settled.current.failed, error: settled.current.error };
 }
 
-/** How long a run took, as "48s", "6m" or "1h 5m"; empty while it lasts. */
+/** Formats the duration of a run: "48s", "6m" or "1h 5m". Empty while the run isn't finished. */
 export function runDuration({ startedAt, endedAt }: Pick<AgentRun, "startedAt" | "endedAt">): string {
   if (endedAt === undefined) return "";
   const seconds = Math.max(0, Math.round((endedAt - startedAt) / 1000));

@@ -14,7 +14,7 @@ import "./computers.css";
 type Place = "cloud" | "here" | "platform";
 type ComputerUse = { kind: string; title: string; detail: string; places: readonly Place[] };
 
-/** What the agent can build or run, and where that happens. */
+/** What the agent can build or run, and where it runs. */
 const COMPUTER_USES: readonly ComputerUse[] = [
   {
     kind: "automations",
@@ -54,7 +54,7 @@ const COMPUTER_USES: readonly ComputerUse[] = [
   },
 ];
 
-/** The page of `/computers`. In a browser there is no computer to work on. */
+/** Page of the route `/computers`. Available only in the desktop application. */
 export const ComputersPage = () => (isDesktop() ? <Computers /> : <Navigate to="/" replace />);
 
 function Computers() {

@@ -53,7 +53,10 @@ const reach = defineQuery(
   { what: "what people outside have of a workspace", freshFor: 0 },
 );
 
-/** Whom else it concerns that a workspace is deleted, and what becomes of its sites, domains and templates. Nothing where it has none. */
+/**
+ * Describes the effects of deleting a workspace: collaborators who lose access, unsaved text, sites, domains and templates. Renders nothing
+ * if there are none.
+ */
 export function DeletionImpact({ workspaceId }: { workspaceId: string }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value, failed } = useQuery(reach, authenticatedApi, workspaceId);

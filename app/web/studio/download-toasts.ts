@@ -2,7 +2,7 @@ import { getDesktopBridge } from "../foundation/desktop.ts";
 import { tellOfSaved } from "../foundation/file-transfers.ts";
 import { addToast } from "../ui/index.ts";
 
-/** Says what pages have saved, and where, until the returned function is called: nothing else on screen would. */
+/** Shows a toast for each file that a page has downloaded. Returns a function that stops this. */
 export function tellOfDownloads(): (() => void) | undefined {
   const bridge = getDesktopBridge();
   return bridge?.onDownloaded?.(({ name, path }) => {

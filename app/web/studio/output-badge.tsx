@@ -2,7 +2,7 @@ import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import type { Icon } from "../ui/index.ts";
 import "./studio.css";
 
-/** How things of one kind are drawn. */
+/** Types of illustration for outputs. */
 export type Drawing = "window" | "site" | "page" | "table" | "slides" | "picture" | "board" | "list" | "chart" | "building";
 const HUES: Record<Drawing, number> = {
   window: 290,
@@ -32,10 +32,10 @@ const DRAWINGS: Record<string, Drawing> = {
   buildings: "building",
 };
 export const drawingOf = (icon: string): Drawing => DRAWINGS[icon] ?? "window";
-/** The colour of its kind. */
+/** CSS variable with the hue of the icon's output format. */
 export const styleOf = (icon: string, hue = HUES[drawingOf(icon)]) => ({ "--hue": hue }) as React.CSSProperties;
 
-/** The sign of a kind of output, in its colour. */
+/** Coloured icon of an output format. */
 export function OutputFormatBadge({ icon, sign: Sign = outputFormatIcon(icon) }: { icon: string; sign?: Icon }) {
   return (
     <span className="output-badge" style={styleOf(icon)}>

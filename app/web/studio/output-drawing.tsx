@@ -1,9 +1,9 @@
-/** What each kind of output looks like, as somebody would sketch it. */
+/** Thumbnail illustrations of the output formats. */
 import { memo, type ReactNode } from "react";
 import { type Drawing, drawingOf, styleOf } from "./output-badge.tsx";
 import "./output-drawing.css";
 
-/** Rectangles as "x y width height radius". */
+/** Returns an SVG path of rounded rectangles. Each is given as "x y width height radius". */
 const boxes = (...given: string[]) =>
   given
     .map((box) => {
@@ -14,7 +14,10 @@ const boxes = (...given: string[]) =>
 const lines = (x: number, y: number, widths: number[], step = 10) =>
   widths.map((width, line) => `${x} ${y + line * step} ${width} 4 2`);
 
-/** On a sheet of 184 × 168: what is grey, what has the kind's colour, and what is only outlined. */
+/**
+ * Drawings on a canvas of 184 × 168. Shapes are light grey by default; the class `shade` has the format's colour, and `frame` and `rule`
+ * only an outline.
+ */
 const SHEETS: Record<Drawing, ReactNode> = {
   window: (
     <>
@@ -132,7 +135,7 @@ const Sheet = memo(({ drawing }: { drawing: Drawing }) => (
   </svg>
 ));
 
-/** The drawing of a kind of output, 4 to 3. Where all are of one kind, a hue tells them apart. */
+/** Thumbnail of an output format with the aspect ratio 4:3. `hue` distinguishes outputs of the same format. */
 export const OutputFormatThumbnail = ({ icon, hue }: { icon: string; hue?: number }) => (
   <span className="output-thumbnail" style={styleOf(icon, hue)}>
     <Sheet drawing={drawingOf(icon)} />

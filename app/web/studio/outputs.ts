@@ -12,24 +12,24 @@ const outputList = defineQuery(
     const told = await api.listOutputs();
     const known = outputList.get([]).value?.outputs;
     if (!told.catchingUp || !known) return told;
-    // A server that gathers anew takes nothing away that was on screen.
+    // While the server is rebuilding its list, keep the outputs that were already shown.
     const heard = new Set(told.outputs.map(outputKey));
     return { ...told, outputs: [...told.outputs, ...known.filter((output) => !heard.has(outputKey(output)))] };
   },
   { what: "outputs", freshFor: 0 },
 );
 
-/** Whatever was made in the person's workspaces and those shared with them, last active first. */
+/** Returns the outputs of all workspaces that the person can access, most recently active first. */
 export function useOutputs(api: AccountStub | null | undefined) {
   const { value, loading, failed, error, reload } = useQuery(outputList, api);
   const catchingUp = value?.catchingUp ?? false;
   useEffect(() => {
-    // Whichever of the views that show them comes first asks for the rest.
+    // Request the rest while the server is rebuilding its list. Only one of the mounted components does so.
     if (value?.catchingUp && !failed && !outputList.get([]).loading) reload();
   }, [value, failed, reload]);
   return {
     outputs: value?.outputs,
-    /** More may come. */
+    /** The list is still incomplete. */
     gathering: !failed && (value === undefined || catchingUp),
     loading,
     failed,
@@ -38,6 +38,6 @@ export function useOutputs(api: AccountStub | null | undefined) {
   };
 }
 
-/** Changes what is listed, after the server did. */
+/** Updates the cached list after the server has applied a change. */
 export const changeOutputs = (change: (outputs: readonly OutputEntry[]) => readonly OutputEntry[]) =>
   outputList.update([], (gathered) => ({ ...gathered, outputs: change(gathered.outputs) }));

@@ -3,7 +3,7 @@ import { SearchInput } from "../ui/index.ts";
 import { useMaybeStudio } from "./studio-context.tsx";
 import { StudioTopBar } from "./top-bar.tsx";
 
-/** The head of a page that shows what a person has: its name, then its controls. In a browser it stands under the studio's strip. */
+/** Header of a page with a title and controls. In a browser it appears below the studio's top bar. */
 export function PageHead({ title, children }: { title: string; children?: ReactNode }) {
   const inStudio = useMaybeStudio() !== null;
   const name = <h1 className="truncate text-[15px] font-semibold">{title}</h1>;
@@ -19,12 +19,12 @@ export function PageHead({ title, children }: { title: string; children?: ReactN
   );
 }
 
-/** What a page is for, in a line under its head. */
+/** One-line description of the page, below its header. */
 export const PageAbout = ({ children }: { children: ReactNode }) => (
   <p className="page-about text-small text-ink-soft">{children}</p>
 );
 
-/** Scrolls under the head, or under the tabs that follow it. Where there is nothing to show, its `EmptyState` stands as high as on every page. */
+/** Scrolling content of the page, below its header or tabs. An `EmptyState` in it has the same vertical position on every page. */
 export function PageBody({ about, className = "", children, ...props }: ComponentProps<"div"> & { about?: ReactNode }) {
   return (
     <div className={`page-body @container ${className}`} {...props}>
@@ -34,7 +34,7 @@ export function PageBody({ about, className = "", children, ...props }: Componen
   );
 }
 
-/** Finds what the page shows. It stands in the page's head, and has a line of its own there where the page is narrow. */
+/** Search field in the page header. On narrow pages it has its own line. */
 export const PageSearch = (props: Omit<ComponentProps<typeof SearchInput>, "className">) => (
   <SearchInput {...props} className="page-search" />
 );

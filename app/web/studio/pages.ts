@@ -26,12 +26,12 @@ export type StudioPage = {
   icon: Icon;
   to: NonNullable<LinkProps["to"]>;
   params?: Record<string, string>;
-  /** The pages that belong to it begin with this. */
+  /** Path prefix of further pages for which this entry is highlighted. */
   under?: string;
   isNew?: true;
 };
 
-/** The pages of the studio, as its sidebar lists them and Search finds them: `more` stand behind one row there. */
+/** Returns the studio's pages for the sidebar and the command palette. The sidebar shows those in `more` behind one row. */
 export function useStudioPages(): { first: StudioPage[]; more: StudioPage[] } {
   const isAdmin = useMaybeAuthenticatedApi()?.isAdmin;
   const apps = useGatekeeperApps();

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { fitPanels } from "./panel-layout.ts";
 
 test.each([
-  // window, page, panel → who gives way
+  // window width, page width, side panel width, expected changes
   [1280, 470, 560, []],
   [1280, 470, 900, ["the sidebar folds"]],
   [900, 470, null, []],

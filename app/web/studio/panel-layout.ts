@@ -1,19 +1,19 @@
-/** Who gives way when a window has no room for the sidebar, a page and the side panel next to each other. */
+/** Distributes the window's width among sidebar, page and side panel. */
 import { useLayoutEffect, useSyncExternalStore } from "react";
 import { createListeners } from "../../common/listeners.ts";
 import { MIN_CHAT_WIDTH, SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
 import { PANEL_MAX_SHARE, PANEL_MIN_WIDTH } from "./workbench/workbench.ts";
 
-/** Below this, a page's words break and its buttons leave. */
+/** Minimum page width in px. Below it, words wrap badly and buttons disappear. */
 export const PAGE_MIN_WIDTH = 470;
 
-/** Below this, no folded sidebar makes the room for a workspace's chat and app: one of them is shown. */
+/** Window width in px below which a workspace can't show its chat and app side by side, even without the sidebar. */
 export const NARROW_WINDOW = 860;
 
 /** `panelWidth` is null while the side panel is closed. */
 type Wishes = { windowWidth: number; sidebarWidth: number; panelWidth: number | null; pageWidth: number };
 
-/** The sidebar gets narrower, then folds; after that the panel gets narrower, then lies over the page. */
+/** If the window is too narrow, first the sidebar shrinks and collapses, then the panel shrinks, and finally the panel covers the page. */
 export function fitPanels({ windowWidth, sidebarWidth, panelWidth, pageWidth }: Wishes) {
   const panel = panelWidth === null ? 0 : Math.max(PANEL_MIN_WIDTH, Math.min(panelWidth, windowWidth * PANEL_MAX_SHARE));
   const left = windowWidth - pageWidth - panel;
@@ -22,7 +22,10 @@ export function fitPanels({ windowWidth, sidebarWidth, panelWidth, pageWidth }: 
     pageWidth: Math.min(pageWidth, windowWidth),
     sidebarWidth: Math.min(sidebarWidth, Math.max(left, SIDEBAR_MIN_WIDTH)),
     sidebarFolds: left < SIDEBAR_MIN_WIDTH,
-    /** How much of the page lies under the panel; null when it stands beside it. What is left shows a chat and its Send, or nothing. */
+    /**
+     * Width in px that the panel covers; null if it is next to the page. The panel covers the whole page unless there is enough space left
+     * for a chat.
+     */
     panelOver: !panelOver ? null : windowWidth < PANEL_MIN_WIDTH + MIN_CHAT_WIDTH ? windowWidth : PANEL_MIN_WIDTH,
   };
 }
@@ -39,10 +42,10 @@ function want(width: number) {
   wanted = width;
   tell();
 }
-/** The least width of the page that is shown. */
+/** Returns the minimum width of the current page. */
 export const usePageWidth = () => useSyncExternalStore(subscribe, () => wanted);
 
-/** For a page that has a panel of its own: the least width of the two together, while it is open. */
+/** For pages with their own panel: sets the minimum width of page and panel together while the panel is open. */
 export function useRoomForOwnPanel(open: boolean, width: number) {
   useLayoutEffect(() => {
     if (!open) return;

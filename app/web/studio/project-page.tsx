@@ -15,7 +15,7 @@ import { StudioTopBar } from "./top-bar.tsx";
 import { useSidebarWorkspaces } from "./workspaces.tsx";
 import "./home/home.css";
 
-/** The page of `/projects/$id`. Projects are kept by the desktop application; elsewhere it leads home. */
+/** Page of the route `/projects/$id`. Projects are stored by the desktop application; in a browser it redirects to the home page. */
 export function ProjectRoute() {
   const { id } = useParams({ from: "/projects/$id" });
   return isDesktop() ? <ProjectPage key={id} projectId={id} /> : <Navigate to="/" replace />;
@@ -83,7 +83,7 @@ function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
   const kinds = useTaskKinds();
   const known = new Map([...favorites, ...recent].map((workspace) => [workspace.id, workspace]));
   const tasks = taskIds.flatMap((id) => known.get(id) ?? []);
-  // Until the list has come, a project with tasks must not look empty.
+  // While the list is loading, a project with tasks must not look empty.
   const waiting = taskIds.length > 0 && !known.size;
   return (
     <section aria-labelledby="project-tasks" className="mt-7">
@@ -112,7 +112,7 @@ function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
   );
 }
 
-/** Its title stands under the project's name. */
+/** Aligned so that the task title is below the project name. */
 function TaskLink({ task: { id, title, lastActive }, kind }: { task: BrimloSummary; kind?: { id: string; icon: string } }) {
   return (
     <Link

@@ -1,13 +1,13 @@
-/** Groups of cloud tasks. They live on this computer only, for each account its own, and every window shows the same ones. */
+/** Projects group cloud tasks. They are stored on this computer, separately for each account, and shared by all windows. */
 import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
 import { defineSetting, useSetting } from "../foundation/setting.ts";
 
 export type StudioProject = {
   id: string;
   name: string;
-  /** Milliseconds since 1970. */
+  /** In ms since 1970. */
   created: number;
-  /** The one that joined last comes first. */
+  /** Most recently added task first. */
   taskIds: string[];
 };
 
@@ -27,7 +27,7 @@ function parse(text: string | null): StudioProject[] {
 }
 
 const projects = defineSetting(STUDIO_PROJECTS_KEY, parse, { forAccount: true });
-/** Newest first. */
+/** Returns the projects, newest first. */
 export const readStudioProjects = projects.get;
 export const writeStudioProjects = projects.set;
 export const useStudioProjects = () => useSetting(projects)[0];
@@ -45,12 +45,12 @@ export function renameStudioProject(id: string, name: string): void {
   writeStudioProjects(readStudioProjects().map((project) => (project.id === id ? { ...project, name: next } : project)));
 }
 
-/** Its tasks stay in the list of tasks. */
+/** Deletes only the project. Its tasks stay in the task list. */
 export function deleteStudioProject(id: string): void {
   writeStudioProjects(readStudioProjects().filter((project) => project.id !== id));
 }
 
-/** A task is in one project at most; null takes it out of the one it is in. */
+/** Moves a task to a project, or out of its project with null. A task is in at most one project. */
 export function moveTaskToProject(taskId: string, projectId: string | null): void {
   writeStudioProjects(
     readStudioProjects().map((project) => {
@@ -62,7 +62,7 @@ export function moveTaskToProject(taskId: string, projectId: string | null): voi
 export const projectOfTask = (projects: readonly StudioProject[], taskId: string) =>
   projects.find((project) => project.taskIds.includes(taskId));
 
-/** Null when the person thinks better of it. */
+/** Asks for a name and creates the project. Returns null if cancelled. */
 export async function createProjectWithPrompt(): Promise<StudioProject | null> {
   const name = await askForName({
     title: "Create project",
@@ -74,7 +74,7 @@ export async function createProjectWithPrompt(): Promise<StudioProject | null> {
   return name === null ? null : createStudioProject(name);
 }
 
-/** Whether the name is another one now. */
+/** Asks for a new name. Returns whether the name has changed. */
 export async function renameProjectWithPrompt({ id, name }: StudioProject): Promise<boolean> {
   const next = await askForName({
     title: "Rename project",
@@ -88,7 +88,7 @@ export async function renameProjectWithPrompt({ id, name }: StudioProject): Prom
   return true;
 }
 
-/** Whether the project is gone now. */
+/** Asks for confirmation. Returns whether the project was deleted. */
 export async function deleteProjectWithConfirm({ id, name }: StudioProject): Promise<boolean> {
   const sure = await askToConfirm({
     title: "Delete project",

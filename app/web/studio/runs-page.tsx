@@ -26,7 +26,7 @@ const RUN_STATUSES: Record<AgentRun["status"], { label: string; dot: string; tex
   cancelled: { label: "Stopped", dot: "bg-line-strong", text: "text-ink-soft" },
 };
 
-/** The page of `/activity`: when agents worked for the person, in the cloud, as coworkers and on this computer. */
+/** Page of the route `/activity`: agent runs in the cloud, as coworkers, and on this computer. */
 export function AgentRunsPage() {
   return isDesktop() ? <AgentRuns /> : <Navigate to="/" replace />;
 }
@@ -85,7 +85,7 @@ function AgentRuns() {
   );
 }
 
-/** `task` is the one on this computer that a local run worked for. */
+/** `task` is the task of a local run, if it exists on this computer. */
 function AgentRunRow({ run, task, isElsewhere }: { run: AgentRun; task: LocalTask | undefined; isElsewhere: boolean }) {
   const { runtime, agentName, status, error, startedAt } = run;
   const Sign = SIGNS[runtime];
@@ -124,7 +124,7 @@ function AgentRunRow({ run, task, isElsewhere }: { run: AgentRun; task: LocalTas
   );
 }
 
-/** Leads to where the run happened, when that can be opened here. */
+/** Links the row to the run's chat or task, if that can be opened here. */
 function RunLink({ run: { runtime, contextId: id }, isHere, children }: { run: AgentRun; isHere: boolean; children: ReactNode }) {
   const look = "flex min-h-14 w-full items-center gap-3 pr-5 pl-3";
   const link = `${look} text-inherit no-underline hover:bg-tint focus-visible:-outline-offset-2`;

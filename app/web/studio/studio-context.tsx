@@ -13,38 +13,40 @@ import { loadSelectedAgentId, modelList, saveSelectedAgentId, withAgentDisplayNa
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 
 export type Studio = {
-  /** Nobody is signed in: what needs an account offers to sign in instead. */
+  /** No one is signed in. Features that need an account open the sign-in dialog instead. */
   guest: boolean;
-  /** By the names that the studio shows; empty until the server has told them. */
+  /** Models with the studio's display names. Empty while loading. */
   models: Model[];
   selectedModel: string | null;
-  /** The same for a message that goes out, which would stay without an answer: waits until the server has told the models. */
+  /**
+   * Returns the selected model and waits for the list of models if necessary. Use it for sending: a message without a model gets no answer.
+   */
   modelForMessage: () => Promise<string | null>;
-  /** Chooses the model and remembers it; null for none. */
+  /** Selects a model and stores the choice. Null for no model. */
   setSelectedModel: (id: string | null) => void;
-  /** Null until it is known, and when the server can't tell. */
+  /** Null while loading and if the request failed. */
   billing: BillingStatus | null;
-  /** It doesn't stand beside the page: the person hid it, or the window has no room for it. */
+  /** The sidebar isn't shown next to the page: it is hidden, or the window is too narrow. */
   sidebarCollapsed: boolean;
-  /** Shows or hides it; without room beside the page it lies over it. */
+  /** Shows or hides the sidebar. In a narrow window it opens above the page. */
   toggleSidebar: () => void;
-  /** It lies over the page. */
+  /** The sidebar is open above the page. */
   sidebarOver: boolean;
-  /** Called by the frame when the room for it comes or goes. */
+  /** Called by the shell when the window becomes too narrow for the sidebar, or wide enough again. */
   setSidebarFolds: (folds: boolean) => void;
   sidebarWidth: number;
-  /** `persist` remembers the width; leave it out while it is still being dragged. */
+  /** Pass false for `persist` during a drag, so that the width isn't stored. */
   setSidebarWidth: (width: number, persist?: boolean) => void;
-  /** The page draws a header of its own, with the way back to a hidden sidebar. */
+  /** The page has its own top bar, which includes the button that opens a hidden sidebar. */
   hasTopBar: boolean;
-  /** Called by such a header when it appears; call the answer when it goes. */
+  /** Called by a page's top bar when it mounts. Returns the cleanup function. */
   registerTopBar: () => () => void;
 };
 const NO_MODELS: Model[] = [];
 
 const StudioContext = createContext<Studio | null>(null);
 
-/** What the studio's frame and its pages know together; null outside the frame. */
+/** State shared by the studio's shell and its pages. Null outside the studio. */
 export const useMaybeStudio = () => useContext(StudioContext);
 export function useStudio(): Studio {
   const studio = useMaybeStudio();
@@ -120,7 +122,7 @@ export function StudioProvider({ children }: { children: ReactNode }) {
     hasTopBar: topBars > 0,
     registerTopBar,
   };
-  // The same object until something in it changes: every page reads it.
+  // Memoized by its values, because every page reads this context.
   const shared = useMemo(() => studio, Object.values(studio));
   return <StudioContext value={shared}>{children}</StudioContext>;
 }

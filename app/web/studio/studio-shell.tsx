@@ -22,7 +22,7 @@ export const StudioSidebar = lazyComponent(() => import("./sidebar/sidebar.tsx")
 const WhatsNewDialog = lazyComponent(() => import("./sidebar/whats-new.tsx").then((module) => module.WhatsNewDialog));
 const SidePanel = lazyComponent(() => import("./workbench/workbench-panel.tsx").then((module) => module.SidePanel));
 
-/** What stands around every page of the desktop studio, also while nobody is signed in. */
+/** Shell around every page of the desktop studio, with or without a signed-in person. */
 export function StudioLayout({ children }: { children: ReactNode }) {
   const signedIn = useMaybeAuthenticatedApi() !== null;
   const shell = (
@@ -46,7 +46,7 @@ function StudioShell({ children }: { children: ReactNode }) {
   const [whatsNewOpen, setWhatsNewOpen] = useState(false);
   useShortcuts(guest, setPaletteOpen);
   useEffect(tellOfDownloads, []);
-  // Somebody who has yet to sign in can do that first; the sidebar, where every row leads there, follows a moment later.
+  // For signed-out visitors, the sidebar loads after the first paint, so that the sign-in form appears sooner.
   const [withSidebar, setWithSidebar] = useState(!guest);
   useEffect(() => void nextPaint().then(() => setWithSidebar(true)), []);
   const sidebarGround = <div className="flex-none bg-sunken" style={{ width: room.sidebarWidth }} />;
@@ -54,7 +54,7 @@ function StudioShell({ children }: { children: ReactNode }) {
     <StudioSidebar meanwhile={sidebarGround} width={room.sidebarWidth} onShowWhatsNew={() => setWhatsNewOpen(true)} />
   );
 
-  // An editor page draws its own head, which would collide with a strip above it.
+  // Editor pages have their own top bar.
   const editor = path.startsWith("/workspace/");
   const leftOfHead = inset ? 78 : 12;
   const style = sidebarCollapsed ? ({ "--studio-header-inset": inset ? "112px" : "36px" } as CSSProperties) : undefined;
@@ -90,7 +90,7 @@ function StudioShell({ children }: { children: ReactNode }) {
         <main className="min-h-0 flex-1 overflow-auto">{children}</main>
       </div>
       {panelOpen && <SidePanel over={room.panelOver} />}
-      {/* Not loaded on demand: whoever opens it types on at once. */}
+      {/* Not lazy: the person starts typing right after the shortcut. */}
       {!guest && paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
       {whatsNewOpen && <WhatsNewDialog onClose={() => setWhatsNewOpen(false)} />}
       <StudioDialogHost />
@@ -98,7 +98,7 @@ function StudioShell({ children }: { children: ReactNode }) {
   );
 }
 
-/** The sidebar that lies over the page goes when it has led somewhere. */
+/** Closes the sidebar above the page after a navigation. */
 function CloseWhenDone({ path, busy, close }: { path: string; busy: boolean; close: () => void }) {
   const [from] = useState(path);
   const done = busy || path !== from;
@@ -134,7 +134,7 @@ function SidebarHandle() {
   );
 }
 
-/** The keys that work on every page, for people who are signed in. */
+/** Keyboard shortcuts of all pages. Only for signed-in people. */
 function useShortcuts(guest: boolean, setPaletteOpen: (change: (open: boolean) => boolean) => void) {
   const { toggleSidebar } = useStudio();
   const togglePanel = useWorkbench().toggle;
@@ -143,10 +143,10 @@ function useShortcuts(guest: boolean, setPaletteOpen: (change: (open: boolean) =
   useEffect(() => {
     if (guest) return;
     const press = (event: KeyboardEvent) => {
-      // An editor has its own use for some of these.
+      // Skip events that an editor has handled.
       if (event.defaultPrevented || !(event.metaKey || event.ctrlKey) || event.altKey) return;
       if (event.key.toLowerCase() === "k") setPaletteOpen((open) => !open);
-      // With Shift the key types another character, so the key itself counts.
+      // With Shift, the backslash key produces another character, so compare `event.code`.
       else if (event.shiftKey && event.code === "Backslash") latest.current.togglePanel();
       else if (event.key === "\\") latest.current.toggleSidebar();
       else return;

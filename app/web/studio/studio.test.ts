@@ -36,7 +36,7 @@ test.each([
   [clampSidebarWidth(1000), 420],
   [clampSidebarWidth(Number.NaN), 240],
   [clampChatWidth(1000, 1000), 520],
-  // The chat never gets narrower than it can be read.
+  // The chat keeps its minimum width.
   [clampChatWidth(500, 700), 340],
   [defaultChatWidth(800), 340],
 ])("panel width %#", (width, expected) => expect(width).toBe(expected));
@@ -51,7 +51,7 @@ test.each([
   [-4, "0"],
 ])("%d credits are %s", (credits, text) => expect(formatCredits(credits)).toBe(text));
 
-test("models wear the studio's names, and the remembered one holds while it is listed", () => {
+test("models have display names, and the stored model is selected while the server offers it", () => {
   const model = (name: string, type = "agent") => agentDisplayName({ id: "x", name, type });
   expect([model("GPT-4o mini"), model("Velmo Max"), model("Something new"), model("GPT-4o mini", "embedding")]).toEqual([
     "Velmo Fast",
@@ -70,7 +70,7 @@ test("models wear the studio's names, and the remembered one holds while it is l
   expect(loadSelectedAgentId(models)).toBe(null);
 });
 
-test("preferences survive damage", () => {
+test("invalid stored preferences are replaced by defaults", () => {
   for (const damaged of ["{", "[]", "7", '{"sendKey":"ctrl","taskNotifications":"true","speechLanguage":"pt-BR"}']) {
     stored.set(PREFERENCES_KEY, damaged);
     expect(readPreferences()).toEqual({ sendKey: "enter", taskNotifications: false, speechLanguage: "" });
@@ -96,7 +96,7 @@ test.each([
   expect(isSendKeyEvent({ ...NO_KEYS, ...keys })).toBe(sends);
 });
 
-test("a task is in one project at most, also when another window changed them meanwhile", () => {
+test("a task is in at most one project, even if another window has changed the projects", () => {
   const project = (id: string, ...taskIds: unknown[]) => ({ id, name: id.toUpperCase(), created: 1, taskIds });
   const write = (...list: unknown[]) => stored.set(STUDIO_PROJECTS_KEY, JSON.stringify(list));
   const tasks = () => readStudioProjects().map(({ id, taskIds }) => [id, ...taskIds].join(" "));
@@ -113,7 +113,7 @@ test("a task is in one project at most, also when another window changed them me
   expect(tasks()).toEqual(["c", "a 1", "b 4"]);
 });
 
-test("each account finds its own projects and side panel, and the first one what was there before", () => {
+test("each account has its own projects and side panel, and the first account gets data from before the sign-in", () => {
   const signInAs = (account: string | null) => (account ? stored.set("authToken", `${account}:x`) : stored.delete("authToken"));
   const seen = () => [...readStudioProjects().map(({ name }) => name), ...readWorkbenchState().tabs.map(({ id }) => id)];
   stored.set(STUDIO_PROJECTS_KEY, JSON.stringify([{ id: "a", name: "Bakery", taskIds: [] }]));
@@ -131,7 +131,7 @@ test("each account finds its own projects and side panel, and the first one what
   expect(seen()).toEqual(["Garden"]);
 });
 
-test("favourites lead the tasks, the cloud's first; the rest is sorted by time, wherever it runs", () => {
+test("pinned tasks come first, cloud before local; the others are sorted by time", () => {
   const task = (name: string, time: number, pinned = false) => ({ name, time, pinned });
   const cloud = [task("c1", 1, true), task("c2", 9, true), task("c3", 5), task("c4", 2)];
   const local = [task("l1", 7), task("l2", 8, true), task("l3", 5)];
@@ -143,9 +143,9 @@ test.each([
   ["Templates", "tem", 24, [0, 1, 2]],
   ["Go to settings", "set", 18, [6, 7, 8]],
   ["New workspace", "ws", 0, [2, 8]],
-])("%s answers to %s", (text, query, score, indices) => expect(fuzzyScore(text, query)).toEqual({ score, indices }));
+])("fuzzy score of %s for %s", (text, query, score, indices) => expect(fuzzyScore(text, query)).toEqual({ score, indices }));
 
-test("the palette finds actions by their letters and messages by their words", () => {
+test("the palette finds actions with a fuzzy search and messages by whole words", () => {
   const at = (day: number) => new Date(2026, 0, day);
   const workspaces: BrimloSummary[] = [
     { id: "1", title: "Old settings", pinned: false, lastActive: at(1) },
@@ -200,7 +200,7 @@ test("the palette finds actions by their letters and messages by their words", (
   expect(splitHighlightMatches("a (Set) (set)", "(set)").filter(({ marked }) => marked)).toHaveLength(2);
 });
 
-test("what was announced holds for lists asked for before it, and never against a newer one", () => {
+test("an event applies to lists requested before it, and not to newer ones", () => {
   vi.stubGlobal("window", new EventTarget());
   const heard: string[] = [];
   onWorkspaceTitle(({ title }) => heard.push(title));
@@ -227,9 +227,9 @@ test.each([
   [new Error("open ENOENT"), "Later."],
   ["x".repeat(301), "Later."],
   [{ message: "no error" }, "Later."],
-])("%s is told as a sentence", (error, text) => expect(friendlyErrorMessage(error, "Later.")).toBe(text));
+])("%s has a readable message", (error, text) => expect(friendlyErrorMessage(error, "Later.")).toBe(text));
 
-test("how long an agent worked is told in the few letters that a row has", () => {
+test("run durations have a short format", () => {
   const lengths = [-1, 0.4, 59.4, 90, 3_599, 11_100].map((seconds) => runDuration({ startedAt: 0, endedAt: seconds * 1_000 }));
   expect(lengths).toEqual(["0s", "0s", "59s", "2m", "1h 0m", "3h 5m"]);
 });

@@ -1,4 +1,4 @@
-/** What each cloud task made last, which is the sign that it wears. */
+/** Icon of each cloud task, from the task's latest output. */
 import { useEffect, useMemo, useRef } from "react";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import {
@@ -27,23 +27,23 @@ const KIND_ICONS: Record<string, Icon> = {
   app: AppWindow,
 };
 
-/** By the id of a kind; one sign for all that made nothing yet. */
+/** Returns the icon for an output kind. Tasks without an output get a default icon. */
 export const taskIcon = (kind = ""): Icon => KIND_ICONS[kind] ?? LayoutGrid;
 
 type TaskKind = { id: string; icon: string };
 const NONE: never[] = [];
 
-/** By the workspace's id. */
+/** Returns the latest output kind of each workspace, by workspace id. */
 export function useTaskKinds(): ReadonlyMap<string, TaskKind> {
   const { outputs = NONE } = useOutputs(useAuthenticatedApi().authenticatedApi);
   return useMemo(() => {
-    // The newest comes last and stays.
+    // Later entries overwrite earlier ones, so the latest output wins.
     const oldestFirst = outputs.toSorted((a, b) => Number(a.lastActive) - Number(b.lastActive));
     return new Map(oldestFirst.map(({ workspaceId, output }) => [workspaceId, output ?? { id: "app", icon: "appWindow" }]));
   }, [outputs]);
 }
 
-/** Asks again when the number of workspaces changes; null while it isn't known. */
+/** Reloads the outputs when the number of workspaces changes. Pass null while that number is unknown. */
 export function useKindsOfNewTasks(workspaces: number | null) {
   const { reload } = useOutputs(useAuthenticatedApi().authenticatedApi);
   const counted = useRef(workspaces);

@@ -5,14 +5,17 @@ export type TemplateItem = {
   id: string;
   title: string;
   description: string;
-  /** Milliseconds since 1970. */
+  /** In ms since 1970. */
   recency: number;
   pinned: boolean;
   inLibrary: boolean;
   isOwn: boolean;
 };
 
-/** The person's own templates and those they keep in their library, each once; what they call their own counts. */
+/**
+ * Merges the person's own templates with those in their library, without duplicates. For duplicates, the title and description of the own
+ * template are used.
+ */
 export function mergeTemplateItems(own: readonly OwnBlueprint[], library: readonly LibraryBlueprint[]): TemplateItem[] {
   const kept = library.map(({ id, metadata, pinned = false, addedAt }) => ({
     id,

@@ -9,9 +9,9 @@ import { useStudio } from "./studio-context.tsx";
 import { OpenSidePanelButton } from "./workbench/open-side-panel-button.tsx";
 
 /**
- * The head of a studio page, 48 px high; on a phone it takes the lines that it needs. A page may put its own title or buttons at either side; without them the models
- * stand at the left and the plan at the right. With `ownPanel` the page has a side panel itself, which `right` opens, so the
- * window's own wears the sign of the web beside it.
+ * Top bar of a studio page, 48 px high; taller on phones if necessary. By default it shows the model menu at the left and the plan at the
+ * right. Set `ownPanel` if the page has its own side panel, opened by a button in `right`: the button for the window's side panel then gets
+ * another icon.
  */
 export function StudioTopBar({ left, right, ownPanel = false }: { left?: ReactNode; right?: ReactNode; ownPanel?: boolean }) {
   const { sidebarCollapsed, registerTopBar } = useStudio();
@@ -35,7 +35,7 @@ export function StudioTopBar({ left, right, ownPanel = false }: { left?: ReactNo
   );
 }
 
-/** `fixed` where the choice would change nothing. */
+/** `fixed` disables the menu where the selected model isn't used. */
 export function StudioModelPicker({ fixed = false }: { fixed?: boolean }) {
   const { guest, models, selectedModel, setSelectedModel } = useStudio();
   const name = (!fixed && models.find(({ id }) => id === selectedModel)?.name) || "Velmo";
@@ -55,7 +55,7 @@ export function StudioModelPicker({ fixed = false }: { fixed?: boolean }) {
 }
 
 type ModelMenuProps = { value: string | null; onChange: (id: string) => void; trigger: ReactNode };
-/** The models that answer, to choose from. */
+/** Menu with all models. */
 export function ModelMenu({ value, onChange, trigger }: ModelMenuProps) {
   const { models } = useStudio();
   return (
@@ -69,7 +69,7 @@ export function ModelMenu({ value, onChange, trigger }: ModelMenuProps) {
   );
 }
 
-/** The person's plan and what is left of it; nothing where nobody pays. */
+/** The person's plan and remaining allowance. Hidden if the deployment has no billing. */
 export function StudioPlanChip() {
   const { guest, billing } = useStudio();
   const navigate = useNavigate();

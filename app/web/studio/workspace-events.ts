@@ -1,6 +1,6 @@
 /**
- * How pages tell the lists of workspaces that one is gone for the person or has another title. What is announced holds for lists that were
- * asked for before it; the server knows it by the time of the next one, and perhaps something newer.
+ * Events about deleted and renamed workspaces, for all lists of workspaces in this window. `moment` is a logical clock: an event overrides
+ * lists that were requested before it, but not newer ones, which may contain later changes.
  */
 import type { BrimloSummary } from "../../../server-api/index.ts";
 
@@ -27,19 +27,19 @@ export const onWorkspaceDeleted = (listener: (id: string) => void) => listen(DEL
 
 export function announceWorkspaceTitle(id: string, title: string): void {
   const known = titles.get(id);
-  // A list that was asked for since may have brought another one.
+  // Skip known titles, unless a list was requested since: that list may contain another title.
   if (!title || (known?.title === title && known.at > lastAsked)) return;
   titles.set(id, { title, at: ++moment });
   window.dispatchEvent(new CustomEvent(TITLE_EVENT, { detail: { id, title } }));
 }
 export const onWorkspaceTitle = (listener: (news: Titled) => void) => listen<Titled>(TITLE_EVENT, listener);
 
-/** Called when a list is asked for; `withNews` needs the answer. */
+/** Call this before requesting a list, and pass the result to `withNews`. */
 export function beginList(): number {
   lastAsked = moment;
   return moment;
 }
-/** A list from the server, with what was announced since it was asked for. */
+/** Applies the events that happened after the list was requested. */
 export const withNews = <Item extends Pick<BrimloSummary, "id" | "title">>(list: readonly Item[], asked: number): Item[] =>
   list
     .filter(({ id }) => !((deleted.get(id) ?? 0) > asked))

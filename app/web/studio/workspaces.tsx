@@ -21,18 +21,21 @@ import {
 } from "./workspace-events.ts";
 
 export type SidebarWorkspaces = {
-  /** Pinned, the last active first. */
+  /** Pinned workspaces, most recently active first. */
   favorites: BrimloSummary[];
   recent: BrimloSummary[];
   brimlosLoading: boolean;
-  /** The newest attempt to list them failed; what was known stays. */
+  /** The last request failed. Earlier data is still shown. */
   brimlosFailed: boolean;
   onReload: () => void;
-  /** `failure` is what the person is told when the server refuses. */
+  /** `failure` replaces the default error message. */
   onTogglePin: (workspace: BrimloSummary, failure?: string) => Promise<void>;
   onRename: (workspace: BrimloSummary, title: string) => Promise<void>;
   onShare: (workspace: BrimloSummary) => void;
-  /** Deletes it, or takes another person's off the list. Asks first; `removed` tells of the latter. */
+  /**
+   * Deletes the workspace after a confirmation. A workspace of another owner is only removed from the list; `removed` is the message for
+   * that case.
+   */
   onDelete: (workspace: BrimloSummary, removed?: string) => void;
 };
 const WorkspacesContext = createContext<SidebarWorkspaces | null>(null);
@@ -45,7 +48,7 @@ export function useSidebarWorkspaces(): SidebarWorkspaces {
   return workspaces;
 }
 
-/** Does one thing on a workspace, and lets go of it. */
+/** Runs `work` with a workspace stub and disposes of the stub afterwards. */
 async function onWorkspace<Result>(api: AccountStub, id: string, work: (workspace: WorkspaceStub) => Result) {
   const workspace = openWorkspace(api, id);
   try {
@@ -64,12 +67,12 @@ const workspaceList = defineQuery(
 );
 const LOOK_EVERY = 5_000;
 const NO_WORKSPACES: BrimloSummary[] = [];
-/** Wherever workspaces are searched by their names. */
+/** Searches workspaces by title. */
 export const workspacesByName = defineList({ words: ({ title }: BrimloSummary) => [title] });
 
 /**
- * The person's cloud workspaces. Asked for again on each session, when another page of this window announces a new
- * title, a deletion or a start, when the window is looked at again, and now and then while an agent works.
+ * Returns the person's cloud workspaces. Reloads with each session, after events from other pages, when the window gets the focus, and
+ * every 5 seconds while an agent is working.
  */
 export function useWorkspaceList(api: AccountStub) {
   const path = useRouterState({ select: ({ location }) => location.pathname });
@@ -79,7 +82,7 @@ export function useWorkspaceList(api: AccountStub) {
     const ends = [
       onWorkspaceDeleted((id) => workspaceList.update([], (list) => list.filter((workspace) => workspace.id !== id))),
       onWorkspaceTitle(({ id, title }) => {
-        // Somebody may have let the person in again.
+        // The workspace isn't in the list, for example because the person has regained access.
         if (workspaceList.get([]).value?.every((workspace) => workspace.id !== id)) reload();
         workspaceList.update([], (list) =>
           list.map((workspace) => (workspace.id === id && workspace.title !== title ? { ...workspace, title } : workspace)),
@@ -90,18 +93,18 @@ export function useWorkspaceList(api: AccountStub) {
       for (const end of ends) end();
     };
   }, [reload]);
-  // An agent may go on where the person just was, and nobody else tells when it ends.
+  // Reload after leaving a workspace: an agent may still be working there, and no event reports when it finishes.
   const open = /^\/workspace\/([^/]+)/.exec(path)?.[1];
   const before = useRef(open);
   useEffect(() => {
     if (before.current && before.current !== open) reload();
     before.current = open;
   }, [open, reload]);
-  // A workspace that was just started is opened before the list knows it.
+  // A new workspace is opened before the list contains it.
   const unknown = open !== undefined && !loading && !brimlos.some(({ id }) => id === open) ? open : null;
   const askedFor = useRef<string | null>(null);
   useEffect(() => {
-    // It may also be gone, or another person's.
+    // Reload only once per id: the workspace may be deleted or not accessible.
     if (!unknown || askedFor.current === unknown) return;
     askedFor.current = unknown;
     reload();
@@ -114,7 +117,7 @@ const ShareWorkspaceDialog = lazyComponent(() =>
 );
 type Shared = { overseer: WorkspaceStub; metadata: BrimloMetadata };
 
-/** The workspace whose sharing dialog is open. Its object is let go with the dialog, and with the session that it came from. */
+/** State of the sharing dialog. Disposes of the workspace stub when the dialog closes or the session changes. */
 function useSharedWorkspace(api: AccountStub) {
   const [workspace, share] = useState<BrimloSummary | null>(null);
   const [shared, show] = useState<Shared | null>(null);
@@ -129,7 +132,7 @@ function useSharedWorkspace(api: AccountStub) {
     overseer.getMetadata().then(
       (metadata) => current && show({ overseer, metadata: { ...workspace, ...metadata } }),
       (error: unknown) => {
-        // The next session has another one.
+        // After a connection error, the next session opens the workspace again.
         if (!current || isConnectionError(error)) return;
         console.error("Failed to open workspace for sharing:", error);
         addToast({ title: "Failed to open share settings", variant: "error" });
@@ -146,7 +149,7 @@ function useSharedWorkspace(api: AccountStub) {
 
 const byActivity = (a: BrimloSummary, b: BrimloSummary) => Number(b.lastActive) - Number(a.lastActive);
 
-/** Holds the list of workspaces for every row that shows one, and does what the rows ask. */
+/** Provides the list of workspaces and their actions to all components that show workspaces. */
 export function SidebarWorkspacesProvider({ children }: { children: ReactNode }) {
   const { authenticatedApi, currentUser } = useAuthenticatedApi();
   const { brimlos, loading, failed, reload } = useWorkspaceList(authenticatedApi);
@@ -155,7 +158,7 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
   const navigate = useNavigate();
   const router = useRouter();
 
-  /** Shows a change at once, and takes that one field back when the server refuses it. */
+  /** Optimistic update of one field. Restores the previous value if the server rejects the change. */
   const change = useCallback(
     async <Field extends "pinned" | "title">(
       workspace: BrimloSummary,
@@ -176,7 +179,7 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
       } catch (error) {
         console.error(failure.log, error);
         addToast({ title: failure.toast, variant: "error" });
-        // It may be gone, or no longer the person's.
+        // The workspace may be deleted or no longer accessible, so reload the list.
         reload();
       }
     },
@@ -219,7 +222,7 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
     } catch (error) {
       console.error("Failed to delete workspace:", error);
       addToast({ title: "Failed to delete workspace", variant: "error" });
-      // It may be gone already.
+      // The workspace may already be deleted.
       return reload();
     }
     announceWorkspaceDeleted(id);

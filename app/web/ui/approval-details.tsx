@@ -24,12 +24,15 @@ const Pieces = ({ pieces }: { pieces: readonly Piece[] }) =>
     ),
   );
 
-/** A short text, in which nothing hides. Words may have several lines, where white space is kept. */
+/**
+ * Renders a short text with invisible characters spelled out. In "words", line breaks are allowed, so the container must preserve white
+ * space.
+ */
 export const Visible = ({ text, reading = "words" }: { text: string; reading?: Reading }) => (
   <Pieces pieces={visiblePieces(text, reading)} />
 );
 
-/** Every line. Empty ones that follow each other become one that counts them: they push nothing out of sight. */
+/** Renders all lines. Consecutive empty lines are collapsed to a count, so that they can't push the rest of the text out of sight. */
 const Lines = ({ text, reading }: { text: string; reading: Reading }) =>
   visibleLines(text, reading).map((line, at) =>
     "pieces" in line ? (
@@ -66,7 +69,7 @@ const LOOKS = {
 };
 const markOf = (row: PatchRow | undefined) => row?.text[0];
 
-/** The parts of each line that has a counterpart: as many lines into what was removed as it is into what came instead. */
+/** Returns the changed parts of each modified line. Pairs removed lines with added lines by their position within the change. */
 function partsByRow(rows: readonly PatchRow[]): ReadonlyMap<PatchRow, Part[]> {
   const parts = new Map<PatchRow, Part[]>();
   for (let start = 0; start < rows.length; start++) {
@@ -92,7 +95,7 @@ function Changes({ patch }: { patch: string }) {
         {hunk.map((row, at) => {
           const { text, oldLine, newLine } = row;
           const number = newLine ?? oldLine;
-          // The head of a hunk has no number; its place is seen by those of its lines.
+          // Hunk headers have no line number. They aren't shown, because the line numbers say the same.
           if (number === undefined) return null;
           const { line, mark, sign } = LOOKS[text[0] as keyof typeof LOOKS] ?? LOOKS[" "];
           return (
@@ -122,7 +125,7 @@ function countOf(patch: string, mark: string): number {
     .filter((row) => markOf(row) === mark).length;
 }
 
-/** A part of what the person agrees to, whole. */
+/** Renders one part of what the person approves, without truncation. */
 export function ApprovalDetails({ part }: { part: Agreed }) {
   switch (part.kind) {
     case "commands":

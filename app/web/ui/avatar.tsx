@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-/** A person or an agent: their picture, or the first letter of the name until there is one. */
+/** Avatar of a person or agent: the image, or the first letter of the name if there is none. */
 export function Avatar({
   name,
   src,
@@ -9,11 +9,11 @@ export function Avatar({
   letters = [...name.trim()][0]?.toUpperCase() ?? "?",
 }: {
   name: string;
-  /** In place of the name's first letter. */
+  /** Replaces the first letter of the name. */
   letters?: string;
   src?: string | null;
   size?: number;
-  /** A colour or gradient of their own behind the letter. */
+  /** Colour or gradient behind the letter. */
   background?: string;
 }) {
   const [broken, setBroken] = useState<string | null>(null);

@@ -1,4 +1,4 @@
-/** The V on its tile. */
+/** The product's icon. */
 export function VelmoMark({ size = 40, className = "" }: { size?: number; className?: string }) {
   return (
     <svg viewBox="0 0 40 40" width={size} height={size} className={`flex-none text-ink ${className}`} aria-hidden="true">
@@ -15,7 +15,7 @@ export function VelmoMark({ size = 40, className = "" }: { size?: number; classN
   );
 }
 
-/** "velmo studio" in the brand's own voice; nothing else is set in the serif at this size. */
+/** The wordmark "velmo studio". It is the only text in the serif font at this size. */
 export function Wordmark({ name = "velmo", className = "" }: { name?: string; className?: string }) {
   return (
     <span className={`font-serif text-display font-normal tracking-[-0.025em] whitespace-nowrap ${className}`}>

@@ -7,16 +7,16 @@ type Variant = "primary" | "secondary" | "quiet" | "danger";
 type Size = "small" | "medium" | "large";
 
 export type ButtonProps = ComponentProps<"button"> & {
-  /** `primary` marks the one thing to do next; a screen has at most one. */
+  /** `primary` marks the main action. A screen has at most one. */
   variant?: Variant;
   size?: Size;
-  /** Work started by this button goes on: it keeps its place and its focus, and a second press does nothing. */
+  /** The button's action is running. The button keeps its size and focus, and ignores clicks. */
   busy?: boolean;
-  /** Draws the look on the one child instead, for links that are the next thing to do. */
+  /** Applies the button style to the single child element, for example a link. */
   asChild?: boolean;
 };
 
-/** Does something. Anything that only leads somewhere is a link, drawn alike with `asChild`. */
+/** Button for an action. For navigation, use a link with `asChild`. */
 export function Button({
   variant = "secondary",
   size = "medium",
@@ -44,12 +44,12 @@ export function Button({
   );
 }
 
-/** Does something, from within a sentence. */
+/** Button that looks like a link, for use within a sentence. */
 export const TextButton = ({ className = "", ...props }: ComponentProps<"button">) => (
   <button type="button" {...props} className={`ui-link font-medium ${className}`} />
 );
 
-/** Leads to a page for which people need the browser in which they are signed in, and not the one beside the chat. */
+/** Link that opens in the person's default browser, where they are signed in, instead of the browser panel next to the chat. */
 export function OutsideLink({ url, children }: { url: string; children: ReactNode }) {
   function open(event: MouseEvent) {
     event.preventDefault();
@@ -63,17 +63,17 @@ export function OutsideLink({ url, children }: { url: string; children: ReactNod
 }
 
 export type IconButtonProps = Omit<ButtonProps, "variant" | "asChild"> & {
-  /** What it does, for the tooltip and for a screen reader. */
+  /** Text of the tooltip, and the accessible name. */
   label: string;
   tone?: "ghost" | "primary";
-  /** Hovering warns: it deletes or stops something. */
+  /** The button deletes or stops something: it turns red on hover. */
   danger?: boolean;
-  /** Shown beside the tooltip's words, such as "Mod+K". */
+  /** Keyboard shortcut in the tooltip, such as "Mod+K". */
   shortcut?: string;
   children: ReactNode;
 };
 
-/** A square button of one icon, always with a name. */
+/** Square button with only an icon. */
 export function IconButton({ label, tone = "ghost", danger, shortcut, busy, children, ...props }: IconButtonProps) {
   return (
     <Tooltip label={label} shortcut={shortcut}>

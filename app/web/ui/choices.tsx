@@ -3,7 +3,7 @@ import { LayoutGrid, List } from "./icons.ts";
 
 type ToggleProps = Omit<ComponentProps<"input">, "type" | "onChange" | "role"> & {
   onCheckedChange?: (checked: boolean) => void;
-  /** Without one, the control needs an `aria-label`. */
+  /** Without a label, the control needs an `aria-label`. */
   label?: ReactNode;
   description?: ReactNode;
 };
@@ -32,10 +32,10 @@ function Toggle({ label, description, onCheckedChange, className = "", ...props 
   );
 }
 
-/** Part of what will be sent or saved later. */
+/** For a choice that takes effect when a form is submitted. */
 export const Checkbox = (props: ToggleProps) => <Toggle {...props} />;
 
-/** Takes effect at once. */
+/** For a choice that takes effect immediately. */
 export const Switch = (props: ToggleProps) => <Toggle {...props} role="switch" />;
 
 export type Option<Value extends string> = {
@@ -44,13 +44,13 @@ export type Option<Value extends string> = {
   description?: ReactNode;
   icon?: ReactNode;
   disabled?: boolean;
-  /** Of a `Select`: what it stands under, with its neighbours of the same group. */
+  /** In a `Select`: heading for this option and the adjacent options with the same group. */
   group?: string;
-  /** The name when `label` is only an icon. */
+  /** Accessible name, if `label` is only an icon. */
   name?: string;
 };
 type OneOf<Value extends string> = {
-  /** What is chosen here. */
+  /** Accessible name of the whole control. */
   label: string;
   value: Value | null;
   options: readonly Option<Value>[];
@@ -59,7 +59,7 @@ type OneOf<Value extends string> = {
   className?: string;
 };
 
-/** One of a few answers that need a sentence each. */
+/** Choice between a few options that have descriptions. */
 export function RadioGroup<Value extends string>({ label, value, options, onChange, disabled, className = "" }: OneOf<Value>) {
   const name = useId();
   return (
@@ -83,7 +83,7 @@ export function RadioGroup<Value extends string>({ label, value, options, onChan
   );
 }
 
-/** One of two to four short answers, all in sight, that change the view at once. */
+/** Choice between two to four short options, all visible. Takes effect immediately. */
 export function SegmentedControl<Value extends string>({
   label,
   value,
@@ -113,7 +113,7 @@ export function SegmentedControl<Value extends string>({
   );
 }
 
-/** Whether a collection is read as rows or as pictures. */
+/** Switches a collection between list and grid view. */
 export function ViewToggle({ view, onChange }: { view: "list" | "grid"; onChange: (view: "list" | "grid") => void }) {
   return (
     <div className="inline-flex h-8 rounded-control border border-line">

@@ -3,13 +3,13 @@ import type { ComponentProps, ReactNode } from "react";
 import { Button } from "./button.tsx";
 import { ChevronRight, Sparkles } from "./icons.ts";
 
-/** One thing set apart from the page. Drawn on a link or button (`asChild`) it answers to the pointer. */
+/** Bordered container. As a link or button (with `asChild`), it has hover styles. */
 export function Card({ asChild, className = "", ...props }: ComponentProps<"div"> & { asChild?: boolean }) {
   const Element = asChild ? Slot.Root : "div";
   return <Element {...props} className={`ui-card ${className}`} />;
 }
 
-/** A line of a list, 33 px high: an icon, a name that is cut rather than wrapped, and what belongs at the end. */
+/** List row, 33 px high: icon, truncated name, and trailing content. */
 export function Row({
   icon,
   trailing,
@@ -36,7 +36,7 @@ export function Row({
   );
 }
 
-/** Names a group of rows. */
+/** Heading of a group of rows. */
 export function SectionLabel({ children, className = "", ...props }: ComponentProps<"h2">) {
   return (
     <h2 {...props} className={`ui-section-label ${className}`}>
@@ -45,7 +45,7 @@ export function SectionLabel({ children, className = "", ...props }: ComponentPr
   );
 }
 
-/** Stands where there is nothing, yet or any more: what is missing, one sentence, and one way on. */
+/** Placeholder for missing content: a title, one sentence, and one action. */
 export function EmptyState({
   title,
   description,
@@ -61,14 +61,14 @@ export function EmptyState({
   description?: ReactNode;
   actionLabel?: ReactNode;
   onAction?: () => void;
-  /** The sign of the thing itself. */
+  /** Icon of the missing content. */
   icon?: ReactNode;
-  /** It isn't there, or no longer. */
+  /** The content doesn't exist or was deleted. */
   gone?: boolean;
-  /** It is the whole page. */
+  /** The placeholder fills the whole page, so its title is the `h1`. */
   page?: boolean;
   className?: string;
-  /** A way on of another kind, such as a link. */
+  /** Replaces the action button, for example with a link. */
   children?: ReactNode;
 }) {
   const Heading = page ? "h1" : "h2";
@@ -91,13 +91,13 @@ export function EmptyState({
   );
 }
 
-/** Scrolls what doesn't fit. Named, it can also be reached and scrolled by keyboard. */
+/** Scroll container. With a `label`, it can be focused and scrolled with the keyboard. */
 export function ScrollArea({ label, className = "", ...props }: ComponentProps<"div"> & { label?: string }) {
   const reachable = label ? { role: "region", "aria-label": label, tabIndex: 0 } : {};
   return <div {...reachable} {...props} className={`ui-scroll ${className}`} />;
 }
 
-/** One line that opens to show the rest. */
+/** One line that expands to show more. */
 export function Disclosure({ summary, children }: { summary: ReactNode; children: ReactNode }) {
   return (
     <details className="ui-disclosure">

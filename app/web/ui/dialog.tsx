@@ -10,35 +10,38 @@ type DialogProps = {
   title: string;
   description?: ReactNode;
   size?: "small" | "medium" | "large";
-  /** Off while work is going on that must not be left half done. */
+  /** False while an action is running that must not be interrupted. */
   dismissable?: boolean;
-  /** Off where closing it loses more than a look: a click beside it then does nothing. */
+  /** False if closing would lose more than the view: clicks outside are then ignored. */
   closesOutside?: boolean;
-  /** On where it opens by itself, perhaps under somebody's typing: no key presses one of its buttons before they turn to it. */
+  /**
+   * True if the dialog opens without a click, possibly while the person is typing. No button has the focus then, so that a key press can't
+   * trigger one.
+   */
   interrupts?: boolean;
-  /** On while something typed in it would be lost: closing it asks first. */
+  /** True while the dialog contains unsaved text. Closing then asks for confirmation. */
   unsaved?: boolean;
-  /** The buttons: the one that goes on last, at the right. */
+  /** Buttons. The main action is last, at the right. */
   footer?: ReactNode;
-  /** Head and buttons stay where they are while what doesn't fit scrolls between them. */
+  /** Only the content scrolls. Title and buttons stay in place. */
   scrolls?: boolean;
-  /** A picture across the top; the title then stands in the middle, large. */
+  /** Image across the top. The title is then large and centred. */
   art?: ReactNode;
-  /** A sign on a tile above the title. */
+  /** Icon above the title, on a tile. */
   icon?: ReactNode;
-  /** A tile of its own above the title, such as a service's logo. */
+  /** Custom tile above the title, such as a service's logo. */
   tile?: ReactNode;
-  /** The dialog's name for a screen reader, where the title alone says too little. */
+  /** Accessible name, if the title alone isn't clear enough. */
   label?: string;
-  /** "alertdialog" for a question that must be answered. */
+  /** "alertdialog" for a question that needs an answer. */
   role?: "dialog" | "alertdialog";
   className?: string;
   children?: ReactNode;
 };
 
 /**
- * Takes the whole attention for one question or one short piece of work. Escape and a click beside it close it, and the focus
- * goes back to where it was. Something in it that Escape ends by itself says so with `data-own-escape`.
+ * Modal dialog. Escape and a click outside close it, and the focus returns to where it was. Elements that handle Escape themselves need
+ * `data-own-escape`.
  */
 export function Dialog({
   open,
@@ -84,7 +87,7 @@ export function Dialog({
             onEscapeKeyDown={(event) => {
               if ((event.target as Element).closest("[data-own-escape]")) event.preventDefault();
             }}
-            // Radix asks for a description or for the word that there is none.
+            // Radix logs a warning unless there is a description or `aria-describedby` is explicitly undefined.
             {...(description ? {} : { "aria-describedby": undefined })}
             {...(label ? { "aria-label": label, "aria-labelledby": undefined } : {})}
           >
@@ -126,8 +129,8 @@ export function Dialog({
 }
 
 /**
- * Asks before something that can't be taken back. Stays open and busy while `onConfirm` works, and closes when it is
- * done; when it fails or answers false it stays open, and the caller says why.
+ * Confirmation dialog for an action that can't be undone. Stays open and busy until `onConfirm` resolves, then closes. If `onConfirm`
+ * rejects or resolves with false, the dialog stays open, and the caller must show the reason.
  */
 export function ConfirmDialog({
   confirmLabel,
@@ -138,13 +141,13 @@ export function ConfirmDialog({
   onConfirm,
   ...dialog
 }: Omit<DialogProps, "footer" | "dismissable"> & {
-  /** What the button does, as a verb: "Delete", never "OK". */
+  /** A verb that names the action: "Delete", never "OK". */
   confirmLabel: string;
-  /** What the button says while it works. */
+  /** Label of the confirm button while `onConfirm` is running. */
   busyLabel?: string;
   cancelLabel?: string;
   danger?: boolean;
-  /** Another way on, which needs no confirmation. */
+  /** Alternative action that needs no confirmation. */
   other?: { label: string; choose: () => void };
   onConfirm: () => unknown;
 }) {

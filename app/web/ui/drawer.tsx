@@ -4,7 +4,7 @@ import { returnFocus } from "./focus-restoration.ts";
 
 type Props = { label: string; side?: "left" | "right"; onClose: () => void; children: ReactNode };
 
-/** What stands at an edge of the window, laid over the page. */
+/** Modal panel at the left or right edge of the window. */
 export function Drawer({ label, side = "left", onClose, children }: Props) {
   const content = useRef<HTMLDivElement>(null);
   return (
@@ -16,7 +16,7 @@ export function Drawer({ label, side = "left", onClose, children }: Props) {
           className="ui-drawer"
           data-side={side}
           aria-describedby={undefined}
-          // On its first button, a tooltip would open and take the first Escape.
+          // Focus the panel instead of its first button: a focused button would open its tooltip, which would consume the first Escape.
           onOpenAutoFocus={(event) => {
             event.preventDefault();
             content.current?.focus();

@@ -3,10 +3,10 @@ import { Eye, EyeOff, Search } from "./icons.ts";
 
 type FieldIds = { id: string; "aria-describedby"?: string; "aria-invalid"?: true };
 const FieldContext = createContext<FieldIds | null>(null);
-/** What ties a control to the label, hint and error of the `Field` around it. */
+/** Returns the ids that connect a control to the label, hint and error of the surrounding `Field`. Null outside a `Field`. */
 export const useField = (): FieldIds | null => useContext(FieldContext);
 
-/** One question of a form: its label, its control, a hint, and what is wrong with the answer. */
+/** Form field: label, control, hint and error message. */
 export function Field({
   label,
   hint,
@@ -18,9 +18,9 @@ export function Field({
   label: ReactNode;
   hint?: ReactNode;
   error?: ReactNode;
-  /** At the label's end, such as "Forgot password?". */
+  /** Content at the end of the label's line, such as "Forgot password?". */
   aside?: ReactNode;
-  /** For whoever leads people to the control. */
+  /** Id of the control, if other elements refer to it. */
   id?: string;
   children: ReactNode;
 }) {
@@ -48,20 +48,20 @@ export function Field({
           {said}
         </p>
       )}
-      {/* Last, so that nobody meets it on the way from one field to the next. */}
+      {/* Last in the DOM, so that the Tab key moves directly from one control to the next. */}
       {aside && <div className="col-start-2 row-start-1">{aside}</div>}
     </div>
   );
 }
 
-/** One line of text. Outside a `Field` it needs an `aria-label`. */
+/** Single-line text field. Outside a `Field` it needs an `aria-label`. */
 export function TextInput({ className = "", ...props }: ComponentProps<"input">) {
   return <input {...useField()} dir="auto" spellCheck={false} {...props} className={`ui-input ${className}`} />;
 }
 
 type SearchProps = { label: string; placeholder: string; value: string; onChange: (text: string) => void; className?: string };
 
-/** Finds what a list shows. `className` says how wide it is where it stands. */
+/** Search field for a list. Set its width with `className`. */
 export function SearchInput({ label, onChange, className = "", ...props }: SearchProps) {
   return (
     <div className={`relative ${className}`}>
@@ -77,14 +77,14 @@ export function SearchInput({ label, onChange, className = "", ...props }: Searc
   );
 }
 
-/** Several lines of text; `grows` makes it as tall as what is in it. */
+/** Multi-line text field. With `grows`, its height follows its content. */
 export function TextArea({ className = "", grows, ...props }: ComponentProps<"textarea"> & { grows?: boolean }) {
   return (
     <textarea {...useField()} dir="auto" {...props} data-grows={grows ? "" : undefined} className={`ui-input ${className}`} />
   );
 }
 
-/** A password that its owner can look at while typing. */
+/** Password field with a button that shows the password. */
 export function PasswordInput({ className = "", disabled, ...props }: ComponentProps<"input">) {
   const [shown, setShown] = useState(false);
   const label = shown ? "Hide password" : "Show password";
@@ -102,7 +102,7 @@ export function PasswordInput({ className = "", disabled, ...props }: ComponentP
         aria-pressed={shown}
         title={label}
         disabled={disabled}
-        // The field keeps its focus and its cursor.
+        // Preserves the focus and the cursor position of the text field.
         onMouseDown={(event) => event.preventDefault()}
         onClick={() => setShown(!shown)}
       >

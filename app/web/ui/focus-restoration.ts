@@ -1,10 +1,10 @@
 /**
- * Where the focus has been, the latest last. What takes it for a while, such as a dialog, gives it back to the last of these
- * that is still there: whatever opened the dialog may be gone, as an item of a menu is.
+ * Elements that had the focus, latest last. When a dialog closes, the focus returns to the latest one that still exists: the opener may be
+ * gone, for example a menu item.
  */
 let trail: HTMLElement[] = [];
 
-/** Follows the focus, and keeps it when its control goes away under a key, for as long as there is a page. */
+/** Records the focus, and restores it when a focused control is disabled or removed. Returns a function that stops this. */
 export function followFocus(): () => void {
   const follow = ({ target }: FocusEvent) => {
     if (target instanceof HTMLElement) noteFocus(target);
@@ -17,7 +17,7 @@ export function followFocus(): () => void {
   };
 }
 
-/** A control that is disabled while it works has the focus again afterwards, unless the person went on meanwhile. */
+/** Restores the focus to a control that was disabled while its action ran, unless the person has moved the focus. */
 function keepWhileDisabled(): () => void {
   let waiting: Element | null = null;
   const forget = () => {
@@ -25,7 +25,7 @@ function keepWhileDisabled(): () => void {
   };
   const changes = new MutationObserver(() => {
     const active = document.activeElement;
-    // The browser takes the focus from it a moment later.
+    // The browser removes the focus from a disabled control slightly later.
     if (active?.matches(":disabled")) waiting = active;
     else if (waiting instanceof HTMLElement && !waiting.matches(":disabled")) {
       if (active === document.body) waiting.focus({ preventScroll: true });
@@ -41,16 +41,16 @@ function keepWhileDisabled(): () => void {
 }
 
 const CONTROLS = "button, a[href], input, select, textarea, [tabindex]";
-/** They give the focus back by themselves. */
+/** These manage the focus themselves. */
 const OVERLAYS = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
-/** So much of the place has to be the same. */
+/** Maximum `distance` to count as the same position: the two controls overlap by at least 15%. */
 const SAME_PLACE = -0.15;
-/** What comes there may have to be fetched first; after that, the nearest control has to do. */
+/** Time in ms to wait for a control at the same position, which may have to load first. After that, the nearest control gets the focus. */
 const LATEST_MS = 400;
 
 const canHaveFocus = (element: HTMLElement) =>
   element.tabIndex >= 0 && !element.matches(":disabled, [inert] *") && element.checkVisibility({ visibilityProperty: true });
-/** Between the two, in pixels; where they cover each other the share of that, from 0 down to -1. */
+/** Returns the distance between two rectangles in px. If they overlap, returns the overlapping share as a negative number, down to -1. */
 function distance(a: DOMRect, b: DOMRect): number {
   const across = Math.max(a.left, b.left) - Math.min(a.right, b.right);
   const down = Math.max(a.top, b.top) - Math.min(a.bottom, b.bottom);
@@ -59,7 +59,7 @@ function distance(a: DOMRect, b: DOMRect): number {
   return -shared / (a.width * a.height + b.width * b.height - shared);
 }
 
-/** The control that says it opens this: the focus goes there wherever it lies. */
+/** Returns the control whose `aria-controls` refers to this element, wherever that control is. */
 function openerOf({ id }: HTMLElement) {
   const openers = id ? document.querySelectorAll<HTMLElement>(`[aria-controls="${CSS.escape(id)}"]`) : [];
   const control = [...openers].find(canHaveFocus);
@@ -73,9 +73,9 @@ function nearestIn(area: HTMLElement, place: DOMRect) {
 }
 
 type Pressed = { element: HTMLElement; place: DOMRect; around: HTMLElement[]; page: string; lostAt?: number };
-/** What the latest key was for, until the mouse is used. */
+/** The control that received the last key press. Null after a click. */
 let pressed: Pressed | null = null;
-/** The person goes from one control to the next by key. */
+/** The person is navigating with Tab or the arrow keys. */
 let walks = false;
 function placeOf(element: HTMLElement): Pressed {
   const around: HTMLElement[] = [];
@@ -84,8 +84,8 @@ function placeOf(element: HTMLElement): Pressed {
   return { element, place: element.getBoundingClientRect(), around, page: location.pathname };
 }
 /**
- * In what it opened or what is left around it, or what opens again what closed with it. Elsewhere, the same place may hold
- * anything.
+ * Returns the control to focus after `element` was removed: in the area that it opened, in its remaining ancestors, or the control that
+ * reopens a closed ancestor. Other areas aren't searched, because an unrelated control may be at the same position there.
  */
 function nextAfter({ element, place, around }: Pressed) {
   const opened = document.getElementById(element.getAttribute("aria-controls") ?? "");
@@ -96,7 +96,7 @@ function nextAfter({ element, place, around }: Pressed) {
   return undefined;
 }
 
-/** When a key makes its own control go, what takes that control's place among its neighbours gets the keyboard. */
+/** When a key press removes its own control, moves the focus to the control that takes its position. */
 function keepKeyboard(): () => void {
   let given: Element | null = null;
   let asked = 0;
@@ -110,7 +110,7 @@ function keepKeyboard(): () => void {
   };
   function note(event: KeyboardEvent) {
     walks = /^(Tab|Arrow)/.test(event.key);
-    // A key that is still held down was meant for the control before.
+    // Ignore key repeat: the held key was meant for the removed control.
     if (event.repeat && event.target === given) event.preventDefault();
     if (event.repeat) return;
     given = null;
@@ -127,9 +127,9 @@ function keepKeyboard(): () => void {
     if (!pressed) return;
     const { element, page } = pressed;
     const active = document.activeElement;
-    // Another page says itself where one begins there.
+    // After a navigation, the new page sets the focus itself.
     if (location.pathname !== page) return forget();
-    // One that is only disabled, as while it works, gets the focus back when it isn't any more.
+    // The control still exists. If it is only disabled, `keepWhileDisabled` restores the focus.
     if (element.checkVisibility()) return;
     if (active !== element && active !== document.body) return forget();
     pressed.lostAt ??= performance.now();
@@ -143,7 +143,7 @@ function keepKeyboard(): () => void {
     next?.control.focus({ preventScroll: true });
   }
   const ask = () => {
-    // Whoever knows better where it belongs comes first.
+    // Wait 20 ms, so that components that set the focus themselves come first.
     if (pressed) asked ||= window.setTimeout(look, 20);
   };
   const changes = new MutationObserver(ask);
@@ -158,18 +158,21 @@ function keepKeyboard(): () => void {
   };
 }
 
-/** Counts as if the element had the focus, which a press of the mouse doesn't give to every control. */
+/** Records the element as if it had the focus. Some browsers don't focus a button on click. */
 export function noteFocus(element: HTMLElement): void {
   trail = [...trail.filter((other) => other.isConnected && other !== element), element];
 }
 
-/** What has the focus now, such as a dialog, gives it to this element when it closes; where nothing has it, it comes at once. */
+/** Moves the focus to this element when the current dialog or menu closes. If nothing has the focus, moves it immediately. */
 export function focusNext(element: HTMLElement): void {
   noteFocus(element);
   focusIfLost(() => element);
 }
 
-/** For where people write on a page, once that is there. Whoever went on to something else by then keeps the keyboard. */
+/**
+ * Focuses a page's main text field when the page opens. If the person is typing elsewhere or a dialog is open, the field gets the focus
+ * later.
+ */
 export function focusOnArrival(element: HTMLElement | null | undefined): void {
   if (!element) return;
   const active = document.activeElement;
@@ -178,26 +181,26 @@ export function focusOnArrival(element: HTMLElement | null | undefined): void {
   else element.focus();
 }
 
-/** For `onCloseAutoFocus` of what has no control of its own to go back to. */
+/** Handler for Radix's `onCloseAutoFocus`, for dialogs that have no trigger of their own. */
 export function returnFocus(event: Event): void {
   event.preventDefault();
-  // Whatever opened meanwhile, such as another page, has taken it already.
+  // Something else that opened in the meantime, such as a page, already has the focus.
   if (document.activeElement !== document.body) return;
   for (const element of trail.toReversed()) {
-    // A menu that led here is closing, though it can still be seen.
+    // Skip items of menus that are closing, although they are still visible.
     if (!element.isConnected || element.closest("[role=menu]")) continue;
     element.focus({ preventScroll: true });
-    // A row that is being deleted is still there, and can't have the focus any more.
+    // Skip elements that can't be focused, such as a row that is being deleted. Inert elements aren't skipped.
     if (document.activeElement !== element && !element.closest("[inert]")) continue;
-    // What was agreed to by key may yet take it away.
+    // The confirmed action may remove this element, so watch it like the control of a key press.
     if (pressed) pressed = placeOf(element);
     return;
   }
 }
 
-/** For what takes the place of a control that had the focus: gives it on, unless somebody has it again. */
+/** Focuses the found element if nothing has the focus. For components that replace a focused control. */
 export function focusIfLost(find: () => HTMLElement | null | undefined): void {
-  // A dialog first takes the focus of what has gone from it for itself.
+  // Wait until an open dialog has taken the focus of its removed child.
   setTimeout(() => {
     if (document.activeElement?.matches("body, [role=dialog]")) find()?.focus({ preventScroll: true });
   });

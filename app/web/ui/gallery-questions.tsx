@@ -1,4 +1,4 @@
-/** Every kind of question that Velmo asks, to look at while changing the card. */
+/** Examples of every approval question, for work on `QuestionCard`. */
 import { useState } from "react";
 import type { QuestionView } from "../../bridge/records.ts";
 import { lineDiff } from "../../common/line-diff.ts";

@@ -71,7 +71,7 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
 );
 const Line = ({ children }: { children: ReactNode }) => <div className="flex flex-wrap items-center gap-2">{children}</div>;
 
-/** Every control in every state, to look at while changing the look. Only the test flavour has this page. */
+/** Shows every control in every state, for work on the design. Only test builds include this page. */
 export function Gallery() {
   const [mode, setMode] = useState<"light" | "dark">("light");
   const [view, setView] = useState<"list" | "grid">("list");

@@ -1,6 +1,6 @@
 /**
- * Every icon of the studio, by one name each, so that the same thing always wears the same sign. Add a line to use another.
- * Icons are 16 px unless a size utility says otherwise, and are hidden from screen readers: the control's name speaks.
+ * All icons of the studio. Each has one name, so that the same thing always has the same icon. To use another icon, add it here. Icons are
+ * 16 px unless a size utility changes that, and are hidden from screen readers.
  */
 export type { LucideIcon as Icon } from "lucide-react";
 export {

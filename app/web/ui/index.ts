@@ -1,4 +1,4 @@
-/** The design system: every screen is composed from these. `docs/ui.md` says which control is for what. */
+/** The design system. `docs/ui.md` describes when to use which control. */
 export { agentGradient, nameHue } from "./agent-colors.ts";
 export { Visible } from "./approval-details.tsx";
 export { Avatar } from "./avatar.tsx";

@@ -1,10 +1,13 @@
-/** Shows a text to the letter: whoever agrees to it sees every character that counts, also those that leave no mark. */
+/**
+ * Makes invisible characters visible in texts that a person approves. Prevents spoofing with zero-width, bidirectional and other invisible
+ * characters.
+ */
 import { lineDiff } from "../../common/line-diff.ts";
 import type { PatchRow } from "../../common/patch-text.ts";
 
-/** A part of a line; `unseen` ones stand for characters that leave no mark, by name. */
+/** Part of a line. With `unseen`, `text` is the name of one or more invisible characters. */
 export type Piece = { text: string; unseen?: true };
-/** A line, or how many empty ones follow each other. */
+/** A line, or the number of consecutive empty lines. */
 export type VisibleLine = { pieces: Piece[] } | { empty: number };
 
 const NAMES: Readonly<Record<string, string>> = {
@@ -40,12 +43,12 @@ const NAMES: Readonly<Record<string, string>> = {
   "\ufeff": "byte order mark",
 };
 
-/** Joiners and selectors that show: in emoji, and where they shape the letters of a script. */
+/** Joiners and variation selectors with a visible effect: in emoji, and where they shape Arabic or Devanagari letters. */
 const SHOWS = String.raw`\p{RGI_Emoji}|[\p{Script=Arabic}\p{Script=Devanagari}][\u200c\u200d](?=\p{L})`;
 const MARKLESS = String.raw`\p{Cc}\p{Zl}\p{Zp}\p{Cs}\p{Default_Ignorable_Code_Point}\ufff9-\ufffb\u2800`;
-/** Marks that stand on each other reach over the lines beside them. No script needs so many. */
+/** More than four stacked combining marks could cover the adjacent lines. No language needs that many. */
 const STACKED = String.raw`(?<=\p{M}{4})(?<stacked>\p{M}+)`;
-/** In code only the plain space is one; in a letter the others read like it, and a line may end. */
+/** In code, every space except the ordinary one is suspicious. In prose, other spaces and line breaks are normal. */
 const UNSEEN = {
   code: new RegExp(String.raw`${SHOWS}|([[${MARKLESS}\p{Zs}]--[ \t]])\1*|${STACKED}`, "gv"),
   words: new RegExp(String.raw`\r?\n|${SHOWS}|([[${MARKLESS}]--\t])\1*|${STACKED}`, "gv"),
@@ -72,9 +75,9 @@ export function visiblePieces(text: string, reading: Reading): Piece[] {
   return pieces;
 }
 
-/** What a person sees of a text that they agree to. */
+/** Splits a text that the person approves into visible lines. */
 export function visibleLines(text: string, reading: Reading): VisibleLine[] {
-  // Where every line ends as on Windows, that is no character of the line; among others it is one.
+  // If all lines end with CRLF, the carriage return is part of the line ending. Otherwise it is shown as a character.
   const lines = text.replace(/\r?\n$/, "").split(/(?:^|[^\r])\n/.test(text) ? "\n" : /\r?\n/);
   const visible: VisibleLine[] = [];
   for (const line of lines) {
@@ -87,8 +90,8 @@ export function visibleLines(text: string, reading: Reading): VisibleLine[] {
 }
 
 /**
- * The rows of a drawn diff, without the character that ends a line on Windows wherever that stays: in what wasn't changed, and in changed
- * lines that all end so, as the file does.
+ * Removes the carriage return from diff rows where the line ending doesn't change: in unchanged rows, and in changes whose rows all end
+ * with CRLF like the file.
  */
 export function withoutKeptEnds(hunks: readonly PatchRow[][]): PatchRow[][] {
   const isMark = (row: PatchRow | undefined, marks: string) => row !== undefined && marks.includes(row.text[0] ?? " ");
@@ -102,7 +105,7 @@ export function withoutKeptEnds(hunks: readonly PatchRow[][]): PatchRow[][] {
       const isChange = isMark(hunk[start], "+-");
       while (isChange && isMark(hunk[end], "+-\\")) end++;
       const run = hunk.slice(start, end);
-      // The last line of a file may have no end.
+      // The last line of a file may have no line ending.
       const allEndSo = run.every((row, at) => endsSo(row) || isMark(row, "\\") || isMark(run[at + 1], "\\"));
       const isKept = !isChange || (allEndSo && (isFromWindows || run.some((row) => isMark(row, "-"))));
       rows.push(...run.map((row) => (isKept && endsSo(row) ? { ...row, text: row.text.slice(0, -1) } : row)));
@@ -112,10 +115,10 @@ export function withoutKeptEnds(hunks: readonly PatchRow[][]): PatchRow[][] {
   });
 }
 
-/** A part of a changed line; `changed` where it differs from the other one. */
+/** Part of a changed line. `changed` marks the difference from the other version. */
 export type Part = { text: string; changed: boolean };
 
-/** The parts of a line before and after its change; null where the two have too little in common. */
+/** Splits both versions of a line into equal and changed parts. Returns null if they have too little in common. */
 export function changedParts(before: string, after: string): { before: Part[]; after: Part[] } | null {
   const inWords = (line: string) => (line.match(/[\p{L}\p{M}\p{N}_]+|\s+|[^\p{L}\p{M}\p{N}_\s]+/gu) ?? []).join("\n");
   const steps = lineDiff(inWords(before), inWords(after), { context: Number.POSITIVE_INFINITY, maxCells: 100_000 });

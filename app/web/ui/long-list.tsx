@@ -2,16 +2,16 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 
 type Props<Item> = {
   items: readonly Item[];
-  /** What the items were found by: another search is read from its first item. */
+  /** Search text of the list. When it changes, the list scrolls back to its start. */
   search: string;
-  /** How many are drawn in any case. */
+  /** Minimum number of rendered items. */
   least?: number;
-  /** How many are drawn at a time: a few more than fit on a screen. */
+  /** Number of items rendered per step: slightly more than fit on a screen. */
   step?: number;
   children: (drawn: readonly Item[]) => ReactNode;
 };
 
-/** Draws the items of a long list as they come near. The others keep their room, so that the scrollbar tells the truth. */
+/** Renders the items of a long list as they scroll into view. Reserves the height of the others, so that the scrollbar stays correct. */
 export function LongList<Item>({ items, search, step = 60, least = 0, children }: Props<Item>) {
   const [reach, setReach] = useState({ search, drawn: step });
   if (reach.search !== search) setReach({ search, drawn: step });
@@ -34,7 +34,7 @@ export function LongList<Item>({ items, search, step = 60, least = 0, children }
     const observer = new IntersectionObserver(
       ([entry]) => {
         if (!entry?.isIntersecting) return;
-        // Whoever drags the scrollbar to the end gets there at once.
+        // After a jump with the scrollbar, render all items up to that position in one step.
         const missing = (entry.intersectionRect.bottom - entry.boundingClientRect.top) / height;
         setReach((before) => ({ ...before, drawn: drawn + Math.ceil(missing) + step }));
       },
@@ -47,7 +47,7 @@ export function LongList<Item>({ items, search, step = 60, least = 0, children }
   return (
     <>
       <div ref={above}>{children(items.slice(0, drawn))}</div>
-      {/* The rows that take its place must not push the page on. */}
+      {/* Disables scroll anchoring: otherwise the page would scroll along when rows replace this placeholder. */}
       <div ref={below} hidden={!left} className="[overflow-anchor:none]" />
     </>
   );

@@ -5,10 +5,10 @@ import { Check, ChevronRight } from "./icons.ts";
 import { keyLabel } from "./keys.ts";
 import { Kbd } from "./status.tsx";
 
-// Both kinds of menu hold the same items; each item asks which kind it stands in.
+// Radix components of the current menu type. Dropdown and context menus share the same item components.
 const Kind = createContext(AtControl as Pick<typeof AtControl, keyof typeof AtControl & keyof typeof AtPointer>);
 
-/** What can be done with a thing, from a button: `trigger` opens it, the children are its items. */
+/** Dropdown menu. `trigger` is the button that opens it, and the children are its items. */
 export function Menu({
   trigger,
   align = "start",
@@ -24,14 +24,14 @@ export function Menu({
   side?: "top" | "right" | "bottom" | "left";
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
-  /** Prevent its default where the chosen item has put the focus elsewhere; it goes back to the trigger otherwise. */
+  /** Call `preventDefault` if the selected item has moved the focus. Otherwise the focus returns to the trigger. */
   onCloseAutoFocus?: (event: Event) => void;
   className?: string;
   children: ReactNode;
 }) {
   const control = useRef<HTMLButtonElement>(null);
   function follow(isOpen: boolean) {
-    // A dialog that an item opens comes back to it.
+    // A dialog that a menu item opens returns the focus to the trigger.
     if (isOpen && control.current) noteFocus(control.current);
     onOpenChange?.(isOpen);
   }
@@ -56,7 +56,7 @@ export function Menu({
   );
 }
 
-/** The same items where somebody right-clicks. Offer them from a button too: not everyone has a second mouse button. */
+/** Context menu on right-click. Offer the same items from a button as well: not every device has a right-click. */
 export function ContextMenu({ label, items, children }: { label?: string; items: ReactNode; children: ReactNode }) {
   return (
     <AtPointer.Root modal={false}>
@@ -96,7 +96,7 @@ export function MenuItem({ icon, shortcut, danger, children, className = "", asC
   );
 }
 
-/** Something that is on or off; the menu stays open. */
+/** Item that toggles a setting. The menu stays open. */
 export function MenuCheckItem({ children, ...props }: ComponentProps<typeof AtControl.CheckboxItem>) {
   const { CheckboxItem, ItemIndicator } = useContext(Kind);
   return (
@@ -111,7 +111,7 @@ export function MenuCheckItem({ children, ...props }: ComponentProps<typeof AtCo
   );
 }
 
-/** One of several, such as a sort order. */
+/** Items of which one is selected, such as a sort order. */
 export function MenuRadioGroup<Value extends string>({
   value,
   options,

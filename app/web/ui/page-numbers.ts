@@ -1,6 +1,6 @@
 /**
- * The pages that lead through a long list: the first, the last, and those around the current one. A gap stands for two pages or
- * more, since a single one takes no more room than its gap.
+ * Returns the page numbers for a pager: the first, the last, and those within `radius` of the current page. "gap" replaces two or more
+ * pages, because a single number needs no more space than a gap.
  */
 export function pageNumberList(page: number, pageCount: number, radius = 1): (number | "gap")[] {
   const list: (number | "gap")[] = [];

@@ -3,17 +3,17 @@ import { ChevronLeft, ChevronRight } from "./icons.ts";
 import { pageNumberList } from "./page-numbers.ts";
 
 type Props = {
-  /** From 1. */
+  /** Starts at 1. */
   page: number;
   pageCount: number;
   onPage: (page: number) => void;
-  /** Offers the pages themselves, below a table; else it only says which one is shown. */
+  /** Shows a button for each page. Otherwise only the current page number is shown. */
   numbers?: boolean;
-  /** Tells two pagers of one table apart, such as "top". */
+  /** Distinguishes two pagers of one table for screen readers, such as "top". */
   place?: string;
 };
 
-/** Leads through the pages of a table. */
+/** Page navigation of a table. */
 export function Pager({ page, pageCount, onPage, numbers = false, place }: Props) {
   const named = (name: string) => (place ? `${name}, ${place}` : name);
   const back = { disabled: page <= 1, onClick: () => onPage(page - 1) };

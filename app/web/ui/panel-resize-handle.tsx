@@ -1,6 +1,6 @@
 import { type PointerEvent, useEffect, useRef, useState } from "react";
 
-/** How far an arrow key moves the line between two panels; 0 for any other key. */
+/** Returns the change in px for an arrow key; 0 for other keys. */
 export function keyboardResizeStep(key: string, shift: boolean): number {
   const step = shift ? 64 : 16;
   if (key === "ArrowLeft") return -step;
@@ -9,23 +9,23 @@ export function keyboardResizeStep(key: string, shift: boolean): number {
 
 type Props = {
   label: string;
-  /** The width that the handle sets, for screen readers. */
+  /** Current width of the panel, for screen readers. */
   value: number;
   min: number;
   max: number;
-  /** Where the pointer is across the window, at most once for each frame that is drawn. */
+  /** Receives the pointer's horizontal position in the window, at most once per animation frame. */
   onDrag: (pointerX: number) => void;
   onDragStart?: () => void;
   onDragEnd?: () => void;
-  /** An arrow key asks for so many pixels more, or fewer. */
+  /** Receives the change in px after an arrow key was pressed. */
   onStep?: (step: number) => void;
   onReset?: () => void;
   className?: string;
 };
 
 /**
- * The line between two panels. It only tells where it is pulled to; the caller keeps the size. While it is dragged the
- * body carries `data-panel-resizing`, so that views laid over the page make way for the pointer.
+ * Handle between two panels. It only reports drags and key presses; the caller stores the size. During a drag, the body has
+ * `data-panel-resizing`, so that native views above the page are hidden and don't take the pointer events.
  */
 export function PanelResizeHandle({ label, value, min, max, className = "", ...events }: Props) {
   const [dragging, setDragging] = useState(false);

@@ -1,7 +1,7 @@
 import { Popover as Primitive } from "radix-ui";
 import type { ReactNode } from "react";
 
-/** A small panel of its own beside the control that opens it. For a list of things to do, take a `Menu`. */
+/** Small panel next to the control that opens it. For a list of actions, use `Menu`. */
 export function Popover({
   trigger,
   label,
@@ -14,13 +14,13 @@ export function Popover({
   children,
 }: {
   trigger: ReactNode;
-  /** The panel's name for a screen reader. */
+  /** Accessible name of the panel. */
   label: string;
   align?: "start" | "center" | "end";
   side?: "top" | "right" | "bottom" | "left";
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
-  /** For a panel whose trigger goes with what is done in it. */
+  /** For panels whose action removes the trigger: set the focus here. */
   onCloseAutoFocus?: (event: Event) => void;
   className?: string;
   children: ReactNode;

@@ -42,9 +42,9 @@ const SIGNS: Readonly<Record<NonNullable<QuestionView["about"]>, Icon>> = {
 
 type AnswerButton = {
   label: string;
-  /** What it does, where its word is short. */
+  /** Tooltip, if the label is too short to be clear. */
   hint?: string;
-  /** "yes" is the one filled button; "no" always stands in the same place. */
+  /** "yes" is the only primary button. "no" always has the same position. */
   says: "yes" | "no" | "more";
   disabled?: boolean;
   onPress: () => void;
@@ -53,28 +53,28 @@ const ORDER = ["no", "more", "yes"];
 
 type Props = QuestionView & {
   title: string;
-  /** For what else it is asked than the person is looking at. */
+  /** Names the task or app for which the question is asked, if it isn't the one on screen. */
   forWhat?: ReactNode;
-  /** Where the words of `where` lead; a web address that is safe to open. */
+  /** Link target for the text of `where`. Must be a safe web URL. */
   whereUrl?: string | undefined;
-  /** What an answer for good covers, and until when. */
+  /** What a permanent approval covers, and until when it is valid. */
   covers?: string | undefined;
-  /** There is no answer for good. */
+  /** A permanent approval isn't available. */
   eachTime?: boolean;
-  /** What is still missing for an answer. */
+  /** What the person still has to fill in or decide. */
   progress?: string | null;
   tick?: { label: string; checked: boolean; onChange: (checked: boolean) => void } | null;
   buttons: readonly AnswerButton[];
-  /** An answer is on its way. */
+  /** The answer is being sent. */
   answering?: boolean;
-  /** What the person fills in. */
+  /** Form fields for the answer. */
   children?: ReactNode;
 };
 
 /**
- * Asks the person. It shows all that they agree to, and can be agreed to only once its end was in sight. It never takes the
- * focus, and only a fresh press answers. In a list that scrolls it is never higher than what is seen of that list, as long as
- * the list is a container of sizes.
+ * Asks the person to approve an action. Shows everything that they approve, and enables approval only after they have scrolled to the end.
+ * Never takes the focus, and ignores clicks right after the layout has changed. In a scrolling list, the card is never higher than the
+ * visible part of the list, if that list has `container-type: size`.
  */
 export function QuestionCard({
   title,
@@ -101,7 +101,7 @@ export function QuestionCard({
   const { middle, below, unread, readOn } = useReading(shown);
   const guard = useMisclickGuard(whole, bar, `${unread} ${shown}`);
   const Sign = about ? SIGNS[about] : CircleHelp;
-  // Agreed to like the rest, and read like it.
+  // Without a checkbox, the scope of a permanent approval is part of what the person must read.
   const coversApart = !tick && covers;
   const inOrder = buttons.toSorted((a, b) => ORDER.indexOf(a.says) - ORDER.indexOf(b.says));
 
@@ -115,11 +115,11 @@ export function QuestionCard({
         ref={whole}
         role="group"
         aria-disabled
-        // What has no room even so scrolls, all of it: nothing ever stands outside the card.
+        // If there isn't enough space, the whole card scrolls, so that no part of it overflows.
         className="flex max-h-[max(16rem,calc(100cqh-5rem))] flex-col gap-3 overflow-y-auto p-4 @max-[460px]:max-h-[max(22rem,calc(100cqh-5rem))] @max-[360px]:gap-2 @max-[360px]:p-3"
         {...guard}
       >
-        {/* Heard when it comes, and again when it asks something else. */}
+        {/* Screen readers announce the question when it appears and when its text changes. */}
         <div role="alert" className="flex flex-none items-center gap-3">
           <span className="grid size-8 flex-none place-content-center rounded-control bg-warn-tint text-warn @max-[360px]:hidden">
             <Sign />
@@ -246,7 +246,7 @@ function WayBack(way: NonNullable<QuestionView["wayBack"]>) {
 
 const LINE = 20;
 
-/** Follows how much of what is shown lies below the edge, and whether its end was ever in sight. */
+/** Tracks how many lines are below the visible part, and whether the person has seen the end. */
 function useReading(shown: string) {
   const middle = useRef<HTMLDivElement>(null);
   const [below, setBelow] = useState(0);

@@ -1,9 +1,9 @@
 declare global {
   interface Document {
-    /** Some browsers don't have it yet. */
+    /** Not available in all browsers. */
     ariaNotify?: (text: string) => void;
   }
 }
 
-/** Has a screen reader say what others see happen, once it has said what it is at. */
+/** Makes screen readers announce a change that is only visible on screen, after their current output. */
 export const announce = (text: string): void => document.ariaNotify?.(text);

@@ -3,7 +3,7 @@ import type { Option } from "./choices.tsx";
 import { useField } from "./field.tsx";
 import { Check, ChevronDown } from "./icons.ts";
 
-/** One of many answers. Outside a `Field` it needs an `aria-label`. */
+/** Dropdown for choosing one of many options. Outside a `Field` it needs an `aria-label`. */
 export function Select<Value extends string>({
   value,
   options,
@@ -20,7 +20,7 @@ export function Select<Value extends string>({
   placeholder?: string;
   disabled?: boolean;
   className?: string;
-  /** For a label that stands elsewhere. */
+  /** Id for an external label. */
   id?: string;
   "aria-label"?: string;
 }) {

@@ -1,20 +1,20 @@
 import type { ComponentProps, ReactNode } from "react";
 import { CircleAlert, CircleCheck, type Icon, Info, TriangleAlert } from "./icons.ts";
 
-/** Something is being worked on; put words beside it when it may last longer than a moment. */
+/** Loading indicator. If loading may take longer than a moment, add text next to it. */
 export function Spinner({ label, className = "" }: { label?: string; className?: string }) {
   if (!label) return <span className={`ui-spinner ${className}`} aria-hidden="true" />;
   return <span className={`ui-spinner ${className}`} role="status" aria-label={label} />;
 }
 
-/** Holds the place of something that is about to arrive; give it the size of what comes. */
+/** Placeholder for content that is loading. Give it the size of the content. */
 export function Skeleton({ className = "" }: { className?: string }) {
   return <div className={`ui-skeleton ${className}`} aria-hidden="true" />;
 }
 
 export type Tone = "neutral" | "live" | "good" | "warn" | "bad" | "outline";
 
-/** The state of a thing in a word or two: "Running", "Needs you", "New". `busy` turns while it lasts. */
+/** Status label with one or two words: "Running", "Needs you", "New". `busy` adds a spinner. */
 export function Pill({
   tone = "neutral",
   busy,
@@ -30,14 +30,14 @@ export function Pill({
   );
 }
 
-/** How many, beside the name of what is counted. */
+/** Number next to a heading or tab label. */
 export function Count({ children }: { children: ReactNode }) {
   return <span className="ui-count">{children}</span>;
 }
 
 const NOTICE_ICONS: Record<string, Icon> = { bad: CircleAlert, warn: TriangleAlert, good: CircleCheck };
 
-/** A sentence that stays on the page for as long as it is true. `bad` is read out at once. */
+/** Message that stays on the page while it applies. Screen readers announce `bad` immediately. */
 export function Notice({
   tone = "neutral",
   title,
@@ -68,7 +68,7 @@ export function Kbd({ children }: { children: ReactNode }) {
   return <kbd className="ui-kbd">{children}</kbd>;
 }
 
-/** How far something has come, 0 to 1; without a value, that it goes on. With a tone it shows how much of something is used. */
+/** Progress bar with a value from 0 to 1; indeterminate without a value. With a `tone`, it is a meter that shows usage. */
 export function Progress({
   value,
   label,

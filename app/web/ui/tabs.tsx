@@ -2,16 +2,16 @@ import { Tabs as Primitive } from "radix-ui";
 import { type ComponentProps, useEffect, useRef } from "react";
 import { Count } from "./status.tsx";
 
-/** Views of one thing, side by side: `Tabs` around a `TabList` of `Tab`s and one `TabPanel` for each. */
+/** Tabs: `Tabs` contains a `TabList` with `Tab`s, and one `TabPanel` for each tab. */
 export const Tabs = Primitive.Root;
 
-/** Moves the list alone: the page around it stays where it is. */
+/** Scrolls only the tab list. `scrollIntoView` would also scroll the page. */
 function bringIntoSight(tab: Element, list: Element) {
   const [{ left, right }, room] = [tab.getBoundingClientRect(), list.getBoundingClientRect()];
   list.scrollLeft += Math.min(0, left - room.left) || Math.max(0, right - room.right);
 }
 
-/** Where there is no room for all of them, the chosen tab is in sight. */
+/** List of tabs. If it is too narrow for all tabs, it scrolls to the selected one. */
 export function TabList({ className = "", ...props }: ComponentProps<typeof Primitive.List>) {
   const list = useRef<HTMLDivElement>(null);
   const shown = useRef<Element | null>(null);
@@ -20,7 +20,7 @@ export function TabList({ className = "", ...props }: ComponentProps<typeof Prim
     if (chosen && chosen !== shown.current) bringIntoSight(chosen, list.current!);
     shown.current = chosen;
   });
-  // What stands beside the list may take room from it later.
+  // Elements next to the list may change its width.
   useEffect(() => {
     const sizes = new ResizeObserver(() => shown.current && bringIntoSight(shown.current, list.current!));
     sizes.observe(list.current!);

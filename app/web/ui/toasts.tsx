@@ -6,10 +6,10 @@ import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "./icons.ts";
 export type Toast = {
   title: string;
   description?: string;
-  /** An address that the person may want to open. */
+  /** URL that the toast links to. */
   url?: string;
   variant?: "info" | "success" | "warning" | "error";
-  /** One thing to do about it, such as "Undo". */
+  /** One follow-up action, such as "Undo". */
   action?: { label: string; onClick: () => void };
 };
 type Shown = Toast & { id: number; stays: number };
@@ -30,8 +30,7 @@ const followSight = (tell: () => void) => {
 };
 
 /**
- * Tells the outcome of something the person did; the studio has no other way for it. The same words don't stand there
- * twice. `timeout` is how long it stays, in milliseconds; 0 keeps it until it is closed.
+ * Shows the result of an action. Replaces an existing toast with the same text. `timeout` is in ms; 0 keeps the toast until it is closed.
  */
 export function addToast(toast: Toast, { timeout }: { timeout?: number } = {}): void {
   const stays = timeout ?? READING_TIME + (toast.description?.length ?? 0) * 30 + (toast.action || toast.url ? 3_000 : 0);
@@ -43,7 +42,7 @@ export function addToast(toast: Toast, { timeout }: { timeout?: number } = {}): 
 
 const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
 
-/** Where toasts appear. Mounted once, above every screen. */
+/** Renders the toasts. Must be mounted exactly once. */
 export function Toaster() {
   const toasts = useSyncExternalStore(subscribe, () => shown);
   return (
@@ -61,7 +60,7 @@ function ToastRow({ toast }: { toast: Shown }) {
   const [held, setHeld] = useState(false);
   const unseen = useSyncExternalStore(followSight, () => document.hidden);
   useEffect(() => {
-    // Nobody loses a message while reading it, or before they can.
+    // The timeout is paused while the pointer is over the toast or the page is hidden.
     if (held || unseen || !toast.stays) return;
     const timer = setTimeout(() => remove(toast.id), toast.stays);
     return () => clearTimeout(timer);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import tokens from "./tokens.css?raw";
 
-/** A colour of the look, in light and in dark. */
+/** Returns the light and the dark value of a colour token. */
 function colors(name: string): string[] {
   const [, light, dark] = new RegExp(`--${name}: light-dark\\((#\\w{6}), (#\\w{6})\\)`).exec(tokens)!;
   return [light!, dark!];
@@ -14,7 +14,7 @@ function luminance(color: string): number {
   return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!;
 }
 
-test.each(["ink", "ink-soft", "ink-faint", "link", "good", "warn", "bad", "live"])("%s can be read on every surface", (text) => {
+test.each(["ink", "ink-soft", "ink-faint", "link", "good", "warn", "bad", "live"])("%s is readable on every surface", (text) => {
   for (const surface of ["ground", "sunken", "surface", "raised", "tint"]) {
     for (const theme of [0, 1]) {
       const [darker, lighter] = [luminance(colors(text)[theme]!), luminance(colors(surface)[theme]!)].sort((a, b) => a - b);

@@ -3,7 +3,10 @@ import type { ReactNode } from "react";
 import { keyLabel } from "./keys.ts";
 import { Kbd } from "./status.tsx";
 
-/** Names a control that has no visible words. Never the only place of something people must know. Without a `label` there is none. */
+/**
+ * Tooltip for a control without visible text. Must not contain information that is available nowhere else. Without a `label`, no tooltip is
+ * shown.
+ */
 export function Tooltip({
   label,
   shortcut,
@@ -11,7 +14,7 @@ export function Tooltip({
   children,
 }: {
   label: ReactNode | undefined;
-  /** Such as "Mod+K": it is shown as this system writes it. */
+  /** For example "Mod+K". Formatted for the operating system. */
   shortcut?: string;
   side?: "top" | "right" | "bottom" | "left";
   children: ReactNode;

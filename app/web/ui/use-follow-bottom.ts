@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useRef } from "react";
 
-/** So near the end counts as reading along. */
+/** Distance from the end in px that counts as being at the end. */
 const NEAR = 80;
 
 /**
- * Keeps a scrolling element at its end while the person is there, whatever makes its content grow: words, a picture that has
- * loaded, a message box that takes room. Somebody who has scrolled up is left alone.
+ * Keeps a scroll container at its end while the person is there, whatever changes the height: new text, loaded images, or a growing message
+ * box. Doesn't scroll after the person has scrolled up.
  */
 export function useFollowBottom() {
   const scroller = useRef<HTMLDivElement>(null);
@@ -28,16 +28,16 @@ export function useFollowBottom() {
     const { scrollHeight, scrollTop, clientHeight } = scroller.current!;
     const goesUp = scrollTop < lastTop.current;
     lastTop.current = scrollTop;
-    // The news of a step down may come after the content has grown again: only a person goes up.
+    // The scroll event may arrive after the content has grown again. Only scrolling up is certain to come from the person.
     if (scrollHeight - scrollTop - clientHeight <= NEAR) follows.current = true;
     else if (goesUp) follows.current = false;
   }, []);
-  /** Back to the end, as after sending a message. */
+  /** Scrolls to the end and stays there, for example after sending a message. */
   const follow = useCallback(() => {
     follows.current = true;
     toEnd();
   }, [toEnd]);
-  /** Something further up is to be seen. */
+  /** Stops following, because an earlier part will be shown. */
   const leave = useCallback(() => {
     follows.current = false;
   }, []);

@@ -1,15 +1,19 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef } from "react";
 
-/** How long a question must stand still before it can be answered: nobody means to press what has just moved under their hand. */
+/** Ignore clicks until the buttons have stayed in place for 300 ms: a layout shift must not turn a click into consent. */
 const STANDS_MS = 300;
 
 /**
- * Lets a press pass only when it began on buttons that had stood still, and were the same, for a moment. A key that is held down
- * since before is no press; a fresh one, or a screen reader's, means its button wherever that has just scrolled. `bar` is what must
- * stand, `shown` names what it agrees to, and `whole` is marked as disabled until then; the handlers belong on it.
+ * Protects approval buttons from accidental clicks. A click counts only if the buttons had the same position and meaning for 300 ms before
+ * it began. Key repeat doesn't count. A new key press or a screen reader's click needs only the same meaning, not the same position. `bar`
+ * contains the buttons, `shown` identifies what they approve, and `whole` gets `aria-disabled` until clicks count and must have the
+ * returned event handlers.
  */
 export function useMisclickGuard(whole: RefObject<HTMLElement | null>, bar: RefObject<HTMLElement | null>, shown: string) {
-  /** Where the buttons stand, since when there and since when the same, and when they were last drawn: no other time counts. */
+  /**
+   * Last position and meaning of the buttons, since when each is unchanged, and the time of the last rendered frame. Only rendered time
+   * counts.
+   */
   const seen = useRef({ x: 0, y: 0, shown: "", there: Number.POSITIVE_INFINITY, same: Number.POSITIVE_INFINITY, until: 0 });
   const began = useRef(true);
   const latest = useRef(shown);
@@ -25,8 +29,8 @@ export function useMisclickGuard(whole: RefObject<HTMLElement | null>, bar: RefO
 
   useLayoutEffect(() => {
     const element = bar.current!;
-    // Asked anew each time, it tells once for each frame where the buttons were drawn: what scrolls along with a text that grows
-    // above it has not moved for anybody. It rests while the page is out of sight.
+    // Observing the element again after each callback makes the observer report every rendered frame. That ignores movements within a
+    // frame, when scrolling compensates for growing text above. It reports nothing while the page is hidden.
     const frames = new IntersectionObserver((entries) => {
       const { boundingClientRect: place, time } = entries.at(-1)!;
       const now = performance.now();
@@ -53,7 +57,7 @@ export function useMisclickGuard(whole: RefObject<HTMLElement | null>, bar: RefO
     },
     onClickCapture(event: MouseEvent) {
       const isFresh = began.current && (event.detail ? standsNow() : isKnown());
-      // A screen reader presses without a pointer or a key.
+      // Screen readers send a click without pointer or key events before it.
       began.current = true;
       if (isFresh) return;
       event.preventDefault();

@@ -11,17 +11,17 @@ import { formulaText } from "./formulas.ts";
 import { type CellLook, createStyles, SHEET_NAMESPACE } from "./styles.ts";
 import { textHeight } from "./text-height.ts";
 
-/** What a sheet app stores. Its parts come from the app's own code, so each is looked at before it is used. */
+/** Data model of a sheet app. The app's code can store anything, so every field is checked before use. */
 export type SheetsWorkbook = {
   title?: unknown;
   sheetOrder: string[];
   sheets: Record<string, SheetRecord>;
-  /** By sheet, then by place: "A1". */
+  /** Cells by sheet id, then by reference: "A1". */
   cells: Record<string, Record<string, unknown> | undefined>;
 };
 type SheetRecord = {
   name?: unknown;
-  /** In pixels, by the place from 0. */
+  /** In px, by index from 0. */
   rowHeights?: unknown;
   colWidths?: unknown;
   frozenRows?: unknown;
@@ -31,7 +31,7 @@ type Sheet = { given: string; name: string; record: SheetRecord; cells: Record<s
 
 const WORKBOOK_TYPES = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 const PIECE = 128 * 1024;
-/** What Excel bears. */
+/** Limits of Excel. A file that exceeds them is reported as damaged. */
 const LONGEST_NAME = 31;
 const LONGEST_TEXT = 32_767;
 const MAX_ROWS = 1_048_576;
@@ -53,13 +53,13 @@ export function assertSheetsWorkbook(model: unknown): asserts model is SheetsWor
   if (!isWorkbook) throw new Error("This app does not store a Rivavodaz Avevez workbook, so it cannot be exported as .xlsx.");
 }
 
-/** The beginning of a text, without half a letter at its end. */
+/** Truncates a text without splitting a surrogate pair. */
 const cut = (text: string, most: number) => text.slice(0, most).replace(/[\uD800-\uDBFF]$/, "");
 const rounded = (value: number) => Math.round(value * 100) / 100;
 
-/** The names as a file may have them: valid, and each there once. */
+/** Returns valid and unique sheet names for Excel. */
 export function uniqueSheetNames(names: readonly string[]): string[] {
-  // Excel keeps this one for itself.
+  // Excel reserves this name.
   const taken = new Set(["history"]);
   const cleaned = (name: string) => name.replace(/^['\s]+|['\s]+$/g, "");
   return names.map((given, at) => {
@@ -81,7 +81,7 @@ function placeOf(reference: string): { column: number; row: number } | null {
   return column <= MAX_COLUMNS && row <= MAX_ROWS ? { column, row } : null;
 }
 
-/** Sizes by place from 1, in order. */
+/** Returns the sizes by number from 1, sorted. */
 function sizesIn(record: unknown, most: number): [number, number][] {
   return Object.entries(isRecord(record) ? record : {})
     .map(([key, size]) => [Number(key) + 1, size] as [number, number])
@@ -99,7 +99,7 @@ function viewXml({ frozenRows, frozenCols }: SheetRecord): string {
   return `<sheetView workbookViewId="0"><pane${split} topLeftCell="${lettersOf(columns + 1)}${rows + 1}" activePane="${active}" state="frozen"/></sheetView>`;
 }
 
-/** The .xlsx file. The page goes on answering while a large one is made. */
+/** Builds the .xlsx file. Regularly yields to the event loop, so that the page stays responsive. */
 export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<ArrayBuffer>> {
   const ids = workbook.sheetOrder.length ? workbook.sheetOrder : Object.keys(workbook.sheets);
   const records = ids.length ? ids.map((id) => workbook.sheets[id]!) : [{}];
@@ -145,7 +145,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
     const own = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode(look);
     const code = typed.kind === "formula" ? formatOf(sheet, reference) : own;
     const style = styles.styleFor(look, code);
-    // Without a format, programs shorten a number that doesn't fit.
+    // Only numbers with a format need a wider column: others are shortened by spreadsheet programs.
     if (code && !columns.isGiven(column)) {
       const shown =
         typed.kind === "formula" ? calculate(String(sheets.indexOf(sheet)), reference) : typed.kind === "number" && typed.value;
@@ -161,24 +161,24 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
     return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXml(cut(text, LONGEST_TEXT))}</t></is></c>`;
   }
 
-  /** What a cell shows where it may take several lines. */
+  /** Returns the displayed text of a cell with line wrapping; empty for other cells. */
   function textIn(sheet: Sheet, reference: string, { wrap }: CellLook): string {
     const shown = wrap && calculate(String(sheets.indexOf(sheet)), reference);
     return typeof shown === "string" ? shown : "";
   }
 
-  /** The sheet's text in pieces. */
+  /** Builds the XML of a sheet, in chunks. */
   async function piecesOf(sheet: Sheet): Promise<string[]> {
     const rows = new Map<number, { column: number; xml: string; text: string; look: CellLook }[]>();
     const columns = createColumns(sizesIn(sheet.record.colWidths, MAX_COLUMNS));
     for (const reference in sheet.cells) {
       const rest = pause();
-      // Waiting for nothing takes time, too.
+      // Awaiting undefined would cost time, too.
       if (rest) await rest;
       const [place, cell] = [placeOf(reference), sheet.cells[reference]];
       if (!place || !isRecord(cell)) continue;
       const fmt: CellLook = isRecord(cell.fmt) ? cell.fmt : {};
-      // Programs show a break only where text may take several lines.
+      // Spreadsheet programs show line breaks only in cells with wrapping.
       const look = String(cell.value).includes("\n") ? { ...fmt, wrap: true } : fmt;
       const xml = cellXml(sheet, reference, readCell({ ...cell, fmt: look }), look, place.column, columns);
       if (!xml) continue;
@@ -198,7 +198,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
       const needed = cells.map(({ column, text, look }) =>
         text ? Math.max(USUAL_HEIGHT, textHeight(text, look, columns.widthOf(column))) : 0,
       );
-      // A height that somebody chose holds.
+      // A custom row height overrides the calculated one.
       const points = Math.min(HIGHEST_ROW, Math.max(0, ...(height === undefined ? needed : [rounded(height * 0.75)])));
       const size = points || height !== undefined ? ` ht="${points}"${height === undefined ? "" : ' customHeight="1"'}` : "";
       piece += `<row r="${number}"${size}>${cells.map(({ xml }) => xml).join("")}</row>`;

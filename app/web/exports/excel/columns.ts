@@ -1,26 +1,29 @@
 import { showNumber } from "../../../common/cells/show-number.ts";
 import type { CellLook } from "./styles.ts";
 
-/** All widths here are in letters. */
+/** Default column width. All widths in this file are in characters. */
 export const USUAL_WIDTH = 12.43;
 const WIDEST = 255;
-/** What text is high in pixels, unless the cell says so. */
+/** Default font size in px. */
 const USUAL_SIZE = 13;
 
-/** The columns of a sheet: as wide as `given` says, and else wide enough for their numbers. Programs show "###" where one doesn't fit. */
+/**
+ * Column widths of a sheet. Columns without a given width are widened for their numbers, because spreadsheet programs show "###" for a
+ * number that doesn't fit.
+ */
 export function createColumns(given: readonly [column: number, pixels: number][]) {
   const widths = new Map(given.map(([column, pixels]) => [column, Math.max(0, (pixels - 5) / 7)]));
   const isGiven = new Set(widths.keys());
-  /** By column and look, the largest number so far: a smaller one is no longer. */
+  /** Largest number so far by column and format. Smaller numbers need no measurement. */
   const largest = new Map<string, number>();
   return {
     isGiven: (column: number) => isGiven.has(column),
     widthOf: (column: number) => widths.get(column) ?? USUAL_WIDTH,
-    /** Makes room for a number in this format. */
+    /** Widens the column for a formatted number. */
     fit(column: number, value: number, code: string, { b, fs }: CellLook) {
       if (isGiven.has(column)) return;
       const key = `${column} ${b ? "b" : ""}${fs ?? ""} ${code}`;
-      // The sign is a letter more.
+      // The minus sign counts as one more digit.
       const size = value < 0 ? value * -10 : value;
       if (size <= (largest.get(key) ?? -1)) return;
       largest.set(key, size);

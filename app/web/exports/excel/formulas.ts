@@ -1,6 +1,6 @@
 import { sheetIn, type Token } from "../../../common/cells/formula.ts";
 
-/** Functions that are younger than the file format, which knows them by another name. */
+/** Functions that are newer than the file format. In the file they need the prefix `_xlfn.`. */
 const YOUNGER = new Set(
   `ACOT ACOTH AGGREGATE ARABIC ARRAYTOTEXT BASE BETA.DIST BETA.INV BINOM.DIST BINOM.DIST.RANGE BINOM.INV BITAND BITLSHIFT BITOR
   BITRSHIFT BITXOR BYCOL BYROW CEILING.MATH CEILING.PRECISE CHISQ.DIST CHISQ.DIST.RT CHISQ.INV CHISQ.INV.RT CHISQ.TEST CHOOSECOLS
@@ -20,7 +20,7 @@ const RENAMED: Partial<Record<string, string>> = {
   FILTER: "_xlfn._xlws.FILTER",
   SORT: "_xlfn._xlws.SORT",
 };
-/** A second value that other programs take for granted. Excel calls a file damaged in which it is missing. */
+/** Second argument that is optional in other programs. Excel reports a file without it as damaged. */
 const SECOND: Partial<Record<string, string>> = {
   CEILING: "1",
   FLOOR: "1",
@@ -31,19 +31,23 @@ const SECOND: Partial<Record<string, string>> = {
   IFNA: '""',
 };
 
-/** A sheet's name as it stands in a formula. */
+/** Quotes a sheet name for use in a formula if necessary. */
 function quoted(name: string): string {
   const isPlain = /^[A-Z_][\w.]*$/i.test(name);
-  // Otherwise it would be read as a cell, a row or a column.
+  // Without quotes, these names would be parsed as cells, rows or columns.
   const isPlace = /^([A-Z]{1,3}\d+|R\d*(C\d*)?|C\d*|TRUE|FALSE)$/i.test(name);
   return isPlain && !isPlace ? name : `'${name.replaceAll("'", "''")}'`;
 }
 
-/** A formula as the file has it. `nameOf` gives a sheet's name there. */
+/**
+ * Converts a formula to the syntax of the file format. `nameOf` returns a sheet's name in the file, or undefined if the sheet doesn't
+ * exist.
+ */
 export function formulaText(tokens: readonly Token[], nameOf: (sheet: string) => string | undefined): string {
-  /** The calls around a place, and what was written between their brackets so far. */
+  /** Stack of the enclosing function calls, with the number of commas so far. */
   const calls: { name: string; commas: number; isEmpty: boolean }[] = [];
-  // The workbook has no names of its own: these are given by the formula.
+  // Names in a formula can only be variables of LET and LAMBDA, because workbooks have no defined names. The file format needs a prefix for
+  // them.
   const hasOwnNames = tokens.some(({ kind, text }) => kind === "call" && /^(LET|LAMBDA)\b/i.test(text));
   const isGone = (token?: Token) => token?.kind === "sheet" && nameOf(sheetIn(token.text)) === undefined;
   const pieces = tokens.map(({ kind, text }, at) => {
@@ -61,7 +65,7 @@ export function formulaText(tokens: readonly Token[], nameOf: (sheet: string) =>
       calls.push({ name, commas: 0, isEmpty: true });
       return `${RENAMED[name] ?? (YOUNGER.has(name) ? `_xlfn.${name}` : name)}(`;
     }
-    // Excel calls a file damaged that names a sheet which isn't there.
+    // Excel reports a file as damaged if a formula refers to a missing sheet.
     if (isGone(tokens[at - 1])) return "#REF!";
     if (kind === "sheet") return isGone(tokens[at]) ? "" : `${quoted(nameOf(sheetIn(text))!)}!`;
     return kind === "name" && hasOwnNames && !/^(TRUE|FALSE)$/i.test(text) ? `_xlpm.${text}` : text;

@@ -2,18 +2,18 @@ import type { CellFormat } from "../../../common/cells/typed-value.ts";
 import { normalizeColor } from "../colors.ts";
 import { escapeXml, XML_DECLARATION } from "../xml.ts";
 
-/** How a cell was formatted in its app. */
+/** Format of a cell in the app's data model. */
 export type CellLook = CellFormat & {
   b?: unknown;
   i?: unknown;
   s?: unknown;
   u?: unknown;
-  /** The colours of text and ground. */
+  /** Text colour and background colour. */
   c?: unknown;
   bg?: unknown;
-  /** The size of the text in pixels. */
+  /** Font size in px. */
   fs?: unknown;
-  /** "l", "c" or "r". */
+  /** Alignment: "l", "c" or "r". */
   a?: unknown;
   wrap?: unknown;
 };
@@ -26,7 +26,7 @@ const ALIGNMENTS: Partial<Record<string, string>> = { l: "left", c: "center", r:
 
 const colorOf = (value: unknown) => normalizeColor(typeof value === "string" ? value : null);
 
-/** Things that are written once and then named by their place. */
+/** List of unique XML elements, which are referred to by index. */
 function createList(...items: string[]) {
   const places = new Map(items.map((item, place) => [item, place]));
   return {
@@ -48,7 +48,7 @@ function fontXml({ b, i, s, u, c, fs }: CellLook): string {
   }<sz val="${Number(fs) ? size : 10}"/><name val="Arial"/></font>`;
 }
 
-/** Collects how the cells of a workbook look. */
+/** Collects the cell styles of a workbook. */
 export function createStyles() {
   const fonts = createList(fontXml({}));
   const fills = createList('<fill><patternFill patternType="none"/></fill>', '<fill><patternFill patternType="gray125"/></fill>');
@@ -73,7 +73,7 @@ export function createStyles() {
   }
 
   return {
-    /** The number by which a cell names its look; 0 for the usual one. `code` is its number format. */
+    /** Returns the style index for a cell; 0 for the default style. `code` is the number format. */
     styleFor(look: CellLook, code: string | null): number {
       const key = `${JSON.stringify(look)}${code}`;
       const style = known.get(key) ?? formats.placeOf(formatXml(look, code));

@@ -1,13 +1,13 @@
 import { linesIn } from "../../../common/cells/lines-in.ts";
 import type { CellLook } from "./styles.ts";
 
-/** The usual size of text in pixels, and how wide a column is for each letter that it counts. */
+/** Default font size in px, and the column width in px per character. */
 const USUAL_SIZE = 40 / 3;
 const LETTER = 7;
 
 let pen: OffscreenCanvasRenderingContext2D | null = null;
 
-/** How high a text is in points, in a column that is so many letters wide. */
+/** Returns the height of a wrapped text in points. `width` is the column width in characters. */
 export function textHeight(text: string, { b, i, fs }: CellLook, width: number): number {
   const size = Number(fs) || USUAL_SIZE;
   pen ??= new OffscreenCanvas(1, 1).getContext("2d")!;

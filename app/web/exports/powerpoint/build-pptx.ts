@@ -9,10 +9,10 @@ import { escapeXml, XML_DECLARATION } from "../xml.ts";
 import { createSlideBuilder, emu, gradientXml, type Media } from "./slide-builder.ts";
 import { solid } from "./text.ts";
 
-/** What a deck app stores. Its parts come from the app's own code, so each is looked at before it is used. */
+/** Data model of a deck app. The app's code can store anything, so every field is checked before use. */
 export type SlidesDeck = { theme?: unknown; slides: Slide[] };
 type Options = {
-  /** The app's title. */
+  /** Title of the app. */
   title: string;
   transcode: Transcoder;
 };
@@ -84,7 +84,7 @@ function masterXml(): string {
   return `${XML_DECLARATION}<p:sldMaster ${NAMESPACES}><p:cSld>${treeXml()}</p:cSld><p:clrMap bg1="lt1" tx1="dk1" bg2="lt2" tx2="dk2" ${same}/><p:sldLayoutIdLst><p:sldLayoutId id="2147483649" r:id="rId1"/></p:sldLayoutIdLst></p:sldMaster>`;
 }
 
-/** The .pptx file. */
+/** Builds the .pptx file. */
 export async function buildPptx(deck: SlidesDeck, { title, transcode }: Options): Promise<Uint8Array<ArrayBuffer>> {
   const theme = readTheme(deck.theme, normalizeColor);
   const media: Media = [];

@@ -5,7 +5,7 @@ import type { Relationship } from "../office-package.ts";
 import type { ImageAsset } from "../pictures.ts";
 import { paragraphXml, solid } from "./text.ts";
 
-/** All pictures of a deck, in the order drawn. */
+/** All images of a deck, in drawing order. */
 export type Media = { name: string; image: ImageAsset }[];
 
 const FARTHEST = 2 ** 31 - 1;
@@ -15,7 +15,7 @@ const lineWidth = (px: number) => Math.min(WIDEST_LINE, Math.max(0, emu(px)));
 const extent = (px: number) => Math.max(1, emu(px));
 const boxXml = ({ x, y, w, h }: Box) => `<a:off x="${emu(x)}" y="${emu(y)}"/><a:ext cx="${extent(w)}" cy="${extent(h)}"/>`;
 
-/** Colours that run evenly from the first to the last. */
+/** Linear gradient with evenly spaced colours. */
 export const gradientXml = (colors: string[], angle: number) =>
   `<a:gradFill rotWithShape="1"><a:gsLst>${colors
     .map(
@@ -24,11 +24,11 @@ export const gradientXml = (colors: string[], angle: number) =>
     )
     .join("")}</a:gsLst><a:lin ang="${angle}" scaled="0"/></a:gradFill>`;
 
-/** Collects what is drawn on one slide, the lowest first. */
+/** Collects the shapes of a slide, from back to front. */
 export function createSlideBuilder(media: Media, font: string) {
   const shapes: string[] = [];
   const rels: Relationship[] = [];
-  /** The slide itself has the first number. */
+  /** Id 1 belongs to the slide itself. */
   const nameXml = (name: string) => `<p:cNvPr id="${shapes.length + 2}" name="${name} ${shapes.length + 2}"/>`;
 
   function shape(of: Shape): void {
@@ -59,7 +59,7 @@ export function createSlideBuilder(media: Media, font: string) {
   function picture(box: Box, image: ImageAsset, crop?: Crop): void {
     const file = `media/image${media.length + 1}.${image.extension}`;
     media.push({ name: `ppt/${file}`, image });
-    // The first one is the slide's layout.
+    // The relationship `rId1` belongs to the slide's layout.
     const id = `rId${rels.length + 2}`;
     rels.push({ id, type: "image", target: `../${file}` });
     const sides = crop && Object.entries(crop).map(([side, part]) => ` ${side}="${Math.round(part)}"`);

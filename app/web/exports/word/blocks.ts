@@ -9,15 +9,15 @@ import { convertTable } from "./table.ts";
 const BLOCKS =
   "address,article,aside,blockquote,body,caption,center,dd,details,dialog,div,dl,dt,fieldset,figcaption,figure,footer,form,h1,h2,h3,h4,h5,h6,header,hr,legend,li,main,nav,ol,p,pre,section,summary,table,ul";
 const HEADINGS = /^h[1-6]$/;
-/** What a paragraph is moved in by, in twentieths of a point, and what that is in pixels. */
+/** Indentation per level, in twips (1/20 point), and the same in px. */
 export const STEP = 720;
 const STEP_PIXELS = 48;
-/** Further in there is no room left for words. */
+/** Maximum indentation level. Beyond it, too little width would be left for text. */
 const MAX_STEPS = 9;
 const DEEPEST = 8;
-/** Word calls a file damaged in which a list counts further. */
+/** Maximum number in a list. Word reports a file with higher numbers as damaged. */
 const HIGHEST_NUMBER = 32_767;
-/** How a list counts, by its `type` or its style. */
+/** Word's number formats by the list's `type` attribute or CSS `list-style-type`. */
 const NUMBERS: Partial<Record<string, string>> = {
   "1": "decimal",
   a: "lowerLetter",
@@ -34,38 +34,38 @@ const NUMBERS: Partial<Record<string, string>> = {
   "upper-roman": "upperRoman",
 };
 
-/** Where a block stands, and what it has from the elements around it. */
+/** Position of a block, and the formatting that it inherits. */
 export type Place = {
-  /** How many steps it is moved in. */
+  /** Indentation level. */
   indent: number;
-  /** In pixels. */
+  /** Available width in px. */
   width: number;
-  /** The style of a paragraph that has none of its own. */
+  /** Default paragraph style. */
   style?: string;
   formatting: RunFormatting;
   align?: string;
   isRightToLeft?: boolean;
-  /** Whether numbers stand on the right, as the columns around them do. */
+  /** Text without a direction, such as numbers, runs from right to left, like the columns of the surrounding table. */
   isTurned?: boolean;
-  /** The colour behind the whole block. */
+  /** Background colour of the whole block. */
   shade?: string | null;
-  /** How many lists it stands in. */
+  /** Number of enclosing lists. */
   lists: number;
-  /** An item's bullet or number, until its first paragraph takes it. */
+  /** Bullet or number of a list item. The item's first paragraph consumes it. */
   marker?: Marker;
   isInTable?: boolean;
-  /** Where it isn't the style's own. */
+  /** Overrides the spacing of the paragraph style. */
   spacing?: string;
 };
 type Marker = { isTaken: boolean; level: number; list: number };
 
 const CODE_END = 'w:after="160" w:line="240" w:lineRule="auto"';
-/** A picture is as high as it is, and gets no part of the room between lines of text. */
+/** Single line spacing, so that images get no extra space above them. */
 const PICTURE_LINE = 'w:line="240" w:lineRule="auto"';
 
 export const TOP: Place = { indent: 0, width: TEXT_WIDTH, formatting: {}, lists: 0 };
 
-/** What the blocks within an element have from it. */
+/** Returns the position and inherited formatting for the blocks inside an element. */
 export function within(element: Element, outer: Place): Place {
   const style = styleOf(element);
   const align = style.textAlign || element.getAttribute("align")?.toLowerCase() || outer.align;
@@ -87,13 +87,13 @@ const movedIn = (place: Place, steps = 1): Place => ({
 const isBlock = (node: Node): node is Element => node instanceof Element && node.matches(BLOCKS);
 const holdsBlocks = (node: Node): node is Element => node instanceof Element && node.querySelector(BLOCKS) !== null;
 
-/** Everything in an element: its blocks, and the lines between them as paragraphs. */
+/** Converts the content of an element: its blocks, and the inline content between them as paragraphs. */
 export async function convertBlocks(parent: Element, place: Place, build: Build): Promise<string> {
   let xml = "";
   let loose: Node[] = [];
   const endLine = async () => {
     const line = tidyLine(await convertInline(loose, place.formatting, build, place.width));
-    // White space between two blocks is nothing; a line that was left empty is one.
+    // Ignore white space between two blocks, but keep an empty line made by `<br>`.
     if (line.length || loose.some((node) => node instanceof Element && node.localName === "br"))
       xml += paragraph(line, place, build);
     loose = [];
@@ -122,7 +122,7 @@ async function convertBlock(element: Element, outer: Place, build: Build): Promi
 async function convertContent(element: Element, outer: Place, build: Build): Promise<string> {
   const name = element.localName;
   if (!isBlock(element)) {
-    // A link or bold text around whole blocks.
+    // Inline element that contains blocks, such as a link around paragraphs.
     const formatting = name === "a" ? linkFormatting(element, outer.formatting) : inlineFormatting(element, outer.formatting);
     return convertBlocks(element, { ...outer, formatting }, build);
   }
@@ -130,7 +130,7 @@ async function convertContent(element: Element, outer: Place, build: Build): Pro
   if (HEADINGS.test(name)) {
     const isTitle = name === "h1" && element.classList.contains("doc-title");
     const style = isTitle ? "Title" : `Heading${Math.min(3, Number(name[1]))}`;
-    // A heading is larger than the text around it, whatever size that has.
+    // Ignore the inherited font size and weight: a heading must be larger than the text around it.
     const formatting = inlineFormatting(element, { ...outer.formatting, bold: undefined, halfPoints: null });
     const heading = { ...place, style, formatting: { ...formatting, fill: outer.formatting.fill } };
     return (await convertBlocks(element, heading, build)) || paragraph([], heading, build);
@@ -145,7 +145,7 @@ async function convertContent(element: Element, outer: Place, build: Build): Pro
   return (await convertBlocks(element, place, build)) || paragraph([], place, build);
 }
 
-/** Each line is a paragraph, as it stands. */
+/** Converts each line of a code block to a paragraph and preserves white space. */
 function code(element: Element, outer: Place, build: Build): string {
   const copy = element.cloneNode(true) as Element;
   for (const end of copy.querySelectorAll("br")) end.replaceWith("\n");
@@ -162,7 +162,7 @@ function code(element: Element, outer: Place, build: Build): string {
 function quote(element: Element, place: Place, build: Build): Promise<string> {
   const style = styleOf(element);
   const sides = [style.marginTop, style.marginRight, style.marginBottom, style.marginLeft].map(Number.parseFloat);
-  // An editor moves a paragraph in by such a quote.
+  // Browsers' rich text editors indent paragraphs with such a blockquote. It isn't a quotation.
   const isPlain = style.borderStyle === "none" || String(sides) === "0,0,0,40";
   const inner = isPlain || !place.indent ? movedIn(place) : place;
   return convertBlocks(element, isPlain ? inner : { ...inner, style: "Quote" }, build);
@@ -179,7 +179,7 @@ async function convertList(list: Element, place: Place, build: Build): Promise<s
   const kind = styleOf(list).listStyleType || list.getAttribute("type") || "";
   const numberFrom = (start: number) => build.numberList(level, start, NUMBERS[kind]);
   let id = isNumbered ? numberFrom(numberIn(list, "start") ?? 1) : 1;
-  // Where a list begins from right to left, all its bullets stand on that side.
+  // If a list starts with right-to-left text, all its bullets are on the right.
   const direction = place.isRightToLeft ?? (isRightToLeft(list.textContent) || undefined);
   const inner = { ...movedIn(place), isRightToLeft: direction, lists: place.lists + 1, style: "ListParagraph" };
   let xml = "";
@@ -197,7 +197,7 @@ async function convertList(list: Element, place: Place, build: Build): Promise<s
   return xml;
 }
 
-/** An item that begins with no paragraph has its bullet on a line of its own. */
+/** List items that start with a table or a nested list get their bullet on a separate line. */
 const markerAlone = (place: Place, build: Build) => (place.marker && !place.marker.isTaken ? paragraph([], place, build) : "");
 
 function takeMarker({ marker }: Place): Marker | null {
@@ -206,14 +206,14 @@ function takeMarker({ marker }: Place): Marker | null {
   return marker;
 }
 
-/** For the first paragraph after a page break. */
+/** Adds a page break before the next paragraph, if one is pending. */
 function newPage(build: Build): string {
   const { isNewPage } = build;
   build.isNewPage = false;
   return isNewPage ? "<w:pageBreakBefore/>" : "";
 }
 
-/** `jc` means the sides of the reading direction: from right to left, "left" is the right one. */
+/** In right-to-left paragraphs, Word's `jc` values "left" and "right" are swapped. */
 function justification(align: string | undefined, isRtl: boolean): string | null {
   const swapped = isRtl ? { left: "right", right: "left" } : { left: "left", right: "right" };
   return { ...swapped, center: "center", justify: "both", end: "right" }[align ?? ""] ?? null;
@@ -228,9 +228,9 @@ export function paragraph(line: readonly Piece[], place: Place, build: Build): s
   const align = justification(place.align, isRtl);
   const isHeading = /^(Title|Heading)/.test(style ?? "");
   const spacing = place.spacing ?? (line.some((piece) => "picture" in piece) ? PICTURE_LINE : null);
-  // A list's own levels are moved in already.
+  // List levels include their own indentation.
   const isMovedIn = marker ? indent !== marker.level + 1 : indent > 0;
-  // The order is the file format's.
+  // The file format requires this order.
   const properties = [
     style && `<w:pStyle w:val="${style}"/>`,
     pageBreak,

@@ -7,23 +7,23 @@ import { convertBlocks, paragraph, TOP } from "./blocks.ts";
 import { MAIN, numberingXml, type OrderedList, stylesXml } from "./fixed-parts.ts";
 import { styleOf } from "./formatting.ts";
 
-/** What a document app keeps. Older ones have the whole text in one piece. */
+/** Data model of a document app. Older documents store the whole text in `legacyContent`. */
 export type DocsDocument = { title?: unknown } & (
   | { blocks: { html: string }[]; legacyContent?: string }
   | { blocks: null; legacyContent: string }
 );
 
-/** One document in the making. */
+/** State of a document that is being built. */
 export type Build = {
   transcode: Transcoder;
   nextDrawingId: number;
   pause: () => Promise<void> | undefined;
-  /** Answer the id by which the text refers to it. */
+  /** Adds a relationship and returns its id. */
   relate(type: string, target: string, isExternal?: boolean): string;
   addImage(image: ImageAsset): string;
-  /** Begins an ordered list, and answers its id. `format` is the file format's word for its numbers, where they aren't the usual ones. */
+  /** Starts an ordered list and returns its id. `format` is Word's number format, if it isn't the default. */
   numberList(level: number, start: number, format?: string): number;
-  /** Whether the next paragraph begins a page. */
+  /** The next paragraph starts on a new page. */
   isNewPage: boolean;
 };
 
@@ -44,7 +44,7 @@ export function assertDocsDocument(model: unknown): asserts model is DocsDocumen
 
 const isZero = (size: string) => Number.parseFloat(size) === 0;
 
-/** Nobody is to read in the file what the document didn't show. `outer` is what the elements around have passed on. */
+/** Removes hidden elements: the file must not reveal text that the document didn't show. `outer` contains inherited styles. */
 function removeHidden(element: Element, outer = { visibility: "", fontSize: "" }) {
   const style = styleOf(element);
   const isFolded = style.overflowY === "hidden" && (isZero(style.height) || isZero(style.maxHeight));
@@ -53,7 +53,7 @@ function removeHidden(element: Element, outer = { visibility: "", fontSize: "" }
   const fontSize = style.fontSize || outer.fontSize;
   const isInvisible = /^(hidden|collapse)$/.test(visibility);
   if (isInvisible && element.matches("img, svg, input")) return element.remove();
-  // What a picture hides may be a part of others in it.
+  // Keep hidden parts of an SVG image: other parts may refer to them.
   if (element.localName === "svg") return;
   for (const node of [...element.childNodes]) {
     if (node instanceof Element) removeHidden(node, { visibility, fontSize });
@@ -61,7 +61,7 @@ function removeHidden(element: Element, outer = { visibility: "", fontSize: "" }
   }
 }
 
-/** The document as a Word file. */
+/** Builds the .docx file. */
 export async function buildDocx(model: DocsDocument, { transcode }: { transcode: Transcoder }): Promise<Uint8Array<ArrayBuffer>> {
   const relationships: Relationship[] = [];
   const media: { name: string; image: ImageAsset }[] = [];

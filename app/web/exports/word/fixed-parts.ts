@@ -19,14 +19,17 @@ const heading = (id: string, name: string, before: number, halfPoints: number) =
     isQuick: true,
   });
 
-/** By the letters that tell a language, its usual font: Arial has none of them, and Word takes a book's font without a name. */
+/**
+ * Default fonts for East Asian languages, detected by their characters. Arial lacks these characters, and without a font name Word uses a
+ * serif font.
+ */
 const EAST_ASIAN: [letters: RegExp, font: string, language: string][] = [
   [/[\u3041-\u30ff]/, "MS PGothic", "ja-JP"],
   [/[\uac00-\ud7a3]/, "Malgun Gothic", "ko-KR"],
   [/[\u4e00-\u9fff]/, "Microsoft YaHei", "zh-CN"],
 ];
 
-/** The styles of a document with these texts. */
+/** Builds the style definitions. `texts` determines the East Asian font. */
 export function stylesXml(texts: readonly string[]): string {
   const [, font, language = ""] = EAST_ASIAN.find(([letters]) => texts.some((text) => letters.test(text))) ?? [];
   return [
@@ -56,7 +59,7 @@ const levelXml = (level: number, kind: string, start = 1) =>
 const numbered = (level: number, format = FORMATS[level % 3]) =>
   `<w:numFmt w:val="${format}"/><w:lvlText w:val="%${level + 1}."/>`;
 
-/** An ordered list: its own level counts from `start` in `format`, the others from 1 as usual. */
+/** Ordered list. Its own level starts at `start` in `format`, the other levels at 1 in the default format. */
 export type OrderedList = { id: number; level: number; start: number; format?: string };
 
 export function numberingXml(lists: readonly OrderedList[]): string {

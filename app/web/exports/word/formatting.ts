@@ -1,7 +1,7 @@
 import { normalizeColor } from "../colors.ts";
 import { pixelsOf } from "../pictures.ts";
 
-/** How text looks. What isn't set is as the paragraph's style has it. */
+/** Formatting of a text run. Unset fields are inherited from the paragraph style. */
 export type RunFormatting = {
   bold?: boolean;
   italic?: boolean;
@@ -10,13 +10,13 @@ export type RunFormatting = {
   code?: boolean;
   link?: Link | null;
   color?: string | null;
-  /** Behind the text. */
+  /** Background colour. */
   fill?: string | null;
   font?: string | null;
   halfPoints?: number | null;
   position?: "superscript" | "subscript";
 };
-/** Where a link leads. It gets its id in the document once something is shown with it. */
+/** Hyperlink. `id` is the relationship id, set when the link is first used. */
 export type Link = { target: string; id?: string };
 
 const BY_TAG: Partial<Record<string, RunFormatting>> = {
@@ -44,15 +44,15 @@ const NAMED_SIZES: Partial<Record<string, number>> = {
   "xx-large": 32,
   "xxx-large": 48,
 };
-/** Names that mean no font of their own. */
+/** Generic font families and keywords, which don't name a font. */
 const NO_FONT =
   /^(ui-[\w-]+|system-ui|sans-serif|serif|monospace|cursive|fantasy|math|emoji|-apple-system|blinkmacsystemfont|inherit|initial|unset|revert|revert-layer|.*\(.*)$/i;
 
-/** What Word bears: letters in a font's name, and half points in a text's size. */
+/** Limits of Word: characters in a font name, and font size in half-points. */
 const LONGEST_FONT = 31;
 const LARGEST_TEXT = 3276;
 
-/** An element's own style attribute, as the browser reads it. */
+/** Parses an element's `style` attribute. */
 export function styleOf(element: Element): CSSStyleDeclaration {
   const { style } = document.createElement("span");
   style.cssText = element.getAttribute("style") ?? "";
@@ -66,14 +66,14 @@ const fontOf = (families: string) =>
     .map((family) => family.replaceAll(/["']/g, "").trim())
     .find((family) => family && family.length <= LONGEST_FONT && !NO_FONT.test(family));
 
-/** The colour that lies behind an element; of a gradient, the one that it begins with. */
+/** Returns the background colour. For a gradient, returns its first colour. */
 export function backgroundOf(style: CSSStyleDeclaration): string | null {
   return (
     normalizeColor(style.backgroundColor) ?? normalizeColor(/(?:rgba?|hsla?)\([^)]*\)|#\w+/.exec(style.backgroundImage)?.[0])
   );
 }
 
-/** How text looks in this element, which stands in text that looks like `outer`. */
+/** Returns the formatting of text inside an element. `outer` is the inherited formatting. */
 export function inlineFormatting(element: Element, outer: RunFormatting): RunFormatting {
   const style = styleOf(element);
   const inner = { ...outer, ...BY_TAG[element.localName] };

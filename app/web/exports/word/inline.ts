@@ -4,18 +4,18 @@ import { escapeXml } from "../xml.ts";
 import type { Build } from "./build-docx.ts";
 import { inlineFormatting, type Link, type RunFormatting, styleOf } from "./formatting.ts";
 
-/** One after the other they make a line: text, a break, or a picture. */
+/** Part of a line: text, line break or image. */
 export type Piece = { formatting: RunFormatting } & ({ text: string } | { isBreak: true } | { picture: string });
 
 const EMU_PER_PIXEL = 9525;
-/** Between the margins of a page, in pixels. */
+/** Width between the page margins in px. */
 export const TEXT_WIDTH = 624;
 const TEXT_HEIGHT = 864;
 const TAB = '</w:t><w:tab/><w:t xml:space="preserve">';
-/** What these hold isn't shown as text. */
+/** Elements whose text content isn't visible. */
 const UNSEEN = /^(script|style|template|noscript|iframe|object|video|audio|canvas|head|title)$/;
 
-/** What stands in a line, in order. `width` is the room for pictures, in pixels. */
+/** Converts inline content to the parts of a line. `width` is the maximum image width in px. */
 export async function convertInline(
   nodes: Iterable<Node>,
   formatting: RunFormatting,
@@ -39,10 +39,10 @@ export async function convertInline(
   return pieces;
 }
 
-/** A link's text has the colour of links, unless the link itself has another. */
+/** Returns the formatting of a link's text. The style's link colour is used unless the link itself has a colour. */
 export function linkFormatting(element: Element, outer: RunFormatting): RunFormatting {
   const address = element.getAttribute("href")?.trim() ?? "";
-  // Word calls a file damaged in which an address holds what none may hold.
+  // Escape invalid characters: Word reports a file with an invalid URL as damaged.
   const target = address.replaceAll(/[\s"<>\\^`{|}]|%(?![\da-f]{2})/gi, encodeURIComponent);
   const link = /^(https?:|mailto:|tel:)/i.test(target) && URL.canParse(target) ? { target } : null;
   return { ...inlineFormatting(element, link ? { ...outer, color: null } : outer), link };
@@ -62,7 +62,7 @@ async function convertPicture(element: Element, formatting: RunFormatting, build
   return { picture: pictureXml(image, sizeOf(element, image, room), words ?? "", build), formatting };
 }
 
-/** As large as the element says, and no larger than there is room on the page. */
+/** Returns the image size that the element specifies, limited to the space on the page. */
 function sizeOf(element: Element, image: ImageAsset, room: number): { width: number; height: number } {
   const style = styleOf(element);
   const ratio = image.height / image.width;
@@ -80,7 +80,7 @@ function pictureXml(image: ImageAsset, size: { width: number; height: number }, 
   return `<w:drawing><wp:inline distT="0" distB="0" distL="0" distR="0"><wp:extent cx="${cx}" cy="${cy}"/><wp:docPr id="${id}" name="Image ${id}" descr="${escapeXml(description)}"/><a:graphic xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main"><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/picture">${graphic}</a:graphicData></a:graphic></wp:inline></w:drawing>`;
 }
 
-/** As a browser lays them out: no space at a line's ends, one between words, and no last break. */
+/** Collapses white space like a browser: removes it at the ends of a line, and removes the last line break. */
 export function tidyLine(pieces: readonly Piece[]): Piece[] {
   const line: Piece[] = [];
   let atStart = true;
@@ -109,7 +109,7 @@ function trimEnd(line: Piece[]) {
 
 type Base = { isBold: boolean; isRightToLeft: boolean };
 
-/** The line as runs of a paragraph whose style is bold or not, and that reads from right to left or not. */
+/** Converts a line to the runs of a paragraph. `base` is the paragraph's weight and direction. */
 export function runsXml(line: readonly Piece[], base: Base, build: Build): string {
   let xml = "";
   for (let at = 0; at < line.length; ) {
@@ -137,7 +137,7 @@ function runProperties(formatting: RunFormatting, isBold: boolean, isRightToLeft
   const { bold = isBold, italic, underline, strike, code, link, color, fill, halfPoints, position } = formatting;
   const font = escapeXml((code ? "Courier New" : formatting.font) ?? "");
   const off = bold ? "" : ' w:val="0"';
-  // The order is the file format's.
+  // The file format requires this order.
   return [
     link && '<w:rStyle w:val="Hyperlink"/>',
     font && `<w:rFonts w:ascii="${font}" w:hAnsi="${font}" w:cs="${font}"/>`,

@@ -2,21 +2,21 @@ import { isRightToLeft } from "../../../common/direction.ts";
 import { convertBlocks, type Place, paragraph, STEP, within } from "./blocks.ts";
 import type { Build } from "./build-docx.ts";
 
-/** Word opens no table that has more. */
+/** Maximum number of columns that Word supports. */
 const MAX_COLUMNS = 63;
 const TEXT_TWIPS = 9360;
 const TWIPS_PER_PIXEL = 15;
 const CELL_MARGIN = 120;
-/** In half points. */
+/** Default font size in half-points. */
 const USUAL_SIZE = 24;
-/** Of that size, few letters are wider on average. */
+/** Average character width in twips at the default font size; few characters are wider. */
 const LETTER = 160;
-/** The longest word for which the text of a whole table is made smaller, and the smallest text. */
+/** Longest word, in characters, for which the text of a table is scaled down, and the minimum font size in half-points. */
 const LONGEST_WORD = 20;
 const SMALLEST_SIZE = 4;
-/** A long text doesn't take the others' room. */
+/** Limits for the text length that determines a column's share of the width, so that a long text doesn't leave the others too little. */
 const [SHORTEST, LONGEST] = [6, 40];
-/** Between these no space is needed for a new line. */
+/** Lines can break at white space and between these characters. */
 const WORDS = /\s+|(?=[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])/u;
 const BORDERS = ["top", "left", "bottom", "right", "insideH", "insideV"]
   .map((side) => `<w:${side} w:val="single" w:sz="4" w:space="0" w:color="D4D4D0"/>`)
@@ -26,7 +26,7 @@ const sum = (all: readonly number[]) => all.reduce((total, one) => total + one, 
 
 type Cell = { element: HTMLTableCellElement; column: number; span: number; isContinued: boolean };
 
-/** The cells by rows, with those of earlier rows that reach into later ones. */
+/** Returns the cells by row. Cells that span several rows are repeated in each row. */
 function gridOf(rows: readonly HTMLTableRowElement[]): Cell[][] {
   let reaching: (Cell & { rows: number })[] = [];
   return rows.map((row) => {
@@ -52,7 +52,7 @@ function gridOf(rows: readonly HTMLTableRowElement[]): Cell[][] {
 
 const columnsOf = (grid: readonly Cell[][]) => grid.flat().reduce((most, { column }) => Math.max(most, column + 1), 0);
 
-/** The columns of a table that is too wide, as tables below each other. */
+/** Splits a table that has too many columns into several tables, placed below each other. */
 function* partsOf(grid: readonly Cell[][]): Iterable<Cell[][]> {
   for (let from = 0; from < columnsOf(grid); from += MAX_COLUMNS) {
     const part = grid.map((line) =>
@@ -65,8 +65,8 @@ function* partsOf(grid: readonly Cell[][]): Iterable<Cell[][]> {
 }
 
 /**
- * How wide each column is: its longest word fits, and what is left goes by the length of its text. Where there is no room for that, all
- * of it is smaller by `scale`. A column that no cell begins in is none.
+ * Returns the column widths. Each column fits its longest word, and the rest is distributed by text length. If the table is too wide,
+ * `scale` reduces the font size. Columns in which no cell starts are ignored.
  */
 function layOut(grid: readonly Cell[][], room: number, size: number): { widths: number[]; scale: number } {
   const count = columnsOf(grid);
@@ -157,13 +157,13 @@ async function convertPart(table: HTMLTableElement, grid: readonly Cell[][], out
   const properties = [
     place.isTurned && "<w:bidiVisual/>",
     `<w:tblW w:w="${room}" w:type="dxa"/>`,
-    // The line stands where text begins, and not the text within it.
+    // Aligns the table's border, instead of its text, with the text around it.
     !place.isInTable && `<w:tblInd w:w="${place.indent * STEP + margin}" w:type="dxa"/>`,
     `<w:tblBorders>${BORDERS}</w:tblBorders>`,
     `<w:tblCellMar><w:top w:w="80" w:type="dxa"/><w:left w:w="${margin}" w:type="dxa"/><w:bottom w:w="80" w:type="dxa"/><w:right w:w="${margin}" w:type="dxa"/></w:tblCellMar>`,
   ];
   const columns = widths.map((width) => `<w:gridCol w:w="${width}"/>`).join("");
-  // Without a paragraph after them, two tables become one, and a cell that ends with one is damaged.
+  // Word merges two tables without a paragraph between them, and reports a cell that ends with a table as damaged.
   const end = '<w:p><w:pPr><w:spacing w:after="0" w:line="240" w:lineRule="auto"/></w:pPr></w:p>';
   return `<w:tbl><w:tblPr>${properties.filter(Boolean).join("")}</w:tblPr><w:tblGrid>${columns}</w:tblGrid>${rows}</w:tbl>${end}`;
 }

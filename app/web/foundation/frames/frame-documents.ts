@@ -1,21 +1,21 @@
-/** The sandboxed documents in which foreign pages run, and the first step of talking to them. */
+/** URLs of the sandboxed documents for untrusted pages, and the first messages exchanged with them. */
 
-/** Runs a workspace's app. */
+/** Runs an app of a workspace. */
 export const BRIMLO_FRAME_URL = "/brimlo-frame.html";
-/** Runs one that may hang, without the others standing still. */
+/** Runs an app in a process of its own, so that an app that hangs doesn't block the studio. */
 export const LONE_FRAME_URL = "/brimlo-frame.html?alone";
 
-/** Runs a page of an outside service. */
+/** Runs a page of a connector for an external service. */
 export const GATEKEEPER_FRAME_URL = "/gatekeeper-frame.html";
 
-/** What a sandboxed page of ours says to begin a conversation: the port on which it is held. */
+/** Returns the message port that a sandboxed page sends in its handshake; null for other messages. */
 export function handshakePort({ data, ports }: Pick<MessageEvent, "data" | "ports">): MessagePort | null {
   return typeof data === "object" && data?.type === "handshake" ? (ports[0] ?? null) : null;
 }
 
 /**
- * Hands a frame its page when it says that it is ready; true when the message was that. The frame has no origin to name,
- * so the message goes to the window itself.
+ * Sends the frame its HTML when the frame reports that it is ready. Returns false for other messages. The target origin is `*`, because a
+ * sandboxed frame has an opaque origin.
  */
 export function answerFrameReady(message: unknown, frame: Pick<Window, "postMessage">, html: string | null): boolean {
   const type = typeof message === "object" && message !== null && "type" in message ? message.type : undefined;

@@ -9,7 +9,7 @@ function report(report: unknown, { source = frame as unknown, origin = "null", t
   return { taken, told: sink.mock.calls[0] };
 }
 
-test("a sandboxed frame's report is taken, with every text cut and every odd value replaced", () => {
+test("a frame's error report is accepted with truncated texts and defaults for invalid values", () => {
   const exception = { type: "", message: "m".repeat(2000), stack: "s" };
   expect(report({ failureSite: "a".repeat(300), severity: "critical", handled: "no", exception }).told).toEqual([
     `frame:${"a".repeat(250)}`,
@@ -30,7 +30,7 @@ test.each([
   ["another window", {}, { source: {} }],
   ["another kind of message", {}, { type: "handshake" }],
   ["a list", [], {}],
-])("%s is not taken for a report", (_what, body, from) => {
+])("%s is not accepted as a report", (_what, body, from) => {
   expect(report(body, from)).toEqual({ taken: false, told: undefined });
 });
 
@@ -46,6 +46,6 @@ test.each([
     }),
     { type: "Error", message: "half" },
   ], // prettier-ignore
-])("what was thrown becomes a small record: %#", (value, record) => {
+])("serializes thrown value %#", (value, record) => {
   expect(serializeThrownValue(value)).toEqual(record);
 });

@@ -1,4 +1,4 @@
-/** Failures that the pages of outside services report from their sandboxed frames. Nothing in such a report is trusted. */
+/** Error reports from the sandboxed frames of external services. Their content is untrusted: everything is validated and truncated. */
 import { isRecord } from "../../../common/is-record.ts";
 
 const REPORT_TYPE = "brimlos.frontend-error.v1";
@@ -12,7 +12,7 @@ type ErrorSink = (site: string, exception: SerializedException | undefined, deta
 const isText = (value: unknown): value is string => typeof value === "string";
 const oneOf = (known: string[], value: unknown, otherwise: string) => (known.includes(value as string) ? value : otherwise);
 
-/** Cuts each text to its length, and says whether that lost anything. */
+/** Truncates each text to its limit and sets `truncated` if anything was removed. */
 function capped(type: unknown, message: unknown, stack: unknown, wasCut = false): SerializedException {
   const name = isText(type) && type ? type : "Error";
   const isCut =
@@ -25,7 +25,7 @@ function capped(type: unknown, message: unknown, stack: unknown, wasCut = false)
   };
 }
 
-/** Whatever somebody threw, as a small record. */
+/** Serializes any thrown value to a small record. Never throws. */
 export function serializeThrownValue(value: unknown): SerializedException {
   try {
     if (value === null) return { type: "NullThrown" };
@@ -46,7 +46,7 @@ export function serializeThrownValue(value: unknown): SerializedException {
 
 const errorSink: ErrorSink = (site, exception, details) => console.warn("A sandboxed page failed:", site, exception, details);
 
-/** True when the message was a report of this frame, which has no origin; anything else is left for others. */
+/** Handles an error report of this frame and returns true. Returns false for other messages. A sandboxed frame has the origin "null". */
 export function handleFrameErrorMessage(
   { source, origin, data }: Pick<MessageEvent, "source" | "origin" | "data">,
   frameWindow: Window,

@@ -6,12 +6,12 @@ import { useMaybeAuthenticatedApi } from "../session/session-context.tsx";
 const gatekeeperApps = defineQuery((api: AccountStub) => api.listGatekeeperApps(), { what: "connector apps" });
 const NONE: GatekeeperApp[] = [];
 
-/** The person's connector apps, asked for once however many screens show them; none while signed out. */
+/** Returns the person's connector apps; an empty list while signed out or loading. All components share one request. */
 export function useGatekeeperApps(): GatekeeperApp[] {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi;
   const { value = NONE } = useQuery(gatekeeperApps, api);
   return api ? value : NONE;
 }
 
-/** Has every list of connector apps read again, after one was added or removed. */
+/** Reloads the list of connector apps after one was added or removed. */
 export const invalidateGatekeeperApps = (api: AccountStub) => void gatekeeperApps.load(api, []);

@@ -1,13 +1,16 @@
 /**
- * Pages that the shell lays over the studio: the Preview's and the browser's. Such a page covers whatever of the studio lies
- * beneath it, so it has to follow its placeholder and make way for menus.
+ * Bounds of native overlay views: the preview and the browser, which the desktop shell draws above the studio. An overlay hides everything
+ * beneath it, so it must follow its placeholder element and be hidden while a menu or dialog overlaps it.
  */
 import { type RefObject, useEffect, useState } from "react";
 import type { Rectangle } from "../../../bridge/records.ts";
 import { oncePerFrame } from "../next-frame.ts";
 
 const shown = new Map<Element, number>();
-/** Tells the styles how much of the window's right side is under such pages, for what floats there and must be seen. */
+/**
+ * Sets the CSS variable `--laid-over`: the width at the window's right edge that overlays cover. Floating elements such as toasts stay
+ * outside it.
+ */
 function leaveRoom(element: Element, left: number | null) {
   if (left === null) shown.delete(element);
   else shown.set(element, left);
@@ -15,22 +18,22 @@ function leaveRoom(element: Element, left: number | null) {
   document.documentElement.style.setProperty("--laid-over", `${room}px`);
 }
 
-/** Tells where the element is, in the page's pixels, now and after each change, until the returned function is called. */
+/** Calls `onRect` with the element's bounds in CSS pixels, now and after each change. Returns a function that stops observing. */
 export function observeElementBounds(element: Element, onRect: (rect: Rectangle) => void): () => void {
   let last = "";
   const measure = () => {
     const { x, y, width, height } = element.getBoundingClientRect();
-    // The same place in the page is another one in the window when the page is zoomed.
+    // Includes the zoom factor: after zooming, the same CSS pixels are another place in the window.
     const place = [x, y, width, height, devicePixelRatio].join();
     if (place === last) return;
     last = place;
-    // Out of sight, as under an expanded side panel, it takes no room.
+    // A hidden element, for example under an expanded side panel, has no width and covers nothing.
     leaveRoom(element, width ? x : null);
     onRect({ x: Math.max(0, x), y: Math.max(0, y), width, height });
   };
   const { ask, cancel } = oncePerFrame(measure);
   const sizes = new ResizeObserver(ask);
-  // No event tells that it moved, but then something around it has changed its size.
+  // Browsers have no event for a moved element. It moves only when an ancestor changes its size, so observe all ancestors.
   for (let item: Element | null = element; item; item = item.parentElement) sizes.observe(item);
   window.addEventListener("resize", ask);
   measure();
@@ -44,7 +47,7 @@ export function observeElementBounds(element: Element, onRect: (rect: Rectangle)
 
 const POPUPS = ["dialog", "alertdialog", "menu", "listbox"]
   .map((role) => `[role=${role}]:not([data-state=closed], [data-closed], [data-ending-style])`)
-  // In a small window the side panel lies over the page.
+  // In a small window, the side panel is drawn above the page.
   .concat("[data-side-panel]")
   .join();
 
@@ -58,7 +61,7 @@ function isCovered(element: Element | null): boolean {
   });
 }
 
-/** Whether the element has to be free of a page that lies over it: under an open menu or dialog, or while a panel is resized. */
+/** Returns whether the overlay must be hidden: a menu or dialog overlaps the element, or a panel is being resized. */
 export function usePopupOverlap(element: RefObject<Element | null>): boolean {
   const [covered, setCovered] = useState(false);
   useEffect(() => {

@@ -13,16 +13,16 @@ const SCRIPTS = [
 const CHANGE_MS = 2_800;
 
 let ready: Promise<unknown> | null = null;
-/** The letters of the other scripts are fetched once the page is drawn. */
+/** Loads the fonts for the other two scripts after the first paint. */
 async function loadScripts() {
   await nextPaint();
   await Promise.all([document.fonts.load('1em "Velmo Brahmi"', BRAHMI), document.fonts.load('600 1em "Velmo Tamil"', TAMIL)]);
 }
 
-/** The deployment's name. The product's own is written in three scripts, one after the other, unless people ask for less motion. */
+/** The deployment's name. The product's default name alternates between three scripts, except with `prefers-reduced-motion`. */
 export function BrandMark({ name }: { name: string }) {
   const isOwn = name.trim().toLowerCase() === DEFAULT_SITE_NAME.toLowerCase();
-  /** Null until there is another script to change to. */
+  /** Index of the script on screen. Null until the other fonts have loaded. */
   const [shown, setShown] = useState<number | null>(null);
   useEffect(() => {
     if (!isOwn || matchMedia("(prefers-reduced-motion: reduce)").matches) return;

@@ -10,11 +10,11 @@ const webp = (chunk: string, ...rest: number[]) =>
 
 test.each<[string, number[], string | null]>([
   ["PNG", PNG, "8192x1953"],
-  ["a PNG that is cut off", PNG.slice(0, 23), null],
-  ["JPEG behind a table and padding", [0xff, 0xd8, 0xff, 0xc4, 0, 3, 9, 0xff, 0xff, ...FRAME.slice(1)], "600x300"],
-  ["a JPEG whose picture begins before its size", [0xff, 0xd8, 0xff, 0xda, ...FRAME], null],
+  ["a truncated PNG", PNG.slice(0, 23), null],
+  ["JPEG with a table and padding before its size", [0xff, 0xd8, 0xff, 0xc4, 0, 3, 9, 0xff, 0xff, ...FRAME.slice(1)], "600x300"],
+  ["a JPEG whose image data starts before its size", [0xff, 0xd8, 0xff, 0xda, ...FRAME], null],
   ["a JPEG segment that runs past the end", [0xff, 0xd8, 0xff, 0xe0, 9, 9, 1, 1], null],
-  ["nothing but filling", [0xff, 0xd8, 0xff, 0xff, 0xff, 0xff], null],
+  ["only padding", [0xff, 0xd8, 0xff, 0xff, 0xff, 0xff], null],
   ["extended WebP", webp("VP8X", 0, 0, 0, 0, 9, 0, 0, 4, 1, 0), "10x261"],
   ["lossless WebP", webp("VP8L", 0x2f, 15, 0xc0, 1, 0), "16x8"],
   ["lossy WebP", webp("VP8 ", 0, 0, 0, 0x9d, 1, 0x2a, 16, 0x40, 8, 0), "16x8"],

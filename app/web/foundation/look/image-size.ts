@@ -1,4 +1,4 @@
-/** The size that a picture's own header states, read without decoding it; null for anything but PNG, JPEG and WebP. */
+/** Reads an image's size from its header without decoding it. Returns null for formats other than PNG, JPEG and WebP. */
 export function readImageSize(bytes: Uint8Array): { width: number; height: number } | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   return readPngSize(view) ?? readJpegSize(view) ?? readWebpSize(view);
@@ -12,7 +12,7 @@ function readPngSize(view: DataView) {
   return { width: view.getUint32(16), height: view.getUint32(20) };
 }
 
-/** The markers that begin a picture; the others in this range carry tables. */
+/** JPEG start-of-frame markers, which contain the size. The excluded values in this range mark tables. */
 const isFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 
 function readJpegSize(view: DataView) {

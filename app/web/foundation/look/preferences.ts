@@ -17,17 +17,17 @@ export const SPEECH_LANGUAGES = [
 ] as const;
 
 export type Preferences = {
-  /** "mod-enter" sends with Control or Command and Enter, so that Enter alone begins a new line. */
+  /** "mod-enter": Ctrl+Enter or Command+Enter sends, and Enter inserts a line break. */
   sendKey: "enter" | "mod-enter";
-  /** Whether a finished task raises a notification of the system. */
+  /** Show a system notification when a task finishes. */
   taskNotifications: boolean;
-  /** Empty for the computer's own. */
+  /** Language tag. Empty means the browser's language. */
   speechLanguage: (typeof SPEECH_LANGUAGES)[number]["tag"];
 };
 
 export const PREFERENCES_KEY = "velmo:prefs";
 
-/** A whole record from whatever was stored. */
+/** Returns complete preferences for any stored value. Invalid fields get their defaults. */
 export function normalizePreferences(value: unknown): Preferences {
   const given = (typeof value === "object" && value !== null ? value : {}) as Record<string, unknown>;
   return {
@@ -39,10 +39,10 @@ export function normalizePreferences(value: unknown): Preferences {
 
 const preferences = defineSetting(PREFERENCES_KEY, (stored) => normalizePreferences(JSON.parse(stored ?? "null")));
 export const readPreferences = preferences.get;
-/** The preferences as they are now, also when another window changes them. */
+/** Returns the current preferences. Updates when another window changes them. */
 export const usePreferences = () => useSetting(preferences)[0];
 
-/** Changes some of them, in every window at once. What isn't a component hears of it by the window's event. */
+/** Changes the given preferences in all windows. Code outside React can listen to the window event `velmo:prefs-changed`. */
 export function setPreferences(patch: Partial<Preferences>): Preferences {
   const next = normalizePreferences({ ...readPreferences(), ...patch });
   preferences.set(next);
@@ -50,11 +50,11 @@ export function setPreferences(patch: Partial<Preferences>): Preferences {
   return next;
 }
 
-/** Whether people mostly touch this device: its on-screen Enter key must be able to begin a line. */
+/** Returns whether touch is the main input. Enter then inserts a line break, because on-screen keyboards have no Shift+Enter. */
 export const isCoarsePointer = () => typeof window !== "undefined" && !!window.matchMedia?.("(pointer: coarse)").matches;
 
 type SendKeyPress = Pick<KeyboardEvent, "key" | "shiftKey" | "altKey" | "ctrlKey" | "metaKey">;
-/** Whether a key press in a message box sends the message. The caller then keeps the box from adding a line. */
+/** Returns whether a key press in a message box sends the message. The caller must then call `preventDefault`. */
 export function isSendKeyEvent(event: SendKeyPress | { nativeEvent: SendKeyPress }): boolean {
   const press = "nativeEvent" in event ? event.nativeEvent : event;
   if (press.key !== "Enter") return false;
@@ -62,5 +62,5 @@ export function isSendKeyEvent(event: SendKeyPress | { nativeEvent: SendKeyPress
   return !press.shiftKey && !isCoarsePointer();
 }
 
-/** The language to listen for and to read aloud in. */
+/** Language tag for speech recognition and for reading aloud. */
 export const speechLanguage = () => readPreferences().speechLanguage || navigator.language || "en-US";

@@ -1,4 +1,4 @@
-/** Makes a picked picture the small PNG that a deployment keeps as its logo. Every failure is a sentence for the administrator. */
+/** Converts a chosen image to the small PNG that the deployment stores as its logo. All error messages are shown to the administrator. */
 import { readImageSize } from "./image-size.ts";
 
 const LOGO_SOURCE_MAX_BYTES = 5 * 1024 * 1024;
@@ -8,7 +8,7 @@ const LOGO_SIZE = 256;
 const LOGO_UPLOAD_MAX_BYTES = 256 * 1024;
 
 const UNSUPPORTED = "The selected file is not a supported image.";
-/** Elements that run, move or load something. */
+/** SVG elements that run scripts, animate or load external content. */
 const REFUSED_ELEMENTS = new Set(
   "script foreignobject image feimage iframe object embed set animate animatecolor animatetransform animatemotion mpath discard".split(
     " ",
@@ -22,7 +22,7 @@ function checkLogoDimensions({ width, height }: Size) {
     throw new Error("Logo source dimensions are too large.");
 }
 
-/** Whether a style refers to anything but a part of the same file. */
+/** Returns whether CSS refers to anything outside the SVG file itself. */
 function hasOutsideReference(text: string): boolean {
   if (/@import/i.test(text)) return true;
   return [...text.matchAll(/url\s*\(([^)]*)/gi)].some(([, address = ""]) => {
@@ -62,7 +62,7 @@ async function decodeLogoImage(file: Blob, isSvg: boolean): Promise<Decoded> {
       const image = await createImageBitmap(file);
       return { image, width: image.width, height: image.height, release: () => image.close() };
     } catch {
-      // An image element may still know the format.
+      // Fall back to an image element, which supports more formats.
     }
   }
   const url = URL.createObjectURL(file);
@@ -77,7 +77,7 @@ async function decodeLogoImage(file: Blob, isSvg: boolean): Promise<Decoded> {
   return { image, width: image.naturalWidth, height: image.naturalHeight, release: () => URL.revokeObjectURL(url) };
 }
 
-/** The longer side becomes 256 px, also of a smaller picture. */
+/** Scales the longer side to 256 px. Smaller images are enlarged. */
 function scaleLogoSize({ width, height }: Size): Size {
   if (width <= 0 || height <= 0) throw new Error("Invalid image dimensions.");
   const factor = LOGO_SIZE / Math.max(width, height);

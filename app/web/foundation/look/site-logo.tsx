@@ -5,8 +5,8 @@ import { useServerConfig } from "../server-config.tsx";
 export const DEFAULT_BRAND_ICON_URL = "/brand/velmo-icon.svg";
 
 /**
- * The deployment's logo, or the product's mark while there is none. `srcOverride` shows another picture, null the mark;
- * the children stand in for a logo that doesn't load.
+ * The deployment's logo, or the product's icon if there is none. `srcOverride` shows another image; null shows the product's icon. If the
+ * image fails to load, the children are shown.
  */
 export function SiteLogo({
   size,
@@ -22,7 +22,7 @@ export function SiteLogo({
   const config = useServerConfig();
   const url = srcOverride === undefined ? config?.siteLogo?.url : srcOverride;
   const [broken, setBroken] = useState(false);
-  // A new address or configuration deserves another try.
+  // Retry after the URL or the configuration changed.
   useEffect(() => setBroken(false), [url, config]);
   if (!url) return <VelmoMark size={size} className={className} />;
   if (broken) return children;
@@ -38,7 +38,7 @@ export function SiteLogo({
   );
 }
 
-/** Points the window's icon at the deployment's logo. Undo it before the next call. */
+/** Sets the favicon to the deployment's logo. Returns a cleanup function that must run before the next call. */
 export function applySiteFavicon(logoUrl?: string | null): () => void {
   const link = document.querySelector<HTMLLinkElement>('link[rel~="icon"]');
   if (!link) return () => {};
@@ -54,7 +54,7 @@ export function applySiteFavicon(logoUrl?: string | null): () => void {
       Object.assign(link, { href: picture, type: "image/png" });
     })
     .catch(() => {
-      // The product's own icon stays.
+      // Keep the product's icon.
     });
   return () => {
     request.abort();

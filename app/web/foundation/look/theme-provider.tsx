@@ -13,12 +13,12 @@ import {
 } from "./theme.ts";
 
 export type Theme = {
-  /** What the person chose. */
+  /** The chosen mode, which may be "system". */
   themeMode: ThemeMode;
-  /** What the page shows. */
+  /** The mode on screen. */
   resolvedThemeMode: ResolvedThemeMode;
   setThemeMode: (mode: ThemeMode) => void;
-  /** The person's own accent, null for the deployment's. */
+  /** The person's accent colour. Null for the deployment's. */
   accentColor: string | null;
   setAccentColor: (color: string | null) => void;
 };
@@ -30,13 +30,15 @@ export function useTheme(): Theme {
   return theme;
 }
 
-/** Follows the person's choices here and in every other window, and the computer's mode while that is the choice. */
+/**
+ * Applies the stored theme. Updates when another window changes it, and when the operating system's colour scheme changes in "system" mode.
+ */
 export function ThemeProvider({ children }: { children: ReactNode }) {
   const [themeMode, setThemeMode] = useSetting(themeModeSetting);
   const [accentColor, setAccentColor] = useSetting(accentSetting);
   const [resolvedThemeMode, setResolved] = useState(() => resolveThemeMode(themeMode));
 
-  // Before the browser paints: no frame shows half of a choice.
+  // Layout effects run before the browser paints, so no frame shows a mix of two themes.
   useLayoutEffect(() => {
     const apply = () => setResolved(applyThemeMode(themeMode));
     apply();
@@ -57,7 +59,7 @@ const NEXT: Record<ThemeMode, ThemeMode> = { system: "light", light: "dark", dar
 const SIGNS = { system: Monitor, light: Sun, dark: Moon };
 export const nextThemeMode = (mode: ThemeMode) => NEXT[mode];
 
-/** One button that goes round the three modes. */
+/** Button that cycles through the three modes. */
 export function ThemeModeToggle() {
   const { themeMode, resolvedThemeMode, setThemeMode } = useTheme();
   const next = nextThemeMode(themeMode);

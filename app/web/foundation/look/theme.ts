@@ -1,15 +1,15 @@
-/** Light or dark, and the accent colour: chosen by the person, else by the deployment. Applied on the page's root element. */
+/** Colour mode and accent colour, applied as CSS variables on the root element. The person's accent overrides the deployment's. */
 import { defineSetting, oneOf } from "../setting.ts";
 
 export type ThemeMode = "system" | "light" | "dark";
 export type ResolvedThemeMode = "light" | "dark";
 
-// index.html reads the mode under the same key, so that the first frame is right.
+// `index.html` reads the same key before the first paint. Change both together.
 export const themeModeSetting = defineSetting("brimlos:theme-mode", oneOf<ThemeMode>("system", "light", "dark"));
-/** The deployment's accent when an administrator starts to choose one. */
+/** Initial value of the accent colour picker in the administration. */
 export const DEFAULT_ACCENT_COLOR = "#171717";
 
-/** The accents that a person can choose; the first one is the deployment's. */
+/** Accent colours that a person can choose. The first one means the deployment's. */
 export const ACCENT_PRESETS = [
   { id: "default", label: "Default", color: null },
   { id: "blue", label: "Blue", color: "#2563eb" },
@@ -39,10 +39,10 @@ export function applyThemeMode(mode: ThemeMode): ResolvedThemeMode {
 }
 export const applyStoredThemeMode = () => applyThemeMode(themeModeSetting.get());
 
-/** The person's own; null for the deployment's. */
+/** The person's accent colour. Null for the deployment's. */
 export const accentSetting = defineSetting("velmo:accent-color", (stored) => (isHexColor(stored) ? stored : null));
 
-/** A colour made from the accent, one for each mode: lightness and chroma as CSS, the hue always the accent's. */
+/** Builds colours for light and dark mode from the accent. Lightness and chroma change, the hue stays. */
 const pair = (light: string, dark: string) => `light-dark(${light}, ${dark})`;
 const SELECTED_TEXT_IN_DARK = "oklch(0.97 0.006 285)";
 function made(color: string) {
@@ -53,8 +53,8 @@ function made(color: string) {
 }
 
 /**
- * The deployment's accent keeps its colour in the light, as long as buttons and words in it stand out from the page, and moves to
- * a readable lightness in the dark.
+ * CSS variables for the deployment's accent. In light mode the colour stays, except that its lightness is limited for contrast with the
+ * page. In dark mode its lightness is adjusted for readability.
  */
 export function siteAccentVariables(chosen: string): Record<string, string> {
   const color = `oklch(from ${chosen} min(l, 0.75) c h)`;
@@ -72,7 +72,7 @@ export function siteAccentVariables(chosen: string): Record<string, string> {
   };
 }
 
-/** A person's own accent keeps its colour in both modes, and reaches the focus ring and the tint as well. */
+/** CSS variables for a person's accent. The colour is the same in both modes, and also applies to the focus ring and the tint. */
 export function personalAccentVariables(color: string): Record<string, string> {
   const from = made(color);
   return {
@@ -97,7 +97,7 @@ function removeVariables(variables: Record<string, string>) {
   for (const name of Object.keys(variables)) root().style.removeProperty(name);
 }
 
-/** Shows a deployment accent without keeping it; null takes it away. */
+/** Applies a deployment accent without storing it. Null removes it. */
 export function previewAccentColor(color: string | null): void {
   if (isHexColor(color)) setVariables(siteAccentVariables(color));
   else removeVariables(siteAccentVariables(DEFAULT_ACCENT_COLOR));
@@ -105,7 +105,7 @@ export function previewAccentColor(color: string | null): void {
 
 let siteAccent: string | null = null;
 
-/** Applies the accent that holds now: the person's, else the deployment's, which an argument (even null) replaces first. */
+/** Applies the person's accent, or else the deployment's. An argument, even null, first replaces the deployment's accent. */
 export function applySiteAccentColor(...site: [color?: string | null]): void {
   if (site.length) siteAccent = isHexColor(site[0]) ? site[0] : null;
   removeVariables(personalAccentVariables(DEFAULT_ACCENT_COLOR));

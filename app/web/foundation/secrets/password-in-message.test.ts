@@ -27,7 +27,7 @@ test.each([
   ["ssh root@10.0.0.4\naB3-x", false],
 ])("%j asks first: %s", (text, asks) => expect(looksLikePasswordMessage(text)).toBe(asks));
 
-test("the person has the last word, and long texts don't keep them waiting", () => {
+test("the person decides about a message with a password, and long texts are checked quickly", () => {
   expect([true, false].map((answer) => confirmPasswordInMessage("pwd=secret", () => answer))).toEqual([true, false]);
   const started = performance.now();
   for (const piece of ["ssh ", "password ", "a@b.", ".,;", "ssh a"])

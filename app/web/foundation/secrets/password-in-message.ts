@@ -1,6 +1,6 @@
 import { looksLikePasswordMessage } from "../../../common/detect-passwords.ts";
 
-/** A last look at a message before it goes to the agent: people paste server logins, password and all. */
+/** Warns before a message with a password is sent to the agent. People paste complete server logins. */
 
 export const PASSWORD_IN_MESSAGE_WARNING = [
   "This message looks like it includes a password.",
@@ -8,7 +8,7 @@ export const PASSWORD_IN_MESSAGE_WARNING = [
   "Send it anyway? (Choose Cancel to take the password out first.)",
 ].join("\n\n");
 
-/** Whether the message may be sent: it holds no password, or the person says that it may go. */
+/** Returns whether the message may be sent: it contains no password, or the person confirmed. */
 export const confirmPasswordInMessage = (
   text: string,
   ask: (question: string) => boolean = (question) => window.confirm(question),

@@ -4,7 +4,7 @@ import { bareKeys, containsPrivateKey, type FoundKey, isPuttyKey, markedKeys } f
 import { refuse } from "../../../common/refuse.ts";
 import { getDesktopBridge } from "../desktop.ts";
 
-/** The text with something else in place of each key. */
+/** Returns the text with each key replaced. */
 function replaceKeys(text: string, keys: FoundKey[], replacement: (index: number) => string): string {
   let from = 0;
   const pieces = keys.map(({ start, end }, index) => {
@@ -23,8 +23,8 @@ export type KeyGuardAnswer = { ok: true; text: string } | { ok: false; error: st
 type KeyKeeper = Pick<VelmoDesktop["remote"], "list" | "saveKey">;
 
 /**
- * What may be sent of a message. In the desktop application a private key is saved on this computer, and the message
- * names the server that it belongs to instead; any other key stops the message with a sentence for the person.
+ * Keeps private keys out of messages. In the desktop application, each key is saved on this computer and replaced by its server's alias. If
+ * that isn't possible, the message is blocked with an error for the person.
  */
 export async function guardPrivateKey(
   text: string,
@@ -40,7 +40,7 @@ export async function guardPrivateKey(
   if (!marked) return refuse(CUT_OFF);
   const isMarked = ({ start }: FoundKey) => marked.some((key) => start >= key.start && start < key.end);
   const keys = [...marked, ...bareKeys(text).filter((key) => !isMarked(key))].sort((a, b) => a.start - b.start);
-  // Before anything is saved: what would be sent in the end must be free of keys.
+  // Check before saving anything: if the message would still contain a key after the replacement, block it.
   if (containsPrivateKey(replaceKeys(text, keys, () => placeholder("")))) return refuse(CUT_OFF);
   if (!desktop?.list || !desktop.saveKey) {
     return refuse(
@@ -49,7 +49,7 @@ export async function guardPrivateKey(
   }
   const aliases: string[] = [];
   for (const [index, { key }] of keys.entries()) {
-    // Several keys may be for several servers: where each one stood tells which words speak of it.
+    // Several keys may belong to several servers. The markers show the desktop application which part of the text describes this key.
     const place = (other: number) => (other === index ? THIS_KEY : ANOTHER_KEY);
     const saved = await desktop.saveKey(key, replaceKeys(text, keys, keys.length > 1 ? place : () => ""));
     if (!saved.ok) return refuse(saved.error);

@@ -7,11 +7,11 @@ import type { AccountStub } from "./rpc-session.ts";
 export type AdminStub = RpcStub<AdminApi>;
 
 /**
- * The administration object of the present session: undefined until it is there, null for people who have none. A reconnect
- * brings another one; until then the last one stays, and with it what the page shows.
+ * Returns the administration stub: undefined while loading, null if the person isn't an administrator. During a reconnect, the previous
+ * stub and the page's content stay.
  */
 export function useAdminApi(api: AccountStub | null) {
-  // In a record, since a stub is callable and React would call it.
+  // Wrapped in an object: a stub is callable, and React calls functions that are passed to a state setter.
   const [opened, setOpened] = useState<{ admin?: AdminStub | null; failed: boolean }>({ failed: false });
   useEffect(() => {
     if (!api) return;

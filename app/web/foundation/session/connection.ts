@@ -1,6 +1,7 @@
 import { createConnection, openRpcSession } from "./rpc-session.ts";
 
-/** The page's one session with the server. */
+/** The page's only connection to the server. */
 export const connection = createConnection(openRpcSession);
-// At once, but not while the scripts still load: Chromium notes where a socket was opened, and would read them all again for that.
+// Connect early, but not during module evaluation: Chromium records a stack trace when a WebSocket opens, and would parse all loaded
+// scripts again for it.
 queueMicrotask(connection.get);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { callWithRetry, setSession } from "./retry-call.ts";
 import type { AccountStub } from "./rpc-session.ts";
 
-/** Each session that the call is made over breaks, so many times. */
+/** Returns a call that fails `times` times with a lost connection. Each failure is followed by a new session. */
 function breaking(times: number) {
   let tries = 0;
   const begin = () => setSession({} as AccountStub);
@@ -14,7 +14,7 @@ function breaking(times: number) {
   };
 }
 
-test("a call outlasts lost connections, unless it is itself what ends each of them", async () => {
+test("a call is retried after lost connections, but not forever", async () => {
   expect(await callWithRetry(breaking(3))).toBe("done");
   await expect(callWithRetry(breaking(Number.POSITIVE_INFINITY))).rejects.toThrow("connection was lost");
 });

@@ -2,21 +2,24 @@ import { isConnectionError } from "../errors.ts";
 import type { AccountStub } from "./rpc-session.ts";
 import { signedInAccount } from "./token-store.ts";
 
-/** What ends so many connections is itself at fault: the server cuts off whoever sends too much at once. */
+/**
+ * Maximum number of retries. A call that fails this often probably causes the disconnects itself: the server disconnects clients that send
+ * too much at once.
+ */
 const MAX_REPEATS = 10;
 
 let newest: AccountStub | null = null;
 const waiting: (() => void)[] = [];
 
-/** Called by whoever holds the session, each time there is a new one. */
+/** Sets the current session and retries the waiting calls. Null while there is no session. */
 export function setSession(api: AccountStub | null) {
   newest = api;
   for (const goOn of waiting.splice(0)) goOn();
 }
 
 /**
- * Makes a call that outlasts the connection, and the page that asked for it: when the connection was lost meanwhile, it is made again
- * over the next one. For calls that may run twice, and hold what nobody should have to say again.
+ * Retries the call on the next session after a lost connection, up to 10 times, even if the page that started it is closed. Only for
+ * idempotent calls. Rejects if the person signs out.
  */
 export async function callWithRetry<T>(call: (api: AccountStub) => PromiseLike<T>): Promise<T> {
   const caller = signedInAccount();

@@ -9,11 +9,13 @@ function useRpc(): Connection {
   return connection;
 }
 
-/** The server's first object on the newest session. After a reconnect it is another one: obtain again what came from it. */
+/** Returns the root stub of the current session. A reconnect replaces it, and all stubs obtained from the old one become invalid. */
 export const useRpcStub = (): RootStub => useRpc().stub;
 export const useConnectionLost = (): boolean => useRpc().connectionLost;
 
-/** Stands over whatever is on screen while the connection is lost, unless it is back at once; clicks beside it reach the page. */
+/**
+ * Notice while the connection is lost. Appears after 300 ms, so that short interruptions don't show it. Clicks pass through to the page.
+ */
 export function ConnectionLostPill() {
   return (
     <div className="pointer-events-none fixed inset-x-0 top-3 z-1400 flex justify-center px-4">

@@ -6,7 +6,7 @@ test.each([
   ["", "http:", "localhost:5173", "ws://localhost:8787/api"],
   [" velmo.example ", "velmo:", "app", "wss://velmo.example/api"],
   ["127.0.0.1:47390", "velmo:", "app", "ws://127.0.0.1:47390/api"],
-])("built for %j and shown by %s//%s it talks to %s", (host, protocol, page, address) => {
+])("a build for host %j on the page %s//%s connects to %s", (host, protocol, page, address) => {
   expect(sessionAddress(host, { protocol, host: page, hostname: page.split(":")[0]! })).toBe(address);
 });
 
@@ -20,7 +20,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A server that breaks each session after `lives` and answers pings with `ping`. */
+/** Creates a connection whose sessions break after `lives()` ms and answer pings with `ping`. */
 function serve(lives: () => number, ping: () => Promise<unknown>) {
   const opened: number[] = [];
   const begin = Date.now();
@@ -38,12 +38,12 @@ function serve(lives: () => number, ping: () => Promise<unknown>) {
     };
     return { stub };
   });
-  // Its first use opens it.
+  // The first call to `get` connects.
   connection.get();
   return { connection, opened };
 }
 
-test("sessions that break at once are opened 1, 2, 4, 8 and then 10 seconds apart; one that lived is replaced at once", async () => {
+test("reconnects after 1, 2, 4, 8 and then 10 seconds if sessions break early, and immediately if a session lasted longer", async () => {
   let life = 0;
   const { connection, opened } = serve(
     () => life,
@@ -59,7 +59,7 @@ test("sessions that break at once are opened 1, 2, 4, 8 and then 10 seconds apar
   expect(opened.slice(6)).toEqual([35, 95, 96]);
 });
 
-test("a server that hangs is told within seconds and replaced at the next ping; it is back with the first answer", async () => {
+test("a server that hangs counts as disconnected within seconds, is replaced at the next ping, and is connected again after its first response", async () => {
   let answer: () => Promise<unknown> = () => Promise.resolve();
   const { connection, opened } = serve(
     () => Number.POSITIVE_INFINITY,

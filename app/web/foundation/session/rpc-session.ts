@@ -6,16 +6,16 @@ export type RootStub = RpcStub<PublicApi>;
 export type AccountStub = RpcStub<AccountApi>;
 
 const LOOPBACK = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/;
-/** A file of 50 MB travels as text. */
+/** Maximum size of a WebSocket message in bytes. A file of 50 MB is larger when encoded as text. */
 const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 const PING_EVERY = 30_000;
-/** An answer that takes longer than this is one that people notice. */
+/** Timeout for a ping in ms. After it, the connection is shown as lost. */
 const PATIENCE = 5_000;
 const SILENCE = 3_000;
 const MIN_SPACING = 1_000;
 const MAX_SPACING = 10_000;
 
-/** The address of the server's session, from the host this studio was built for. */
+/** Returns the WebSocket URL of the server. `host` comes from the build; if it is empty, the page's own host is used. */
 export function sessionAddress(host: string, page: { protocol: string; host: string; hostname: string }): string {
   const target = host.trim() || (page.hostname === "localhost" ? "localhost:8787" : page.host);
   const secure = page.protocol === "https:" || !LOOPBACK.test(target);
@@ -29,7 +29,7 @@ export function openRpcSession(onSilence: () => void): { stub: RootStub; isSendi
   return { stub, isSending: () => socket.bufferedAmount > 0 };
 }
 
-/** Tells when something was said and nothing at all came back for a while. */
+/** Calls `onSilence` if nothing was received within 3 seconds after a message was sent. */
 function callOnSilence(socket: WebSocket, onSilence: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const stop = () => {
@@ -49,8 +49,8 @@ function callOnSilence(socket: WebSocket, onSilence: () => void) {
 }
 
 /**
- * Runs `operation` now and then every `interval`, one at a time. One that is still open when the next is due calls
- * `onStuck` once: after sleep or a change of network, a dead connection looks alive and answers nothing.
+ * Runs `operation` now and at every `interval` in ms, never twice in parallel. If the previous run is still pending when the next is due,
+ * calls `onStuck` instead: after sleep or a change of network, a dead connection looks open but never answers.
  */
 export function pollEvery(
   operation: () => Promise<unknown>,
@@ -66,7 +66,7 @@ export function pollEvery(
       await operation();
       if (!stopped) onSuccess();
     } catch {
-      // Whoever watches the connection deals with its end.
+      // Connection errors are handled through `onRpcBroken`.
     } finally {
       open = false;
     }
@@ -87,9 +87,9 @@ type Session = {
 export type Connection<Stub = RootStub> = { readonly stub: Stub; readonly connectionLost: boolean };
 
 /**
- * Holds one session with the server, from its first use on and for as long as the page lives. When it breaks, the old stub
- * stays in place until a new session is open; sessions are opened 1, 2, 4, 8 and then 10 seconds apart while they keep
- * breaking early. A server that hangs counts as lost within seconds, and its session ends at the second ping it owes.
+ * Maintains one session with the server, from the first use until the page closes. After a disconnect, the old stub stays until a new
+ * session is open. Sessions that break early are reopened with exponential backoff: 1, 2, 4, 8, then 10 seconds. A server that hangs counts
+ * as disconnected within seconds, and its session is closed at the second unanswered ping.
  */
 export function createConnection<Stub extends Session>(
   open: (onSilence: () => void) => { stub: Stub; isSending?: () => boolean },
@@ -101,7 +101,7 @@ export function createConnection<Stub extends Session>(
   let stopPinging = () => {};
   let isSending = () => false;
   let pinging: { stub: Stub; answered: Promise<unknown> } | null = null;
-  /** Ends the pause before the next session, while there is one. */
+  /** Ends the current backoff early. Null while there is none. */
   let hurry: (() => void) | null = null;
 
   function change(next: Partial<Connection<Stub>>) {
@@ -121,11 +121,11 @@ export function createConnection<Stub extends Session>(
     return opened.stub;
   }
 
-  /** Asks the server for a sign of life, once at a time; one that is late counts as lost until it comes. */
+  /** Sends a ping, or returns the pending one. If the answer is late, the connection counts as lost until it arrives. */
   function ping(stub: Stub): Promise<unknown> {
     if (pinging?.stub === stub) return pinging.answered;
     const late = setInterval(() => {
-      // While a file is being sent, the ping waits behind it: a late answer means nothing.
+      // While a file is uploading, the ping is queued behind it, so a late answer means nothing.
       if (isSending()) return;
       clearInterval(late);
       if (current?.stub === stub && !current.connectionLost) change({ connectionLost: true });
@@ -140,7 +140,7 @@ export function createConnection<Stub extends Session>(
 
   function startPinging(stub: Stub) {
     stopPinging();
-    // Ending the session here makes it break like any other, so that its open calls fail and a new one begins.
+    // Disposing of the stub triggers `onRpcBroken`: pending calls reject, and a new session opens.
     const onStuck = () => {
       if (!isSending()) stub[Symbol.dispose]();
     };
@@ -180,16 +180,16 @@ export function createConnection<Stub extends Session>(
   return {
     get,
     subscribe,
-    /** Opens a new session now, for somebody who doesn't want to wait. Settles when the server has answered, or hasn't. */
+    /** Reconnects immediately. Resolves when the server has answered, or after a timeout. */
     async tryAgain() {
       if (hurry) hurry();
       else get().stub[Symbol.dispose]();
-      // The new session takes its place in a moment; a button that only flashes would look broken.
+      // Wait until the new session has replaced the old one. It also keeps the button's busy state visible long enough.
       await new Promise((resolve) => setTimeout(resolve, 600));
       hurry?.();
       await Promise.race([ping(get().stub).catch(() => {}), new Promise((resolve) => setTimeout(resolve, PATIENCE))]);
     },
-    /** The server answered on the current session, so it is back. */
+    /** Call this after the server has answered on the current session. */
     markConnectionRestored,
   };
 }

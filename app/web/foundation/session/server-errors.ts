@@ -1,16 +1,16 @@
-/** What the server says when it refuses, as values: it says it in sentences, and no page searches them. */
+/** Parses the server's error messages. Pages must use these functions instead of searching the text themselves. */
 
-/** What a person has to agree to before the server changes the code of apps. Each is a sentence, or null for nothing of the kind. */
+/** Objections that a person must accept before the server changes the code of apps. Each is a sentence, or null. */
 export type Objections = {
-  /** The files that were changed elsewhere. */
+  /** Files that were changed elsewhere, too. */
   clash: string | null;
-  /** The apps that wouldn't start any more, and why. */
+  /** Apps that would no longer start, and why. */
   broken: string | null;
-  /** The entries that would go. */
+  /** App data that would be lost. */
   lost: string | null;
 };
 
-/** The server's objections, which it puts into one text, each with its own beginning; null when it failed for another reason. */
+/** Returns the objections from an error message, where each has its own prefix. Returns null for other errors. */
 export function objectionsIn(error: unknown): Objections | null {
   const said = error instanceof Error ? error.message : "";
   const about = (beginning: string) => new RegExp(`${beginning}: (.+?)(?: Entries lost: |$)`, "s").exec(said)?.[1] ?? null;
@@ -19,7 +19,7 @@ export function objectionsIn(error: unknown): Objections | null {
 }
 
 const LIMIT_SENTENCE = "This message is too long to send:";
-/** What the server says about a message's length, out of the error around it; null for any other error. */
+/** Returns the server's sentence about a message that is too long; null for other errors. */
 export function messageLimitDetail(error: unknown): string | null {
   const text = error instanceof Error ? error.message : typeof error === "string" ? error : "";
   const at = text.indexOf(LIMIT_SENTENCE);

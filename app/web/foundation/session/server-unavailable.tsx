@@ -3,7 +3,7 @@ import { Button, CloudOff, EmptyState } from "../../ui/index.ts";
 import { connection } from "./connection.ts";
 import { SERVER_AWAY } from "./session.ts";
 
-/** In place of a page whose person is known to nobody while the server is away. They are still signed in. */
+/** Page shown if the server can't be reached and the account is therefore unknown. The person stays signed in. */
 export function ServerUnavailable({ sentence }: { sentence: string }) {
   const [trying, setTrying] = useState(false);
   async function tryAgain() {

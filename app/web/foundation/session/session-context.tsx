@@ -10,20 +10,20 @@ import { clearSessionToken, getSessionToken, rereadSessionToken } from "./token-
 
 export type SessionAuth = SessionState & {
   isAuthenticated: boolean;
-  /** Starts using a token that was saved before. */
+  /** Signs in with a token that was already stored. */
   login: (token: string) => Promise<void>;
   logout: () => Promise<void>;
 };
 const SessionContext = createContext<SessionAuth | null>(null);
 
-/** Whether somebody is signed in, and the way in and out. */
+/** Returns the sign-in state, and functions to sign in and out. */
 export function useSessionAuth(): SessionAuth {
   const session = useContext(SessionContext);
   if (!session) throw new Error("useSessionAuth must be used within SessionAuthProvider");
   return session;
 }
 
-/** Windows of one application, or tabs of one browser, share the sign-in. */
+/** All windows of the application, or tabs of the browser, share one sign-in. */
 const otherWindows = typeof BroadcastChannel === "undefined" ? null : new BroadcastChannel("velmo:session");
 
 export function SessionAuthProvider({ children }: { children: ReactNode }) {
@@ -53,7 +53,7 @@ export function SessionAuthProvider({ children }: { children: ReactNode }) {
 const whoIsSignedIn = defineQuery((api: AccountStub) => api.whoami(), { what: "who is signed in" });
 const administration = defineQuery((api: AccountStub) => api.amIAdmin(), { what: "the person's rights" });
 
-/** What the person lets others do with their data. The shell follows it. */
+/** The person's privacy choices. The desktop shell receives them, too. */
 export const consent = defineQuery((api: AccountStub): PromiseLike<ConsentRecord> => api.getConsent(), {
   what: "what the person allows",
 });
@@ -61,17 +61,17 @@ export const consent = defineQuery((api: AccountStub): PromiseLike<ConsentRecord
 export type SignedIn = {
   authenticatedApi: AccountStub;
   logout: () => Promise<void>;
-  /** Null until the server has said who it is; kept across a reconnect. */
+  /** Null until the server has returned the account. Stays set during a reconnect. */
   currentUser: CurrentUser | null;
-  /** The server couldn't say it. */
+  /** The request for the account failed. */
   userFailed: boolean;
-  /** Asks again who it is, after the person changed their name. */
+  /** Loads the account again, for example after the person changed their name. */
   reloadUser: () => void;
   isAdmin: boolean;
 };
 const SignedInContext = createContext<SignedIn | null>(null);
 
-/** The signed-in object and its person; null where nobody is signed in. */
+/** Returns the account stub and the current user; null while signed out. */
 export const useMaybeAuthenticatedApi = () => useContext(SignedInContext);
 export function useAuthenticatedApi(): SignedIn {
   const signedIn = useMaybeAuthenticatedApi();

@@ -40,7 +40,7 @@ const fail = (message: string) => () => {
   throw new Error(message);
 };
 
-test("a refused token signs out silently; a server that is down keeps it and is tried three times", async () => {
+test("an invalid token signs out silently; if the server is down, the token is preserved and tried three times", async () => {
   const refused = setUp("t");
   refused.session.connect(refused.root(fail("Invalid session token")));
   await vi.runAllTimersAsync();
@@ -56,7 +56,7 @@ test("a refused token signs out silently; a server that is down keeps it and is 
     { api: null, isLoading: false, error: "Can't reach the server." },
     "t",
   ]);
-  // A new connection tries again behind the same words.
+  // A new connection retries while the error stays on screen.
   const seen: unknown[] = [];
   down.session.subscribe(() => seen.push(down.seen()));
   down.session.connect(down.root(() => down.api("mine")));
@@ -64,7 +64,7 @@ test("a refused token signs out silently; a server that is down keeps it and is 
   expect(seen).toEqual([{ api: "mine", isLoading: false, error: null }]);
 });
 
-test("after a reconnect the old screens stay until the new connection knows the person", async () => {
+test("after a reconnect, the old state stays until the new connection has authenticated", async () => {
   const { session, api, root, seen, log } = setUp("t");
   session.connect(root(() => api("first")));
   await vi.runAllTimersAsync();
@@ -78,7 +78,7 @@ test("after a reconnect the old screens stay until the new connection knows the 
   expect(log).not.toContain("release second");
 });
 
-test("the newest sign-in wins over an older one that answers late", async () => {
+test("the newest sign-in wins over an older one whose response is late", async () => {
   const { session, api, root, seen, log } = setUp("old");
   let answerLate = (_api: unknown) => {};
   const late = new Promise((resolve) => {
@@ -92,7 +92,7 @@ test("the newest sign-in wins over an older one that answers late", async () => 
   expect(log).toEqual(["release old"]);
 });
 
-test("a sign-out forgets the token at once and doesn't wait for a dead connection", async () => {
+test("signing out deletes the token immediately and doesn't wait for a dead connection", async () => {
   const { session, store, api, root, seen } = setUp("t");
   session.connect(root(() => api("mine", () => new Promise(() => {}))));
   await vi.runAllTimersAsync();
@@ -102,7 +102,7 @@ test("a sign-out forgets the token at once and doesn't wait for a dead connectio
   expect(seen()).toEqual({ api: null, isLoading: false, error: null });
 });
 
-test("a sign-out that the server didn't hear is made good on the next connection", async () => {
+test("a sign-out that didn't reach the server is repeated on the next connection", async () => {
   const { session, api, root, log } = setUp("t");
   session.connect(root(() => api("mine", async () => fail("connection lost")())));
   await vi.runAllTimersAsync();
@@ -114,7 +114,7 @@ test("a sign-out that the server didn't hear is made good on the next connection
   expect(log.filter((line) => line.startsWith("logout"))).toEqual(["logout mine", "logout again t"]);
 });
 
-test("a window follows another one that signed somebody else in, also when it hears of it from the server alone", async () => {
+test("a window follows the sign-in of another window, even if it learns of it only from the server", async () => {
   const { session, store, api, root, seen } = setUp("ann");
   const connect = () =>
     session.connect(root((token) => (token === "ann" && store.token !== "ann" ? fail("Invalid session token")() : api(token))));

@@ -5,25 +5,25 @@ import type { AccountStub, RootStub } from "./rpc-session.ts";
 
 export type SessionState = {
   readonly token: string | null;
-  /** The signed-in object; present exactly while somebody is signed in. */
+  /** Stub of the signed-in account. Null while signed out. */
   readonly authenticatedApi: AccountStub | null;
-  /** A saved token is being tried and nothing is known yet. */
+  /** The stored token is being checked for the first time. */
   readonly isLoading: boolean;
-  /** Why the token could not be tried; it is kept. */
+  /** Why the token could not be checked. The token stays stored. */
   readonly error: string | null;
 };
 const SIGNED_OUT: SessionState = { token: null, authenticatedApi: null, isLoading: false, error: null };
 export const SERVER_AWAY = "Can't reach the server.";
 const TRIES = 3;
-/** A dead connection must not keep anybody signed in. */
+/** Timeout in ms for the server's answer when signing out. A dead connection must not keep the person signed in. */
 const LOGOUT_PATIENCE = 3_000;
 
 type Collaborators = {
   getToken: () => string | null;
   clearToken: () => void;
-  /** The saved token, read anew: other windows share it. */
+  /** Reads the stored token again, which another window may have changed. */
   rereadToken: () => Promise<string | null>;
-  /** Called when this window signed in or out, so that the others look. */
+  /** Called after this window signed in or out, to notify the other windows. */
   tellOthers?: () => void;
 };
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -31,13 +31,13 @@ const release = (stub: AccountStub | null) => {
   try {
     stub?.[Symbol.dispose]();
   } catch {
-    // It went with its connection.
+    // The stub was already disposed of with its connection.
   }
 };
 
 /**
- * Who is signed in. It tries the saved token at the start and again on every new connection; meanwhile the old screens
- * stay. The newest sign-in or sign-out wins: an older attempt that ends late changes nothing.
+ * Sign-in state. Checks the stored token at start and on every new connection, while the old state stays on screen. The newest sign-in or
+ * sign-out wins: results of older attempts are ignored.
  */
 export function createSession({ getToken, clearToken, rereadToken, tellOthers = () => {} }: Collaborators) {
   const { subscribe, tell } = createListeners();
@@ -45,7 +45,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
   let root: RootStub | null = null;
   let held: { api: AccountStub; token: string } | null = null;
   let generation = 0;
-  /** Tokens that are signed out here, and perhaps not yet on the server. */
+  /** Tokens that were signed out here, but perhaps not on the server. */
   const toEnd = new Set<string>();
 
   function change(next: SessionState) {
@@ -56,7 +56,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
 
   async function restore(token: string) {
     const mine = ++generation;
-    // Somebody who is signed in, or was only kept out by a server that is away, sees nothing of the attempt.
+    // Check in the background if the person is signed in already, or if only an unavailable server prevented it.
     const refresh = held?.token === token || (state.error !== null && state.token === token);
     if (!refresh) {
       clearQueries();
@@ -76,7 +76,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
         if (isInvalidSessionError(error)) {
           const saved = await rereadToken();
           if (mine !== generation) return;
-          // Another window signed in meanwhile, maybe as somebody else.
+          // Another window has signed in, possibly with another account.
           if (saved && saved !== token) return restore(saved);
           clearToken();
           held = null;
@@ -107,7 +107,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
     get: () => state,
     subscribe,
 
-    /** A new connection: what was obtained over the old one is gone. */
+    /** Authenticates on a new connection. All stubs of the old connection are invalid. */
     connect(stub: RootStub) {
       root = stub;
       release(held?.api ?? null);
@@ -119,13 +119,13 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
       change(SIGNED_OUT);
     },
 
-    /** Starts using a token that the caller has saved. */
+    /** Signs in with a token that the caller has stored. */
     async login(token: string) {
       tellOthers();
       await restore(token);
     },
 
-    /** Another window signed in or out: this one follows. */
+    /** Call this after another window signed in or out. */
     async follow() {
       const token = await rereadToken();
       if (token === (held?.token ?? state.token)) return;
@@ -136,7 +136,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
       change(SIGNED_OUT);
     },
 
-    /** Forgets the token at once; the screens change when the server has ended the session, or doesn't answer. */
+    /** Deletes the token immediately. The state changes after the server has ended the session, or after a timeout. */
     async logout() {
       const mine = ++generation;
       const api = held?.api ?? null;
@@ -150,7 +150,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
       );
       const isOver = await Promise.race([ended, pause(api ? LOGOUT_PATIENCE : 0).then(() => false)]);
       release(api);
-      // The next connection sees to it.
+      // The next connection ends the session on the server.
       if (!isOver && token) toEnd.add(token);
       if (mine === generation) change(SIGNED_OUT);
     },

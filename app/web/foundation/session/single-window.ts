@@ -1,6 +1,6 @@
 /**
- * The application has one studio. A link into it that is clicked with a key held, or with the middle button, goes there in this
- * window, in place of a second studio without the window's powers.
+ * Keeps the studio in one window of the desktop application. Clicks with a modifier key or the middle button would open a second studio
+ * without the bridge, so they navigate in this window instead.
  */
 export function keepStudioInOneWindow() {
   const follow = (event: MouseEvent) => {

@@ -19,17 +19,17 @@ function setUp(inShell: string | null, inBrowser: string | null, shellPresent = 
 }
 
 test.each([
-  ["the shell's token wins", "A", "B", true, ["A", "A", null]],
-  ["a token left in the browser moves to the shell", null, "B", true, ["B", "B", null]],
-  ["nobody is signed in", null, null, true, [null, null, null]],
-  ["a web page keeps its own", null, "B", false, ["B", null, "B"]],
-])("at the start: %s", async (_name, inShell, inBrowser, present, expected) => {
+  ["the shell's token takes precedence", "A", "B", true, ["A", "A", null]],
+  ["a token in localStorage moves to the shell", null, "B", true, ["B", "B", null]],
+  ["signed out", null, null, true, [null, null, null]],
+  ["a web page keeps using localStorage", null, "B", false, ["B", null, "B"]],
+])("migration at start: %s", async (_name, inShell, inBrowser, present, expected) => {
   const { store, kept } = setUp(inShell, inBrowser, present);
   await store.migrateSessionToken();
   expect(kept()).toEqual(expected);
 });
 
-test("signing in or out while the shell is still being asked is what counts", async () => {
+test("a sign-in or sign-out during the migration takes precedence", async () => {
   const signedIn = setUp("old", null);
   const asked = signedIn.store.migrateSessionToken();
   signedIn.store.setSessionToken("new");

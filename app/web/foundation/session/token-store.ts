@@ -4,7 +4,7 @@ import { localStore, type SafeStorage } from "../storage.ts";
 export type ShellStore = { get: () => Promise<string | null>; set: (token: string) => void; clear: () => void };
 const KEY = "authToken";
 
-/** The shell's sealed store, when this shell has a whole one. */
+/** Returns the shell's encrypted token store; null in a browser, or if the shell lacks one of its methods. */
 export function getBridgeAuthStore(): ShellStore | null {
   const auth = getDesktopBridge()?.auth as Partial<ShellStore> | undefined;
   const whole = [auth?.get, auth?.set, auth?.clear].every((operation) => typeof operation === "function");
@@ -12,8 +12,8 @@ export function getBridgeAuthStore(): ShellStore | null {
 }
 
 /**
- * Where the session token is kept: sealed by the shell in the desktop application, in the browser's storage on the web.
- * Once the shell's store is there, the page keeps no readable copy.
+ * Stores the session token: encrypted by the shell in the desktop application, in localStorage in a browser. With the shell's store, no
+ * plain-text copy remains in localStorage.
  */
 export function createTokenStore(shellStore: () => ShellStore | null, storage: Pick<SafeStorage, "get" | "set" | "remove">) {
   let loaded = false;
@@ -38,7 +38,7 @@ export function createTokenStore(shellStore: () => ShellStore | null, storage: P
     storage.remove(KEY);
   }
 
-  /** The token as it is now: another window of the application may have signed in or out. */
+  /** Reads the stored token again: another window may have signed in or out. */
   async function rereadSessionToken(): Promise<string | null> {
     const shell = shellStore();
     if (!shell) return storage.get(KEY) || null;
@@ -48,12 +48,12 @@ export function createTokenStore(shellStore: () => ShellStore | null, storage: P
     return cached;
   }
 
-  /** Reads the shell's token once and moves one that an older version left in the browser's storage. */
+  /** Reads the shell's token once, and moves a token that an older version stored in localStorage. */
   async function migrateSessionToken() {
     const shell = shellStore();
     if (!shell || loaded) return;
     const saved = await shell.get().catch(() => null);
-    // Signed in or out while waiting: that is newer.
+    // The person signed in or out during the `await`, so the cached token is newer.
     if (loaded) return;
     loaded = true;
     cached = saved || null;
@@ -74,5 +74,5 @@ export const { migrateSessionToken, rereadSessionToken, getSessionToken, setSess
   localStore,
 );
 
-/** The account that the session is of; null for nobody. */
+/** Returns the id of the signed-in account, which is the first part of the token. Null while signed out. */
 export const signedInAccount = (): string | null => getSessionToken()?.split(":", 1)[0] || null;

@@ -5,21 +5,21 @@ import { agentGradient, Button } from "../../ui/index.ts";
 
 type Props = {
   composer: ReactNode;
-  /** What stands below the heading "Your agents" in place of cards; null when there are some. */
+  /** Replaces the cards below the heading "Your agents". Null if there are agents. */
   notice: ReactNode;
   agents?: readonly Agent[];
-  /** The one that the channel will run as. */
+  /** The agent that the channel will run as. */
   bound?: Agent;
   onPick?: (agent: Agent) => void;
   onUnbind?: () => void;
-  /** Stands beside the heading "Your agents". */
+  /** Content next to the heading "Your agents". */
   action: ReactNode;
 };
 
 export const NO_AGENTS =
   "No agents yet. An agent is a named assistant you can hand work to — make one to start a channel with it.";
 
-/** Where somebody writes the first message of a channel, and chooses the agent that it runs as. */
+/** Start page of a channel: message box, and the agent that the channel runs as. */
 export function AgentChannelHome({ composer, notice, agents = [], bound, onPick, onUnbind, action }: Props) {
   const siteName = useSiteName();
   return (

@@ -18,12 +18,12 @@ import { NewAgentDialog } from "./new-agent-dialog.tsx";
 
 const agentList = defineQuery((api: AccountStub): PromiseLike<Agent[]> => api.listAgents(), { what: "agents", freshFor: 0 });
 
-/** The home of the agents' side of the studio, for somebody who is signed in. */
+/** Home page of the agents section for signed-in people. */
 export function AgentHome({ prompt }: { prompt?: string }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const seed = useHomeSeed(prompt);
   const { value: agents, failed, reload } = useQuery(agentList, api);
-  // Chosen for what is being written, it stays with that.
+  // The selected agent is part of the draft and persisted with it.
   const task = useNewTaskDraft({ api, modelId: useStudio().selectedModel });
   const { agentId } = useChoices(task);
   const bind = (id?: string) => task.choose({ agentId: id });

@@ -6,7 +6,7 @@ import { Bot, Button, EmptyState } from "../../ui/index.ts";
 import { coworkersPage, useCoworkersUrl } from "./coworkers.ts";
 import { CoworkersFrame, CoworkersWaiting } from "./coworkers-frame.tsx";
 
-/** The page of `/agents`: the coworkers service by itself, without the studio around it. */
+/** Page of the route `/agents`: the coworkers service in the whole window, without the studio's sidebar. */
 export function AgentsPage() {
   useDocumentTitle("Agents");
   const { agent } = useSearch({ from: "/agents" });

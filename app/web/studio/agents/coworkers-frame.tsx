@@ -3,7 +3,10 @@ import { Button, Skeleton } from "../../ui/index.ts";
 
 const COWORKERS_FRAME_TIMEOUT_MS = 20_000;
 
-/** A page of the coworkers service, with a placeholder until it is there. One that comes late still shows. */
+/**
+ * Frame with a page of the coworkers service. Shows a placeholder while loading, and an error after 20 seconds. A page that loads later
+ * still appears.
+ */
 export function CoworkersFrame({ src, title }: { src: string; title: string }) {
   const [attempt, setAttempt] = useState(0);
   const [state, setState] = useState<"loading" | "ready" | "late">("loading");
@@ -41,7 +44,10 @@ export function CoworkersFrame({ src, title }: { src: string; title: string }) {
   );
 }
 
-/** A frame shows the browser's own page for a server that doesn't answer, and says that it has loaded. So the server is asked beside each page, until it answers. */
+/**
+ * Returns whether the service is unreachable. A frame fires `load` for the browser's error page, too, so this sends a request of its own
+ * and repeats it until the service answers.
+ */
 function useIsAway(src: string, loads: number): boolean {
   const [isAway, setIsAway] = useState(false);
   useEffect(() => {
@@ -65,7 +71,7 @@ function useIsAway(src: string, loads: number): boolean {
   return isAway;
 }
 
-/** Before it is known where the service lies, or while it can't be reached. */
+/** Shown before the service's URL is known, and while the service is unreachable. */
 export function CoworkersWaiting({ failed }: { failed: boolean }) {
   return (
     <CoworkersGround>
@@ -81,7 +87,7 @@ export function CoworkersWaiting({ failed }: { failed: boolean }) {
   );
 }
 
-/** The service's pages are light in both themes, and so is what stands in for them. */
+/** The service has no dark theme, so its placeholder is always light. */
 const CoworkersGround = ({ children }: { children: React.ReactNode }) => (
   <div className="relative h-full bg-[#f7f7f5] text-ink scheme-light">{children}</div>
 );

@@ -8,7 +8,7 @@ import { savePendingHomePrompt } from "../../foundation/pending-prompt.ts";
 import { ArrowUp, addToast, Button, IconButton } from "../../ui/index.ts";
 import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
 
-/** The same home while nobody is signed in: what is written there waits in the message box after the sign-in. */
+/** Home page of the agents section for signed-out visitors. The text is stored, and appears in the message box after signing in. */
 export function GuestAgentHome({ prompt }: { prompt?: string }) {
   const { openAuth } = useAuthModal();
   const { history } = useRouter();
@@ -24,7 +24,7 @@ export function GuestAgentHome({ prompt }: { prompt?: string }) {
       const title = "What you wrote holds a private key, so it isn’t kept";
       addToast({ title, description: "Write it again after you have signed in.", variant: "info" }, { timeout: 0 });
     }
-    // The link's own text goes from the address, so that it doesn't replace what the person wrote.
+    // Remove the prompt from the URL: after signing in, it would replace the typed text.
     history.replace(window.location.pathname);
     openAuth("login");
   }

@@ -1,6 +1,6 @@
 import { NameDialog } from "../../foundation/dialogs.tsx";
 
-/** Asks for the new agent's name. `create` tells the person of a failure and rejects: the name then stays. */
+/** Dialog that asks for the new agent's name. If `create` fails, it must show the error and reject. The dialog then stays open. */
 export const NewAgentDialog = ({ create, onClose }: { create: (name: string) => Promise<unknown>; onClose: () => void }) => (
   <NameDialog
     title="New agent"

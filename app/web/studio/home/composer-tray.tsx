@@ -20,18 +20,18 @@ import { TrayChip } from "./tray-chip.tsx";
 
 type TrayProps = PlaceProps & { projectId: string | null; onProjectChange: (id: string | null) => void };
 
-/** Above the message box: where the task runs and, in the cloud, the project that will hold it. */
+/** Controls above the message box: where the task runs and, for cloud tasks, its project. */
 export function TaskComposerTray({ projectId, onProjectChange, ...place }: TrayProps) {
   return (
     <div className="flex min-w-0 flex-wrap items-center gap-1.5">
       {hasLocalBridge() ? <TaskPlaceMenu {...place} /> : <UploadChip {...place} />}
-      {/* Projects are kept by the application. */}
+      {/* Projects are stored by the desktop application. */}
       {place.place.kind === "cloud" && isDesktop() && <ProjectChip projectId={projectId} onChange={onProjectChange} />}
     </div>
   );
 }
 
-/** In a browser, tasks run in the cloud and this computer only gives files. */
+/** Upload menu for browsers, where tasks always run in the cloud. */
 function UploadChip({ onUploadFiles, onUploadFolder }: Pick<TrayProps, "onUploadFiles" | "onUploadFolder">) {
   return (
     <Menu side="top" trigger={<TrayChip icon={<Upload />} label="Upload" />} className="max-w-70">

@@ -34,12 +34,12 @@ type CardProps = {
   title: string;
   subtitle: string;
   art: ReactNode;
-  /** The person comes back from what it opened. */
+  /** Set when the person returns from the dialog that this card opened. */
   autoFocus: boolean;
   onClick: () => void;
 };
 
-/** One of the home's two ways in. */
+/** Card on the home page that opens a picker. */
 export function StudioHomeCard({ icon, title, subtitle, art, ...button }: CardProps) {
   return (
     <button type="button" className="home-card" {...button}>
@@ -54,7 +54,7 @@ export function StudioHomeCard({ icon, title, subtitle, art, ...button }: CardPr
   );
 }
 
-/** A sheet with its construction lines. */
+/** Illustration of the Build card: a technical drawing. */
 export const BuildCardArt = () => (
   <svg className="home-card-art" width="144" height="78" viewBox="0 0 144 78" aria-hidden="true">
     <path d="M15.5 0v78m30-78v78m30-78v78m30-78v78m30-78v78M0 15.5h144m-144 30h144m-144 30h144" />
@@ -66,7 +66,7 @@ export const BuildCardArt = () => (
   </svg>
 );
 
-/** Pages that fan out. */
+/** Illustration of the Create card: fanned-out pages. */
 export const CreateCardArt = () => (
   <svg className="home-card-art home-card-ink" width="124" height="66" viewBox="0 0 124 66" aria-hidden="true">
     {[
@@ -79,7 +79,7 @@ export const CreateCardArt = () => (
   </svg>
 );
 
-/** Takes files from this computer; of a folder, what one would attach. */
+/** Drop zone for files and folders. Hidden, built and installed files of a folder are left out. */
 export function LocalFileDropZone({ onFiles }: { onFiles: (files: readonly File[]) => void }) {
   const chooser = useRef<HTMLInputElement>(null);
   const take = (files: readonly File[]) => files.length && onFiles(files);

@@ -1,14 +1,14 @@
 import type { ComponentProps } from "react";
 import { StudioKindComposer } from "./kind-composer.tsx";
 
-/** The message box at the foot of a page that scrolls behind it. */
+/** Message box that stays at the bottom of the page while the page scrolls. */
 export const HomeComposer = (props: ComponentProps<typeof StudioKindComposer>) => (
   <div ref={keepSightClear} className="home-composer">
     <StudioKindComposer {...props} />
   </div>
 );
 
-/** Whatever gets the focus is scrolled to where the box doesn't cover it. */
+/** Sets the page's `scroll-padding-bottom` to the box's height, so that focused elements aren't hidden behind the box. */
 function keepSightClear(box: HTMLDivElement) {
   const sizes = new ResizeObserver(() => {
     box.parentElement?.style.setProperty("scroll-padding-bottom", `${box.offsetHeight}px`);

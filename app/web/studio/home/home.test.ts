@@ -12,7 +12,7 @@ test.each<[request: string, subject: string | null, ...features: string[]]>([
   ["A platformer:\n- double jump\n2) 3 worlds\n• Also boss fights!", null, "double jump", "3 worlds", "boss fights"],
   ["St. Patrick's Day puzzle game with 2 modes", "St. Patrick's Day puzzle game", "2 modes"],
   ["A game with enemies that shoot when you jump", "game", "enemies that shoot when you jump"],
-  // More than a list says: a wrong list would be worse than none.
+  // Texts that aren't a plain list return no features: a wrong checklist would be worse than none.
   ["Dr. Who themed puzzle game with 2 modes", null],
   ["Build a game where the player has a sword and a shield.", null],
   ["- double jump\nIf it rains, show a game with umbrellas", null],
@@ -21,13 +21,13 @@ test.each<[request: string, subject: string | null, ...features: string[]]>([
   ["Thanks for the help", null],
 ])("%s", (request, subject, ...features) => expect(extractRequestChecklist(request)).toEqual({ subject, features }));
 
-test("a long request without end or space is read at once", () => {
+test("parses long texts without spaces or sentence ends quickly", () => {
   const started = performance.now();
   for (const run of [".", " ", "!a", "and ", "1", "i would ", ","]) extractRequestChecklist(`A game with ${run.repeat(20_000)}x`);
   expect(performance.now() - started).toBeLessThan(1_000);
 });
 
-test("what a request mentions stays where its words are", () => {
+test("mentions keep their position in the text after the instruction is added", () => {
   const text = "Use [0] for a Site";
   const mention = { position: 4, length: 3, gatekeeperId: "g", description: { title: "T", url: "https://a.example" } };
   const sent = applyKindInstruction(
@@ -42,7 +42,7 @@ test("what a request mentions stays where its words are", () => {
 });
 
 test.each(STUDIO_KINDS)(
-  "the person finds their own words in a request for $id, which asks for nothing that its place lacks",
+  "a request for $id contains the person's text and mentions only features that exist where the task runs",
   (kind) => {
     const text = "A game with bees,\n\n- honey";
     const here = withInstructionHere(kind, text);
@@ -52,7 +52,7 @@ test.each(STUDIO_KINDS)(
   },
 );
 
-test("the small game can be lost by standing still, and won by jumping in time", () => {
+test("the runner game is lost by standing still, and can be won by jumping in time", () => {
   const run = (play: (world: ReturnType<typeof newWorld>) => void) => {
     const world = newWorld();
     let frames = 0;
@@ -71,7 +71,7 @@ test("the small game can be lost by standing still, and won by jumping in time",
     if (world.blocks.some(({ x }) => x > 74 && x < 74 + world.speed * 110)) jump(world);
   });
   expect([jumping.frames, jumping.world.speed]).toEqual([5_000, 0.62]);
-  // The player stays in sight.
+  // The player never leaves the canvas.
   expect(top).toBeGreaterThan(0);
 
   const paused = newWorld();

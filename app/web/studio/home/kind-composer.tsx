@@ -31,18 +31,18 @@ import {
 } from "./task-place.ts";
 import { intakeUploadFolder } from "./upload-folder.ts";
 
-/** Each new nonce puts the text into the message box, in place of what is there. */
+/** Replaces the text in the message box whenever `nonce` changes. */
 export type ComposerSeed = { text: string; nonce: number };
-/** Each new nonce attaches the files. */
+/** Attaches the files whenever `nonce` changes. */
 export type FilesSeed = { files: readonly File[]; nonce: number };
 type Props = {
-  /** The kind of thing to make, on that kind's page. */
+  /** Set on the page of a kind, such as "website". */
   kind?: StudioKind;
-  /** An output format to begin with, where there is no kind. */
+  /** Preselected output format, if there is no `kind`. */
   formatId?: string;
-  /** The project that the task will be in, unless the person chooses another. */
+  /** Preselected project. */
   projectId?: string | null;
-  /** The task is a channel, which runs in the cloud as this agent; null for none of the person's own. */
+  /** Set if the task is a channel. Channels run in the cloud as this agent; null for the default agent. */
   channel?: { agentId: string | null };
   seed?: ComposerSeed;
   filesSeed?: FilesSeed;
@@ -52,10 +52,10 @@ const CLOUD_ONLY_NOTE =
   "Slides, documents, sheets, diagrams and designs are made in the cloud, where they can be previewed and exported.";
 const PROJECT_NOTE = "The tasks of a project run in the cloud.";
 const DEFAULT_TASK_PLACEHOLDER = "Assign a task or type / for more";
-/** The coding engine takes no commands. */
+/** The local coding engine has no slash commands. */
 const LOCAL_TASK_PLACEHOLDER = "Assign a task";
 
-/** The message box that starts a task, in the cloud or on this computer, and leads the person to it. */
+/** Message box that starts a task in the cloud or on this computer, and then opens the task. */
 export function StudioKindComposer(props: Props) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { selectedModel } = useStudio();
@@ -80,7 +80,7 @@ function TaskComposer({
 
   const chosen = useChoices(task);
   useEffect(() => task.fit({ page: window.location.pathname }), [task]);
-  // Whoever comes to a page of things to make wants one made.
+  // On a page for a kind of output, the person wants something built, so "chat" mode becomes "build".
   const [pageMode, setPageMode] = useState<AgentMode | null>(channel ? "agent" : kind && chosen.mode === "chat" ? "build" : null);
   const mode = pageMode ?? chosen.mode;
   function changeMode(next: AgentMode) {
@@ -101,12 +101,13 @@ function TaskComposer({
   useEffect(() => {
     if (automation) task.fit({ place: CLOUD });
   }, [automation, task]);
-  // A project holds tasks of the cloud.
+  // Tasks in a project always run in the cloud.
   const cloudOnly = channel !== undefined || automation || isCloudOnlyFormat(formatId) || givenProjectId !== null;
   const place = cloudOnly ? CLOUD : chosen.place;
   const setPlace = (next: TaskPlace) => task.fit({ place: next });
   const here = place.kind === "local";
-  // In a browser nobody accepts changes by themselves, and a conversation's mode can't be changed there.
+  // Agent modes are available only for cloud tasks in the desktop application: in a browser, changes aren't accepted automatically, and a
+  // chat's mode can't be changed.
   const hasModes = !here && isDesktop();
   useLayoutEffect(() => {
     tellWhetherItRunsHere(here);
@@ -119,7 +120,7 @@ function TaskComposer({
     if (next.kind === "local" && cloudOnly) return;
     task.choose({ place: next });
     rememberTaskPlace(next);
-    // Their next word or Enter belongs to what they wrote.
+    // Return the focus to the message box if it contains text, so that typing can continue.
     if (task.message.get().draft.text.trim()) card.current?.querySelector("textarea")?.focus();
   }
   const [chosenFiles, setChosenFiles] = useState<FilesSeed>({ files: [], nonce: 0 });
@@ -137,7 +138,7 @@ function TaskComposer({
   }
 
   const [step, setStep] = useState<StartStep>(null);
-  /** Leads to the new task, unless the person has gone on to something else meanwhile: the sidebar lists it. */
+  /** Opens the new task, unless the person has left the page in the meantime. The sidebar lists the task in any case. */
   async function send(request: Outgoing) {
     if (here && !(typeof request.message === "string" && isAutomationPrompt(request.message))) {
       const id = await startOnThisComputer(request, {
@@ -181,7 +182,7 @@ function TaskComposer({
       )}
       <ChatComposer
         message={task.message}
-        // The coding engine takes no commands and connections, decides by itself how far it goes, and has a model of its own.
+        // The local coding engine has no slash commands, connections or agent modes, and uses its own model.
         plain={here}
         newChat
         autoFocus
@@ -245,7 +246,7 @@ function TaskComposer({
         }
       />
       {step && (
-        // Stands in the room below, so that nothing moves.
+        // Placed in the space below the box, so that the layout doesn't shift.
         <p role="status" className="-mb-6 flex h-6 items-center justify-center gap-2 text-small text-ink-soft">
           {step === "starting" && <Spinner />}
           {step === "starting"
@@ -270,7 +271,7 @@ function useIsMounted() {
   return mounted;
 }
 
-/** Before the first word, and not only once it was sent. */
+/** Notice that AI isn't configured, shown before the person writes a message. */
 function AiOff() {
   const isOff = useServerConfig()?.needsAiKey;
   const open = getDesktopBridge()?.openTestMenu;

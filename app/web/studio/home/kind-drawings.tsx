@@ -1,4 +1,4 @@
-/** The small drawings of what can be made. Their colours belong to the things drawn, and stay in both themes. */
+/** Thumbnails for the kinds of output. Their colours are the same in both themes. */
 import type { ReactNode } from "react";
 import "./home.css";
 
@@ -23,7 +23,7 @@ type Box = { x?: number; y?: number; width: number; height: number };
 const Block = ({ fill, r = 2, ...box }: Box & { fill: string; r?: number }) => <rect {...box} rx={r} fill={fill} />;
 const Paper = ({ r = 5, ...box }: Box & { r?: number }) => <rect {...box} rx={r} fill={PAPER} stroke="#00000014" />;
 
-/** Lines that stand for text, as wide in turn as the percentages say. */
+/** Lines that represent text. `widths` are percentages, repeated for further lines. */
 function SketchLines({
   x,
   y,
@@ -81,7 +81,7 @@ function PastelDesk({ id, children }: { id: string; children: ReactNode }) {
 const PINES = [18, 38, 62, 88, 108];
 const WAVE = [4, 8, 12, 6, 16, 20, 10, 22, 14, 8, 18, 12, 6, 16, 10, 4, 12, 8, 14, 6];
 
-/** By the kind's id. */
+/** Thumbnails by kind id. */
 export const KIND_THUMBNAILS: Readonly<Record<string, ReactNode>> = {
   website: (
     <MiniWindowFrame width={132} height={78}>

@@ -1,9 +1,9 @@
-/** `prompt` goes into the message box when the card is picked; the hue alone tells one card's colours from the next one's. */
+/** Example card. A click copies `prompt` to the message box. `hue` only distinguishes the cards. */
 export type KindExample = { title: string; prompt: string; hue: number };
 
 const example = (title: string, hue: number, prompt: string): KindExample => ({ title, prompt, hue });
 
-/** Four requests for each kind, as somebody would write them. */
+/** Four example prompts for each kind, by kind id. */
 export const KIND_EXAMPLES: Record<string, readonly KindExample[]> = {
   website: [
     example(

@@ -12,7 +12,7 @@ import { RunnerGame } from "./runner-game.tsx";
 import { TaskTopBar } from "./task-top-bar.tsx";
 import "./home.css";
 
-/** The page of `/studio/$kind`; what has none leads to where it is made. */
+/** Page of the route `/studio/$kind`. Redirects if the kind has a page elsewhere or isn't available. */
 export function StudioKindRoutePage() {
   const kind = findStudioKind(useParams({ from: "/studio/$kind" }).kind);
   if (!kind || !isDesktop()) return <Navigate to="/" search={kind?.formatId ? { format: kind.formatId } : {}} replace />;

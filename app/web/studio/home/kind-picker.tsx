@@ -10,7 +10,7 @@ export function KindThumbnail({ kind }: { kind: string }) {
 
 const focusOnce = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
 
-/** Every kind of one collection, in place of the home's cards. */
+/** Shows all kinds of one category in place of the home page's cards. */
 export function KindPickerDialog({ picker, onClose }: { picker: KindPicker; onClose: () => void }) {
   const { title, groups } = KIND_PICKERS[picker];
   const heading = useId();

@@ -5,20 +5,20 @@ import { requestChecklistText } from "./request-checklist.ts";
 
 type Kind = Pick<StudioKind, "instruction" | "checklist"> | undefined;
 
-/** A request for a kind of thing as the agent gets it: the kind's instruction, the person's words, and what they list. */
+/** Builds the prompt for a kind of output: the kind's instruction, the person's text, and a checklist of the requested features. */
 export function withKindInstruction(kind: Kind, text: string): string {
   if (!kind?.instruction || !text.trim()) return text;
   return `${kind.instruction} ${text}${kind.checklist ? requestChecklistText(text) : ""}`;
 }
 
-/** The same for a task on this computer. */
+/** Like `withKindInstruction`, for tasks on this computer, which need other instructions. */
 export const withInstructionHere = (kind: StudioKind | undefined, text: string): string =>
   withKindInstruction(kind && { ...kind, instruction: INSTRUCTIONS_HERE[kind.id] ?? kind.instruction }, text);
 
 const moved = <Mention extends { position: number }>(mentions: Mention[] | null, by: number) =>
   mentions?.map((mention) => ({ ...mention, position: mention.position + by })) ?? null;
 
-/** The same, with the places of what the text mentions. */
+/** Like `withKindInstruction`, and shifts the positions of mentions and formats in the text. */
 export function applyKindInstruction(
   kind: Kind,
   text: string,

@@ -3,24 +3,24 @@ import { KIND_EXAMPLES, type KindExample } from "./kind-examples.ts";
 
 type KindGroup = "build" | "document" | "media";
 
-/** One kind of thing to make, as its tile, its page and the requests sent from there know it. */
+/** Kind of output that the studio offers, such as "website": its tile, its page, and the instruction for the agent. */
 export type StudioKind = {
-  /** Also names its page, `/studio/$kind`. */
+  /** Also the last part of its route, `/studio/$kind`. */
   id: string;
   label: string;
   group: KindGroup;
   headline: string;
   subline: string;
   placeholder: string;
-  /** The output format of its tasks in the cloud. */
+  /** Output format of its cloud tasks. */
   formatId?: string;
-  /** Goes in front of the person's words. */
+  /** Inserted before the person's text. */
   instruction?: string;
-  /** What the person asked for is listed again behind their words. */
+  /** Appends a checklist of the requested features to the person's text. */
   checklist?: true;
   examplesLabel: string;
   examples: readonly KindExample[];
-  /** Opened in place of a page of its own. */
+  /** Route to open instead of `/studio/$kind`. */
   route?: "/automations";
 };
 
@@ -35,7 +35,7 @@ const build = of("build");
 const document = of("document");
 const media = of("media");
 
-/** Everything that the studio offers to make, in the order of its pickers. */
+/** All kinds of output, in the order of the pickers. */
 export const STUDIO_KINDS: readonly StudioKind[] = [
   build(
     "website",
@@ -201,7 +201,7 @@ export const STUDIO_KINDS: readonly StudioKind[] = [
 export const findStudioKind = (id: string) => STUDIO_KINDS.find((kind) => kind.id === id);
 export const kindOfFormat = (formatId: string) => STUDIO_KINDS.find((kind) => kind.formatId === formatId);
 
-/** The two collections that the home opens, and how each is divided. */
+/** The two categories on the home page and their groups. */
 export const KIND_PICKERS = {
   build: { title: "Build", groups: [{ group: "build", label: "" }] },
   create: {

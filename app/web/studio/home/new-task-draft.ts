@@ -1,6 +1,6 @@
 /**
- * What a person is about to have made: their message with its files, and where it is to run. It is theirs and not a page's:
- * every page that starts tasks shows it, until it is sent or cleared.
+ * Draft of a new task: message, files, and where the task will run. All pages that start tasks share this draft, until it is sent or
+ * cleared.
  */
 import { useState, useSyncExternalStore } from "react";
 import { loadAgentMode } from "../../chat/agent-modes.ts";
@@ -19,11 +19,11 @@ import { type Choices, type KeptTask, keepTask, keptTask, leftTask } from "./new
 import { createNewWorkspace } from "./new-workspace.ts";
 import { initialTaskPlace } from "./task-place.ts";
 
-/** Whoever signs in next must not find it. */
+/** Drafts belong to the account, so that the next person who signs in can't see them. */
 const account = () => signedInAccount() ?? "";
 
 type Around = { api: AccountStub; modelId: string | null };
-/** As it is now: uploads and connections ask for these later, and the session may be another one by then. */
+/** Current session and model. Stored in a variable, because uploads and connections read them later, when the session may have changed. */
 let around: Around;
 
 function begin(kept: KeptTask | null) {
@@ -46,13 +46,13 @@ function begin(kept: KeptTask | null) {
     toCloud,
     toThisComputer,
     chosen: kept?.chosen ?? nothingChosen(),
-    /** What the person chose for the wish in hand: it ends only with that. */
+    /** Choices that the person made explicitly for this draft. They last until the task is sent. */
     meant: {} as Partial<Choices>,
     choose(choice: Partial<Choices>) {
       Object.assign(task.meant, choice);
       task.fit(choice);
     },
-    /** For what follows from something else than the person's choice. */
+    /** Applies a choice that the person didn't make explicitly, for example because the output format requires the cloud. */
     fit(choice: Partial<Choices>) {
       task.chosen = { ...task.chosen, ...choice };
       keep();
@@ -69,9 +69,11 @@ const nothingChosen = (): Choices => ({
   mode: loadAgentMode(),
   page: "/",
 });
-/** Opens again what nobody chose for the wish in hand. */
+/** Returns the default choices, overridden by the person's explicit ones. */
 const openChoices = (task: NewTaskDraft): Choices => ({ ...nothingChosen(), page: task.chosen.page, ...task.meant });
-/** A folder that came back with its words is not meant for others that take their place. */
+/**
+ * A restored draft includes its folder. If the person replaces the restored text completely, that folder no longer applies, so reset it.
+ */
 function openChoicesForOtherWords(task: NewTaskDraft, before: string) {
   const stop = task.message.subscribe(() => {
     const { text } = ownWords(task.message);
@@ -89,7 +91,7 @@ function takeInHand(kept: KeptTask | null): NewTaskDraft {
   inHand?.message.tray.close();
   inHand?.workspace.release();
   inHand = begin(kept);
-  // Not while a page is being drawn.
+  // Deferred, because this function runs during a React render, where toasts can't be added.
   if (kept) queueMicrotask(() => void tellWhatIsGone(kept));
   return inHand;
 }
@@ -110,7 +112,7 @@ async function tellWhatIsGone({ files, chosen: { place } }: KeptTask) {
   }
 }
 
-/** What is chosen for the words or files that are there; a page that finds neither begins with what the person chose for them. */
+/** Returns the draft's choices. If the draft is empty when a page opens, only explicit choices are kept. */
 export function useChoices(task: NewTaskDraft): Choices {
   useState(() => {
     if (isUntouched(task)) task.chosen = openChoices(task);
@@ -118,7 +120,7 @@ export function useChoices(task: NewTaskDraft): Choices {
   return useSyncExternalStore(watch, () => task.chosen);
 }
 
-/** The one that is being written, or a new one. */
+/** Returns the current draft, or creates one. */
 export function useNewTaskDraft(now: Around): NewTaskDraft {
   around = now;
   return useSyncExternalStore(watch, () => {
@@ -128,7 +130,10 @@ export function useNewTaskDraft(now: Around): NewTaskDraft {
   });
 }
 
-/** In a window that has just opened: goes on with what one left that is gone, and answers the page that it belongs to. */
+/**
+ * Restores the draft of a closed window when a new window opens. Returns the path of the page where it was written. Null if nothing was
+ * restored or that page no longer exists.
+ */
 export async function goOnWithLeftTask(): Promise<string | null> {
   const before = inHand;
   const left = before && (await leftTask(before.account));
@@ -146,13 +151,16 @@ export async function goOnWithLeftTask(): Promise<string | null> {
 }
 
 let isInTask = false;
-/** The task has the words, which the page still shows for a moment. */
+/**
+ * Call this with true when the new task has received the message, although the message box still shows it. The draft is then no longer
+ * persisted.
+ */
 export function setInTask(isThere: boolean) {
   isInTask = isThere;
   if (isThere) keep();
 }
 
-/** The words outlast their page, also in the middle of being sent. */
+/** Persists the draft, so that it survives closing the page, even while it is being sent. */
 function keep() {
   if (!inHand) return;
   const { account, message, chosen } = inHand;
@@ -169,7 +177,7 @@ function watch(watcher: () => void) {
   watchers.add(watcher);
   return () => void watchers.delete(watcher);
 }
-/** For what stands around the message box: a task on this computer has no use for some of it. */
+/** Reports whether the task will run on this computer, so that elements outside the message box can adapt. */
 export function tellWhetherItRunsHere(here: boolean) {
   runsHere = here;
   tellWatchers();

@@ -1,6 +1,6 @@
 /**
- * What is written for a new task, for the time after its page. Each window keeps it under a name of its own, so that none writes
- * over another's, and holds a lock of that name for as long as it lives: what nobody holds was left by a window that is gone.
+ * Persists drafts of new tasks in localStorage. Each window has its own key, so that windows don't overwrite each other, and holds a Web
+ * Lock with the same name. A stored draft without a lock belongs to a closed window and can be restored.
  */
 import { isRecord } from "../../../common/is-record.ts";
 import { type Draft, draftPlace, keepDraft } from "../../chat/draft-storage.ts";
@@ -8,22 +8,22 @@ import type { AgentMode } from "../../foundation/limits.ts";
 import { localStore, tabStore } from "../../foundation/storage.ts";
 import type { TaskPlace } from "./task-place.ts";
 
-/** How it will be made, by the person's choice or as they had it last. */
+/** Settings of the new task. */
 export type Choices = {
   place: TaskPlace;
   projectId: string | null;
   mode: AgentMode;
-  /** The address of the page that it is written on: a kind's, a project's or the home. */
+  /** Path of the page where the draft was written. */
   page: string;
-  /** As whom a channel runs; missing for none of the person's own agents. */
+  /** Agent that a channel runs as. Missing for the default agent. */
   agentId?: string;
 };
 export type KeptTask = Draft & { chosen: Choices };
-/** `at`: in milliseconds since 1970. */
+/** `at`: time of the last change in ms since 1970. */
 type Stored = KeptTask & { at: number };
 
 const WINDOW_KEY = "velmo:window";
-// The name is taken out while a page is open: a copy of this tab then doesn't get the same one.
+// Removed from sessionStorage while the page is open: a duplicated tab copies sessionStorage and would otherwise use the same name.
 const nameBefore = tabStore.take(WINDOW_KEY);
 let ownWindow = nameBefore ?? crypto.randomUUID();
 const forGood = () => new Promise<never>(() => {});
@@ -31,7 +31,7 @@ if (globalThis.window) {
   window.addEventListener("pagehide", () => tabStore.set(WINDOW_KEY, ownWindow));
   void navigator.locks.request(ownWindow, forGood);
 }
-/** False when another window has the name. */
+/** Acquires the lock for a window name. Resolves with false if another window holds it. */
 const holdName = (name: string) =>
   new Promise<boolean>((resolve) => {
     void navigator.locks.request(name, { ifAvailable: true }, (lock) => {
@@ -50,7 +50,7 @@ export const keptTask = (account: string) => read(keyOf(account));
 export function keepTask(account: string, { text, files, chosen }: KeptTask) {
   const key = keyOf(account);
   if (!keepDraft(key, [text], files, { chosen, at: Date.now() }))
-    noteEnd(key).catch((error) => console.warn("A crash now may bring back words that were sent:", error));
+    noteEnd(key).catch((error) => console.warn("Failed to record a deleted draft, which may reappear after a crash:", error));
 }
 
 const answerOf = <T>(request: IDBRequest<T>) =>
@@ -58,7 +58,10 @@ const answerOf = <T>(request: IDBRequest<T>) =>
     request.onsuccess = () => resolve(request.result);
     request.onerror = () => reject(request.error);
   });
-/** Since when a key is gone. The local storage itself has that on the disk a second later, and a crash would bring the words back. */
+/**
+ * Time at which a draft was deleted. Browsers write localStorage to disk about a second later, so a crash could bring back a sent draft.
+ * IndexedDB is written earlier.
+ */
 type Ending = { key: string; at: number };
 async function endings(): Promise<IDBObjectStore> {
   const opening = indexedDB.open("velmo:ended-tasks");
@@ -78,13 +81,13 @@ async function removeEnded() {
 
 let isNewWindow = nameBefore === null;
 /**
- * For a window that has just opened: what one that is gone left last, and how many more there are. `goOn` makes this window the
- * one that has it.
+ * For a new window: returns the latest draft of a closed window and the number of further ones. Null if there is none. `goOn` makes this
+ * window the owner of the draft.
  */
 export async function leftTask(account: string): Promise<{ task: KeptTask; others: number; goOn: () => void } | null> {
   if (!isNewWindow) return null;
   isNewWindow = false;
-  await removeEnded().catch((error) => console.warn("Words that were sent may come back:", error));
+  await removeEnded().catch((error) => console.warn("Failed to remove deleted drafts, which may reappear:", error));
   const { held = [], pending = [] } = await navigator.locks.query();
   const open = new Set([...held, ...pending].map(({ name }) => name));
   const start = keyOf(account, "");
@@ -94,7 +97,7 @@ export async function leftTask(account: string): Promise<{ task: KeptTask; other
     .filter((name) => !open.has(name))
     .toSorted((a, b) => (read(keyOf(account, b))?.at ?? 0) - (read(keyOf(account, a))?.at ?? 0));
   for (const [place, name] of left.entries()) {
-    // Windows that open at once each get another one.
+    // Skip drafts that another new window has just taken.
     const task = (await holdName(name)) && read(keyOf(account, name));
     if (!task) continue;
     const goOn = () => {

@@ -1,16 +1,13 @@
 import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 
-/**
- * The workspace that a task will begin in. It is made when something first needs it, such as a file to upload, and stays
- * the same until it is let go of.
- */
+/** Workspace for a new task. Created on first use, for example for an upload, and reused until `release`. */
 export function createNewWorkspace() {
   let held: { api: AccountStub; stub: WorkspaceStub; id: string | null } | null = null;
   return {
     get(api: AccountStub): WorkspaceStub {
       if (held?.api === api) return held.stub;
-      // After a lost connection the same workspace is opened again: it may have files already.
+      // After a reconnect, open the same workspace again: it may already contain files.
       const id = held?.id ?? null;
       const stub = id === null ? newWorkspace(api) : openWorkspace(api, id);
       const opened = { api, stub, id };
@@ -20,13 +17,13 @@ export function createNewWorkspace() {
           (workspace) => {
             opened.id = workspace.id;
           },
-          // Whoever needs the workspace hears of the failure.
+          // The first call on the stub reports the error.
           () => {},
         );
       }
       return stub;
     },
-    /** The next one is another. */
+    /** Disposes of the workspace. The next `get` creates a new one. */
     release() {
       held?.stub[Symbol.dispose]();
       held = null;

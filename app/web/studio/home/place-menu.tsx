@@ -22,7 +22,7 @@ import { TrayChip } from "./tray-chip.tsx";
 
 const SHOWN_FOLDERS = 6;
 const NEW_FOLDER_HINT = "A new folder is made for this task when you send it";
-// No folder's path is one of these.
+// Menu values that can't be confused with an absolute folder path.
 const IN_CLOUD = "cloud";
 const IN_NEW_FOLDER = "new";
 
@@ -31,11 +31,11 @@ export type PlaceProps = {
   onPlaceChange: (place: TaskPlace) => void;
   onUploadFiles: () => void;
   onUploadFolder: () => void;
-  /** Why the task can't run on this computer; false when it can. */
+  /** Why the task can't run on this computer; false if it can. */
   cloudOnly: string | false;
 };
 
-/** Chooses between the cloud, a new folder on this computer, and a folder that is there. */
+/** Menu that selects where the task runs: in the cloud, in a new folder on this computer, or in an existing folder. */
 export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFolder, cloudOnly }: PlaceProps) {
   const bridge = getLocalBridge();
   const [folders, setFolders] = useState<RecentFolder[]>([]);
@@ -46,7 +46,7 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
   function load() {
     bridge?.folders().then(
       ({ recent }) => setFolders(recent.filter(({ exists }) => exists).slice(0, SHOWN_FOLDERS)),
-      // The list stays as it was.
+      // Keep the previous list.
       () => {},
     );
   }
@@ -106,7 +106,7 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
                   value: dir,
                   icon: <Folder />,
                   label: titled(dir, name),
-                  // Two clients may each have a folder of this name.
+                  // Show the full path if several folders have the same name.
                   description: folders.some((other) => other.name === name && other.dir !== dir) && (
                     <span className="[overflow-wrap:anywhere]">{dir}</span>
                   ),

@@ -1,4 +1,4 @@
-/** Reads out of a request what somebody wants built, so that the agent gets it as a list to tick off. */
+/** Extracts the requested features from a prompt, so that the agent receives them as a checklist. */
 import { CHECKLIST_HEAD } from "../../../common/kind-instructions.ts";
 
 const MAKE = "(?:create|make|build|design|develop|code|write|generate)";
@@ -24,7 +24,7 @@ const showStops = (text: string) => text.replaceAll(HIDDEN_STOP, ".");
 const countWords = (text: string) => text.split(/\s+/).filter(Boolean).length;
 const count = (text: string, letter: string) => text.split(letter).length;
 
-/** Drops every letter from the end that is one of these; a pattern would look at a long run again from each of its letters. */
+/** Removes matching characters from the end. A regular expression would need quadratic time for long runs. */
 function trimEndOf(text: string, letters: RegExp): string {
   let end = text.length;
   while (end > 0 && letters.test(text.charAt(end - 1))) end--;
@@ -32,7 +32,7 @@ function trimEndOf(text: string, letters: RegExp): string {
 }
 const cleanItem = (item: string) => trimEndOf(item.replace(/^\s*(?:(?:also|and)\b|&)\s+/i, ""), /[\s.,;:!?]/).trim();
 
-/** The items of a plain list in one sentence; null when the text is more than a list. */
+/** Splits a sentence with a plain list into its items. Returns null if the text is more than a list. */
 export function splitFeatureList(text: string): string[] | null {
   const pieces = text
     .split(/[,;]/)
@@ -60,7 +60,7 @@ const sentencesOf = (line: string) =>
 type Checklist = { subject: string | null; features: string[] };
 const NOTHING: Checklist = { subject: null, features: [] };
 
-/** What is to be made, and what it must have. A request that says more than a list can hold gives nothing. */
+/** Returns what to make and its features. Returns nothing for requests that are too complex for a list. */
 export function extractRequestChecklist(text: string): Checklist {
   let subject: string | null = null;
   const found: string[] = [];
@@ -92,7 +92,7 @@ export function extractRequestChecklist(text: string): Checklist {
   return { subject: named && countWords(named) <= MAX_WORDS ? named : null, features };
 }
 
-/** What goes behind a request; empty when there is nothing to list. */
+/** Returns the checklist to append to the prompt, or an empty string. */
 export function requestChecklistText(text: string): string {
   const { subject, features } = extractRequestChecklist(text);
   if (!subject && !features.length) return "";

@@ -8,7 +8,7 @@ const LABELS: Record<Status, (score: number) => string> = {
   over: (score) => `GAME OVER - SCORE ${score} - CLICK TO RETRY`,
 };
 
-/** A small game to pass the time with, around what the page says. */
+/** Small jumping game on the page for new games, around the page's headline. */
 export function RunnerGame({ children }: { children: ReactNode }) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const world = useRef(newWorld());
@@ -55,7 +55,7 @@ export function RunnerGame({ children }: { children: ReactNode }) {
       >
         {label}
       </button>
-      {/* Every point of the score would drown everything else. */}
+      {/* Not announced while running: screen readers would read every change of the score. */}
       <span role="status" className="sr-only">
         {status === "running" ? "" : label}
       </span>
@@ -85,7 +85,7 @@ function draw(canvas: HTMLCanvasElement, { y, blocks, distance }: World, player:
   const ratio = window.devicePixelRatio;
   const width = Math.round(canvas.clientWidth * ratio);
   const height = Math.round(CANVAS_HEIGHT * ratio);
-  // Setting a size also clears the canvas and costs time.
+  // Assigning a canvas size clears the canvas and is slow, even if the size is the same.
   if (canvas.width !== width) canvas.width = width;
   if (canvas.height !== height) canvas.height = height;
   context.setTransform(ratio, 0, 0, ratio, 0, 0);

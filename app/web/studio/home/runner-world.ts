@@ -1,4 +1,4 @@
-/** The rules of the small jumping game. Lengths are pixels of the page, times milliseconds. */
+/** Rules of the jumping game. Lengths are in px, times in ms. */
 
 /** High enough for the player at the top of a jump. */
 export const CANVAS_HEIGHT = 124;
@@ -10,28 +10,28 @@ const GRAVITY = 0.0022;
 const JUMP = -0.62;
 const TOP_SPEED = 0.62;
 const ACCELERATION = 0.000012;
-/** After a pause, as when the page was hidden, the world goes on from where it was. */
+/** Maximum time per step in ms. After a pause, for example in a hidden tab, the game continues where it stopped. */
 const LONGEST_STEP = 32;
 
 export type World = {
-  /** How high the player is: 0 on the ground, negative above it. */
+  /** Vertical position of the player: 0 on the ground, negative above it. */
   y: number;
   vy: number;
   blocks: { x: number; w: number; h: number }[];
   speed: number;
   distance: number;
-  /** How far it is to the next block's appearance. */
+  /** Distance until the next block appears. */
   next: number;
 };
 export const newWorld = (): World => ({ y: 0, vy: 0, blocks: [], speed: 0.28, distance: 0, next: 400 });
 export const scoreOf = ({ distance }: World) => Math.floor(distance / 10);
 
-/** Only from the ground. */
+/** The player can only jump from the ground. */
 export function jump(world: World): void {
   if (world.y === 0) world.vy = JUMP;
 }
 
-/** Lets time pass. Answers whether the player goes on; false when they ran into a block. */
+/** Advances the game by `elapsed` ms. Returns false if the player hit a block. */
 export function step(world: World, elapsed: number, width: number, random = Math.random): boolean {
   const time = Math.min(elapsed, LONGEST_STEP);
   world.vy += GRAVITY * time;
@@ -49,7 +49,7 @@ export function step(world: World, elapsed: number, width: number, random = Math
   for (const block of world.blocks) block.x -= moved;
   world.blocks = world.blocks.filter(({ x, w }) => x + w > -10);
 
-  // A little less than what is drawn, so that a near miss is one.
+  // The hit area is slightly smaller than the drawn player, so that near misses don't count.
   const feet = GROUND + world.y - 3;
   return !world.blocks.some(({ x, w, h }) => x < PLAYER_LEFT + PLAYER - 5 && x + w > PLAYER_LEFT + 5 && feet > GROUND - h);
 }

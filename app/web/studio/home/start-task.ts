@@ -1,4 +1,4 @@
-/** What Send does on the home: a finished message becomes a task, or everything stays and the person hears why. */
+/** Starts a task from a finished message. If that fails, the draft stays and the person sees the reason. */
 
 import { referencesOf } from "../../chat/cloud-attachments.ts";
 import type { Outgoing } from "../../chat/composer-props.ts";
@@ -32,15 +32,15 @@ function refuse(title: string, description?: string): never {
 type CloudStart = {
   kind: StudioKind | undefined;
   workspace: { get: () => WorkspaceStub; release: () => void };
-  /** Null leaves it to the server. */
+  /** Null lets the server choose. */
   mode: AgentMode | null;
   projectId: string | null;
-  /** The named agent that it runs as. */
+  /** Named agent that the task runs as. */
   agentId: string | null;
   modelForMessage: () => Promise<string | null>;
 };
 
-/** Begins the first chat of the new workspace. Fails when the person has been told why not. */
+/** Creates the first chat in the new workspace. Rejects after it has shown the error to the person. */
 export async function startInCloud(
   request: Outgoing,
   { kind, workspace, mode, projectId, agentId, modelForMessage }: CloudStart,
@@ -62,7 +62,7 @@ export async function startInCloud(
     return { id, chat };
   } catch (error) {
     console.error("Failed to start task:", error);
-    // What was uploaded or connected is there for the next try.
+    // Keep the workspace if it has uploaded files or connections, so that a retry can use them.
     if (!attachments?.length && !capsules?.length) workspace.release();
     return refuse(
       isDesktop() ? NOT_STARTED : "Failed to create workspace",
@@ -73,19 +73,19 @@ export async function startInCloud(
   }
 }
 
-/** What the person waits for, or what waits for them. */
+/** "asking": the person must answer a question about the folder. "starting": the local engine is starting. */
 export type StartStep = "asking" | "starting" | null;
 
 type LocalStart = {
   kind: StudioKind | undefined;
-  /** The folder; without one a new folder is made. */
+  /** Folder of the task. If it is missing, a new folder is created. */
   dir: string | undefined;
-  /** Told of the folder that was made, so that the next try works in it too. */
+  /** Receives the new folder, so that a retry uses it again. */
   onFolder: (place: TaskPlace) => void;
   onStep: (step: StartStep) => void;
 };
 
-/** Starts the engine's task and gives its id. Fails when the person knows why: they were told, or said no themselves. */
+/** Starts a task on this computer and returns its id. Rejects if it failed or the person cancelled. The error has then been shown. */
 export async function startOnThisComputer(request: Outgoing, { kind, dir, onFolder, onStep }: LocalStart) {
   const { message, capsules } = request;
   if (typeof message !== "string" || capsules?.length) {
@@ -96,7 +96,7 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
   }
   const parts = partsOf(request.attachments);
   const text = withInstructionHere(kind, message);
-  // Before a folder is made for it.
+  // Check the length before a folder is created.
   const tooLong = messageLengthError(text, parts);
   if (tooLong) return refuse(NOT_STARTED, tooLong);
   if (!confirmPasswordInMessage(message)) throw new Error("The person took the message back.");
@@ -118,7 +118,7 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
   }
 }
 
-/** Puts the files that no message can carry into the task's folder, and names them for the agent. */
+/** Copies files that can't be part of a message to the task's folder, and returns references to them for the agent. */
 async function copyInto(folder: string, attachments: Outgoing["attachments"]): Promise<LocalMessagePart[]> {
   const named: LocalMessagePart[] = [];
   for (const item of attachments) {
@@ -132,10 +132,10 @@ async function copyInto(folder: string, attachments: Outgoing["attachments"]): P
   return named;
 }
 
-/** The shell asks about a folder that holds something already. */
+/** Confirms the use of a folder. The shell asks the person if the folder isn't empty. Returns null if they refuse. */
 async function confirmFolder(dir: string): Promise<string | null> {
   const bridge = requireLocalBridge();
-  // An older shell doesn't ask.
+  // An older shell has no such question.
   if (!bridge.confirmFolder) return dir;
   const answer = await bridge.confirmFolder(dir);
   return answer.ok ? answer.dir || dir : null;

@@ -18,13 +18,13 @@ import { goOnWithLeftTask } from "./new-task-draft.ts";
 import { TaskTopBar } from "./task-top-bar.tsx";
 import "./home.css";
 
-/** Where every task begins. `prompt` and `format` are what a link to the home asks for. */
+/** Home page of the desktop studio. `prompt` and `format` come from the URL. */
 export function StudioHome({ prompt, format }: { prompt?: string; format?: string }) {
   const kind = format === undefined ? undefined : kindOfFormat(format);
   return kind ? <ToKindPage kind={kind.id} prompt={prompt} /> : <HomeFront prompt={prompt} format={format} />;
 }
 
-/** A link that names what to make is meant for that kind's page, and so is its text. */
+/** Redirects links with an output format to the page of its kind, together with the prompt. */
 function ToKindPage({ kind, prompt }: { kind: string; prompt?: string }) {
   const navigate = useNavigate();
   useEffect(() => {
@@ -85,20 +85,22 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
   );
 }
 
-/** What the message box begins with: a link's text, else what the person typed before they signed in or in a window that is gone. */
+/**
+ * Returns the initial text of the message box: the prompt from the URL, otherwise the text typed before signing in or in a closed window.
+ */
 export function useHomeSeed(prompt: string | undefined): ComposerSeed {
   const { history } = useRouter();
   const [seed, setSeed] = useState<ComposerSeed>({ text: "", nonce: 0 });
   useEffect(() => {
     const text = prompt ?? takePendingHomePrompt()?.text;
     if (!text) {
-      // Who comes from another page begins something new.
+      // Only restore a draft in a new window, not after navigating from another page.
       if (history.canGoBack()) return;
       void goOnWithLeftTask().then((page) => page && page !== window.location.pathname && history.replace(page));
       return;
     }
     setSeed(({ nonce }) => ({ text, nonce: nonce + 1 }));
-    // The address no longer asks for it: coming back to the home doesn't write it again.
+    // Remove the prompt from the URL, so that returning to the home page doesn't insert it again.
     const { pathname, searchParams } = new URL(window.location.href);
     searchParams.delete("prompt");
     if (prompt) history.replace(searchParams.size ? `${pathname}?${searchParams}` : pathname);

@@ -4,14 +4,15 @@ import { Button, type ButtonProps, ChevronDown, Tooltip } from "../../ui/index.t
 type ChipProps = Omit<ButtonProps, "variant" | "size" | "children"> & {
   icon: ReactNode;
   label: string;
-  /** Something was chosen here. */
+  /** A value other than the default is selected. */
   active?: boolean;
   tooltip?: string;
 };
-/** One of the choices that stand above the message box: it opens a menu. */
+/** Small button above the message box that opens a menu. */
 export function TrayChip({ icon, label, active, tooltip, className = "", ...props }: ChipProps) {
   return (
-    // Always around it: a button that is made anew while its menu is open loses the keyboard.
+    // Always rendered, even without a label: adding or removing the wrapper would remount the button, which would lose the focus while its
+    // menu is open.
     <Tooltip label={tooltip}>
       <Button
         {...props}

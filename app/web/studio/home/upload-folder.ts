@@ -1,9 +1,9 @@
 import { isSkippedPath } from "../../chat/attachment-types.ts";
 
-/** Made from the rest of a project, so nobody means them when they attach it. */
+/** Build output, which is never attached. */
 const BUILT_FOLDERS = new Set(["dist", "build"]);
 
-/** What a chosen folder gives to attach: not what is hidden, installed, built or holds credentials. */
+/** Returns the folder's name and the files to attach. Leaves out hidden, installed and built files, and files with credentials. */
 export function intakeUploadFolder(files: readonly File[]): { name: string; files: File[] } {
   const name = files[0]?.webkitRelativePath.split("/")[0] || "Folder";
   const usable = files.filter(({ webkitRelativePath: path }) => {

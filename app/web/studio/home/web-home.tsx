@@ -10,12 +10,12 @@ import { kindOfFormat } from "./kinds.ts";
 import { useHomeSeed } from "./studio-home.tsx";
 import "./home.css";
 
-/** Where work begins in an ordinary browser: one message box, and the kinds of things that it can make. */
+/** Home page in a browser: message box and output formats. */
 export function WebHome({ prompt, format }: { prompt?: string; format?: string }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const seed = useHomeSeed(prompt);
   const formats = useStarterFormats(authenticatedApi);
-  // One that the deployment doesn't know is made as the studio's own kind of thing.
+  // If the deployment has no output formats, use the studio's built-in kinds.
   const isStarter = !useOutputFormats(authenticatedApi).length;
   const selected = formats.find(({ blueprintId }) => blueprintId === format);
   const siteName = useSiteName();

@@ -13,7 +13,7 @@ async function firstHit(api: AccountStub, workspaceId: string, query: string): P
     const [hit] = await workspace.searchChats(query);
     return hit ? [workspaceId, hit] : null;
   } catch {
-    // A workspace that can't be searched has nothing to show.
+    // Leave out workspaces that can't be searched.
     return null;
   } finally {
     workspace[Symbol.dispose]();
@@ -21,14 +21,14 @@ async function firstHit(api: AccountStub, workspaceId: string, query: string): P
 }
 
 /**
- * The newest message with the searched words in each of the workspaces that were active last. It searches when nobody
- * has typed for a moment, from two characters on. `limit` says so where older workspaces were left out.
+ * Searches the chats of the 30 most recently active workspaces and returns the first hit of each. Debounced by 300 ms, and needs at least
+ * two characters. `limit` is a notice that older workspaces weren't searched.
  */
 export function useChatSearch(api: AccountStub, workspaces: readonly BrimloSummary[], text: string) {
   const [hits, setHits] = useState(NO_HITS);
   const [searching, setSearching] = useState(false);
   const query = text.trim();
-  // The ids as one text: a list that merely was loaded again is no reason to search again.
+  // A string, so that reloading an unchanged list doesn't start a new search.
   const ids = useMemo(
     () =>
       workspaces

@@ -33,18 +33,18 @@ function useLists(): PaletteLists {
   const { value: lists = NOTHING } = useQuery(paletteLists, api);
   const { favorites, recent } = useSidebarWorkspaces();
   return useMemo(() => {
-    // The sidebar knows a task that was only just started.
+    // Include the sidebar's workspaces: it may already know a new task that this list lacks.
     const all = [...withNews<BrimloSummary>(lists.workspaces, lists.asked), ...favorites, ...recent];
     return { ...lists, workspaces: [...new Map(all.map((workspace) => [workspace.id, workspace])).values()] };
   }, [lists, favorites, recent]);
 }
 
-/** One field that leads everywhere: to any workspace, message, template or page, and to a new thing of any kind. */
+/** Command palette: finds workspaces, messages, templates and pages, and creates new outputs. */
 export function CommandPalette({ onClose }: { onClose: () => void }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const lists = useLists();
   const [query, setQuery] = useState("");
-  /** What the person moved to, and where it stood then; null for the best one. */
+  /** Item that the person selected, and its index at that time. Null selects the first item. */
   const [chosen, setChosen] = useState<{ key: string; place: number } | null>(null);
   const { hits, searching, limit } = useChatSearch(authenticatedApi, lists.workspaces, parseSharedLink(query) ? "" : query);
   const { tasks, loading } = useEveryLocalTask(query.trim() !== "");
@@ -57,7 +57,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
       : [];
   const groups = paletteGroups({ ...lists, tasks, projects, pages: [...first, ...more], around }, query, hits);
   const items = groups.flatMap((group) => group.items);
-  // Results that arrive late move what is selected, never the selection.
+  // When further results arrive, the selected item stays selected, even if its position changes.
   const kept = chosen ? items.findIndex(({ key }) => key === chosen.key) : 0;
   const selected = Math.min(kept < 0 ? chosen!.place : kept, items.length - 1);
   const choose = (place: number) => setChosen({ key: items[place]!.key, place });
@@ -107,7 +107,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
                 value={query}
                 onChange={(event) => {
                   setQuery(event.target.value);
-                  // Other words, other results: the best one stands first.
+                  // A new query selects the first item.
                   setChosen(null);
                 }}
                 onKeyDown={onKeyDown}
@@ -186,7 +186,7 @@ function PaletteRow({
       tabIndex={-1}
       aria-selected={selected}
       className="ui-row h-auto min-h-10 py-1.5"
-      // Not on entering: a list that scrolls under a resting pointer changes nothing.
+      // Not `onPointerEnter`: scrolling the list under a resting pointer must not change the selection.
       onPointerMove={selected ? undefined : onSelect}
       onMouseDown={(event) => event.preventDefault()}
       onClick={onRun}

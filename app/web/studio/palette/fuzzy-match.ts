@@ -1,14 +1,14 @@
-/** Finding things by a few letters of their names, and showing where the letters are. */
+/** Fuzzy search in names, and highlighting of the matched characters. */
 
 export type FuzzyMatch = {
   score: number;
-  /** Where the query's characters are in the text. */
+  /** Indexes of the matched characters in the text. */
   indices: number[];
 };
 
 /**
- * How well a text answers to letters typed in its order; null when it doesn't. The starts of words and letters that
- * follow each other count most.
+ * Scores how well the text contains the query's characters in order. Returns null if it doesn't. Word starts and consecutive characters
+ * score highest.
  */
 export function fuzzyScore(text: string, query: string): FuzzyMatch | null {
   const [label, wanted] = [text.toLowerCase(), query.toLowerCase()];
@@ -26,7 +26,7 @@ export function fuzzyScore(text: string, query: string): FuzzyMatch | null {
   return { score: score - (indices[0] ?? 0), indices };
 }
 
-/** The items whose names answer to the query, best first; all of them, as they are, for an empty one. */
+/** Returns the items whose names match, best first. An empty query returns all items in their order. */
 export function matching<Item>(items: readonly Item[], nameOf: (item: Item) => string, query: string) {
   return items
     .flatMap((item) => {
@@ -38,7 +38,7 @@ export function matching<Item>(items: readonly Item[], nameOf: (item: Item) => s
 
 export type TextRun = { text: string; marked: boolean };
 
-/** A text in runs, those at the given places marked. */
+/** Splits a text into runs and marks the characters at the given indexes. */
 export function highlightMatches(text: string, indices: readonly number[]): TextRun[] {
   const places = new Set(indices);
   const runs: TextRun[] = [];
@@ -51,7 +51,7 @@ export function highlightMatches(text: string, indices: readonly number[]): Text
   return runs;
 }
 
-/** A text in runs, every occurrence of the query marked, in whatever case. */
+/** Splits a text into runs and marks each occurrence of the query, ignoring case. */
 export function splitHighlightMatches(text: string, query: string): TextRun[] {
   const wanted = query.trim();
   if (!wanted) return [{ text, marked: false }];

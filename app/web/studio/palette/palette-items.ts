@@ -1,4 +1,4 @@
-/** What the command palette offers for what was typed. */
+/** Items of the command palette for a query. */
 
 import type { NavigateOptions } from "@tanstack/react-router";
 import type { BrimloSummary, ChatSearchHit, OutputFormat } from "../../../../server-api/index.ts";
@@ -17,23 +17,24 @@ import type { TemplateItem } from "../templates.ts";
 import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./fuzzy-match.ts";
 
 export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
-/** An address that was pasted leads where it leads, and nothing is searched for it: it may hold a key. */
+/** Action for a pasted link. The link isn't used as a search query, because it may contain a secret key. */
 function linked({ page, id, query, hash }: SharedLink): Choice {
   const params = page.endsWith("$token") ? { token: id } : { id };
   const search = parseSearch(query);
   return { name: "Open this link", icon: Link, to: { to: page, params, search, hash } as NavigateOptions };
 }
 
-/** What this computer keeps. */
+/** Tasks and projects stored on this computer. */
 export type LocalLists = { tasks: readonly LocalTask[]; projects: readonly StudioProject[] };
 
-/** `folder`: it is found by this name, too. */
+/** `folder` is also searched. */
 export type Choice = { name: string; folder?: string; hint?: string; icon: Icon } & (
   | { to: NavigateOptions }
   | { run: () => void }
 );
 export type PaletteItem = Choice & {
-  /** The same for as long as it leads to the same place. */ key: string;
+  /** Stable as long as the item has the same target. */
+  key: string;
   label: TextRun[];
   detail?: TextRun[];
 };
@@ -48,7 +49,7 @@ const actions = (formats: readonly OutputFormat[], pages: readonly StudioPage[],
     to: outputFormatStart(format),
   })),
   { name: "Workspaces", icon: LayoutGrid, to: { to: "/workspaces" } },
-  // Until people have a page for their own.
+  // Fallback for accounts whose page list has no Templates entry.
   ...(pages.some(({ name }) => name === "Templates")
     ? []
     : [{ name: "Templates", icon: LayoutTemplate, to: { to: "/explore" } } as const]),
@@ -60,10 +61,10 @@ const actions = (formats: readonly OutputFormat[], pages: readonly StudioPage[],
 const newest = <Item>(items: Iterable<Item>, time: (item: Item) => number) => [...items].sort((a, b) => time(b) - time(a));
 const MAX = 8;
 
-/** `around`: what can be done with the window around the page. */
+/** `around`: actions for the window, such as opening the side panel. */
 type Offered = PaletteLists & LocalLists & { pages: readonly StudioPage[]; around?: readonly Choice[] };
 
-/** The groups in the order they are shown, one with exactly the typed name first; a group without items is left out. */
+/** Returns the groups in display order, without empty ones. The group with an exact match comes first. */
 export function paletteGroups(
   { workspaces, templates, formats, tasks, projects, pages, around = [] }: Offered,
   text: string,
@@ -74,7 +75,7 @@ export function paletteGroups(
   const exactFirst = <Item>(items: readonly Item[], is: (item: Item) => boolean) =>
     items.toSorted((a, b) => Number(is(b)) - Number(is(a)));
   function found(group: string, given: readonly Choice[], most = Number.POSITIVE_INFINITY): PaletteGroup {
-    // In names that come from a Mac, が and é are two signs each.
+    // Normalize to NFC: macOS file names use NFD, where characters such as é or が consist of two code points.
     const choices = given.map((choice) => ({ ...choice, name: choice.name.normalize(), folder: choice.folder?.normalize() }));
     const named = exactFirst(
       matching(choices, ({ name }) => name, query),
@@ -88,7 +89,7 @@ export function paletteGroups(
     const items = [...named, ...inFolder].slice(0, most).map(({ item, indices, ...more }) => ({
       ...item,
       ...more,
-      // A page may stand among the actions under two names.
+      // A page may appear in the actions under two names, so their keys include the name.
       key: [group, "to" in item && JSON.stringify(item.to), group === "Actions" && item.name].join(" "),
       label: highlightMatches(item.name, indices),
     }));

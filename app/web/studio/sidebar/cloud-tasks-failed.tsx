@@ -1,7 +1,7 @@
 import { TextButton } from "../../ui/index.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 
-/** Stands where cloud tasks would be listed, when the server did not give them. */
+/** Error shown in place of the cloud tasks if they could not be loaded. */
 export function CloudTasksFailed({ className = "" }: { className?: string }) {
   const { onReload } = useSidebarWorkspaces();
   return (

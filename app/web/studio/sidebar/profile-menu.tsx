@@ -41,7 +41,7 @@ const THEMES: { value: ThemeMode; icon: ReactNode; label: string }[] = [
 
 const PERSONAL = "";
 
-/** The person's picture, and from it everything about their account. */
+/** Avatar button with the account menu. */
 export function ProfileMenu() {
   const { authenticatedApi, currentUser, isAdmin, logout } = useAuthenticatedApi();
   const picture = useAvatarUrl(authenticatedApi, currentUser?.id);
@@ -52,7 +52,7 @@ export function ProfileMenu() {
   const { orgs, activeOrgId } = useTeams(authenticatedApi);
 
   async function signOut() {
-    // The coding engine belongs to the account and ends with the session.
+    // Signing out also stops the local coding engine, which uses the account's session.
     const stops = areTasksWorking() && {
       title: "Sign out while a task is working?",
       message: "Signing out stops the task where it is.",
@@ -110,7 +110,7 @@ export function ProfileMenu() {
                 ...(plan !== "team" && { disabled: true, description: "No paid seats" }),
               })),
             ]}
-            // The check mark stays where it is when the server refuses.
+            // If the server rejects the change, the check mark stays at the current team.
             onChange={(id) =>
               void activateTeam(authenticatedApi, id === PERSONAL ? null : id).catch((error) =>
                 console.error("Failed to switch the team:", error),

@@ -2,7 +2,7 @@ import { useNavigate, useRouterState } from "@tanstack/react-router";
 import { MenuItem, Pencil, Trash2 } from "../../ui/index.ts";
 import { deleteProjectWithConfirm, renameProjectWithPrompt, type StudioProject } from "../projects.ts";
 
-/** What can be done with a project, wherever it has a menu. Whoever deletes the one whose page they are on is led home. */
+/** Menu items of a project. Deleting the project whose page is open navigates to the home page. */
 export function ProjectMenuItems({ project, deleteLabel }: { project: StudioProject; deleteLabel: string }) {
   const onItsPage = useRouterState({ select: ({ location }) => location.pathname === `/projects/${project.id}` });
   const navigate = useNavigate();

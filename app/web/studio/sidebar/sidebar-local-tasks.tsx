@@ -31,7 +31,7 @@ import {
 } from "../../ui/index.ts";
 import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
 
-/** The tasks on this computer, ready for the sidebar's list. */
+/** Returns the tasks on this computer as sidebar rows. */
 export function useLocalTaskRows(): TaskRow[] {
   const tasks = useLocalTaskList();
   const markOf = useTaskBadges();
@@ -44,7 +44,7 @@ export function useLocalTaskRows(): TaskRow[] {
   }));
 }
 
-/** Stands in for a row's icon while there is something to say of its task. */
+/** Replaces the icon of a task row while the task has a badge. */
 export function TaskMarkSign({ mark }: { mark: TaskBadge }) {
   return (
     <span
@@ -71,7 +71,7 @@ function SidebarLocalTaskRow({ task, mark, active }: { task: ListedTask; mark: T
   const title = localTaskTitle(task.title);
   const files = getLocalBridge()?.files;
 
-  /** Does it and takes an older failure away, or says why it couldn't be done. */
+  /** Runs `work` and clears an earlier error, or shows why it failed. */
   async function attempt(work: () => Promise<void>, failure: string) {
     try {
       await work();
@@ -96,7 +96,7 @@ function SidebarLocalTaskRow({ task, mark, active }: { task: ListedTask; mark: T
     if (!sure) return;
     await attempt(async () => {
       await deleteLocalTask(task);
-      // Whoever went on to something else meanwhile stays there.
+      // Navigate only if the person is still on the deleted task's page.
       if (window.location.pathname === `/local/${task.id}`) void navigate({ to: "/" });
     }, "The task could not be deleted.");
   }

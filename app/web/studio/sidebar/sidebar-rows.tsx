@@ -4,7 +4,7 @@ import { defineSetting, oneOf, useSetting } from "../../foundation/setting.ts";
 import { ChevronRight, ContextMenu, Count, Ellipsis, Menu, Row, SectionLabel } from "../../ui/index.ts";
 import type { PlacedTask } from "./task-order.ts";
 
-/** A row of the sidebar that leads somewhere. */
+/** Sidebar row with a link. */
 export function SidebarLink({
   icon,
   active,
@@ -15,7 +15,7 @@ export function SidebarLink({
   icon: ReactNode;
   active: boolean;
   trailing?: ReactNode;
-  /** More about the row, for the pointer that rests on it. */
+  /** Tooltip of the row. */
   title?: string;
   children: ReactNode;
 }) {
@@ -41,7 +41,7 @@ type FoldingProps = {
   children: ReactNode;
 };
 
-/** A group of rows under its name, which folds them away. */
+/** Group of rows that can be collapsed. */
 export function FoldingSection({ name, icon, count, folded, onFold, children }: FoldingProps) {
   const rows = useId();
   return (
@@ -65,7 +65,7 @@ export function FoldingSection({ name, icon, count, folded, onFold, children }: 
   );
 }
 
-/** One that this computer remembers as it was left. */
+/** Collapsible group whose state is stored on this computer. */
 export function SidebarSection({ name, children }: { name: string; children: ReactNode }) {
   const [setting] = useState(() => defineSetting(`velmo:studio-sidebar-folded:${name}`, oneOf("0", "1")));
   const [stored, store] = useSetting(setting);
@@ -76,7 +76,7 @@ export function SidebarSection({ name, children }: { name: string; children: Rea
   );
 }
 
-/** A row with things to do: from the button at its end, or by a right click anywhere on it. */
+/** Row with a menu, opened by the button at its end or by a right-click. */
 export function SidebarRowMenu({ label, items, children }: { label: string; items: ReactNode; children: ReactNode }) {
   const [open, setOpen] = useState(false);
   return (
@@ -99,5 +99,5 @@ export function SidebarRowMenu({ label, items, children }: { label: string; item
   );
 }
 
-/** A task as the list places it, drawn by whoever keeps it. */
+/** Task row with the data for its position in the list. */
 export type TaskRow = PlacedTask & { id: string; row: ReactNode };

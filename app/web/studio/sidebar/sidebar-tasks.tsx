@@ -27,10 +27,10 @@ import { TaskMarkSign, useLocalTaskRows } from "./sidebar-local-tasks.tsx";
 import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
 import { orderTasks } from "./task-order.ts";
 
-/** Cloud tasks that were at work while the person was elsewhere, until they look at them. */
+/** Ids of cloud tasks that were running while another page was open. They keep a badge until the person opens them. */
 const followed = defineSetting("velmo:followed-cloud-tasks", (stored): string[] => JSON.parse(stored ?? "[]"));
 
-/** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
+/** List of all tasks, in the cloud and on this computer. Memoized, so that resizing the sidebar doesn't render hundreds of rows. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
   const { favorites, recent, brimlosLoading, brimlosFailed } = useSidebarWorkspaces();
   const projects = useStudioProjects();
@@ -40,7 +40,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   useKindsOfNewTasks(brimlosLoading ? null : favorites.length + recent.length);
   const workspaces = useMemo(() => [...favorites, ...recent], [favorites, recent]);
   const [marked, mark] = useSetting(followed);
-  // Only a new list says who is at work: the old one still names a task whose answer the person has just seen.
+  // Update only when a new list arrives: the previous list still marks a task as running whose answer the person has already seen.
   useEffect(() => {
     const before = followed.get();
     const next = workspaces.filter(({ id, working }) => working || before.includes(id)).map(({ id }) => id);
@@ -88,7 +88,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
 
 const ROWS_AT_ONCE = 60;
 
-/** The end of the rows that are drawn so far; more are drawn before anybody scrolls to it. */
+/** Sentinel after the rendered rows. More rows are rendered when it comes within 600 px of the viewport. */
 function MoreRows({ onReached }: { onReached: () => void }) {
   const end = useRef<HTMLDivElement>(null);
   const reached = useRef(onReached);

@@ -31,7 +31,7 @@ import { SidebarLink, SidebarRowMenu, SidebarSection } from "./sidebar-rows.tsx"
 import { SidebarTaskList } from "./sidebar-tasks.tsx";
 import { WhatsNewCard } from "./whats-new.tsx";
 
-/** The studio's left column: where to go, the person's projects, and all their tasks. */
+/** The studio's sidebar: pages, projects and tasks. */
 export function StudioSidebar({ width, onShowWhatsNew }: { width: number; onShowWhatsNew: () => void }) {
   const { guest } = useStudio();
   const signIn = useSignIn();
@@ -53,7 +53,7 @@ export function StudioSidebar({ width, onShowWhatsNew }: { width: number; onShow
   );
 }
 
-/** Opens the sign-in dialog; null for somebody who is signed in. */
+/** Opens the sign-in dialog. Null if the person is signed in. */
 type SignIn = (() => void) | null;
 function useSignIn(): SignIn {
   const { guest } = useStudio();
@@ -65,7 +65,7 @@ function SidebarTop({ signIn }: { signIn: SignIn }) {
   const { toggleSidebar } = useStudio();
   const { history } = useRouter();
   const inset = useTrafficLightInset();
-  // Drawn anew after each step, so that the arrows tell where one can go.
+  // Renders again after each navigation, which updates the back and forward buttons.
   useRouterState({ select: ({ location }) => location.state.__TSR_key });
   const steps = window.navigation;
   return (

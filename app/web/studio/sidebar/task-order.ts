@@ -1,13 +1,12 @@
-/** What decides a task's place in the sidebar, wherever it runs. */
+/** Data for a task's position in the sidebar. */
 export type PlacedTask = {
   pinned: boolean;
-  /** Milliseconds since 1970. */
+  /** Last activity in ms since 1970. */
   time: number;
 };
 
 /**
- * One list of all tasks: pinned ones first, those in the cloud before those on this computer and each as they came; then
- * the rest, the last active first.
+ * Merges cloud and local tasks. Pinned tasks come first in their given order, cloud before local. The others are sorted by last activity.
  */
 export function orderTasks<Task extends PlacedTask>(cloud: readonly Task[], local: readonly Task[]): Task[] {
   const all = [...cloud, ...local];

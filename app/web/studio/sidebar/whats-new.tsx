@@ -31,12 +31,12 @@ const WHATS_NEW_ITEMS: readonly { title: string; text: string; link: NavigateOpt
 
 const BrandIcon = () => <img src={DEFAULT_BRAND_ICON_URL} alt="" width={20} height={20} />;
 
-/** Stands above the sidebar's foot until the person puts it away, for good. */
+/** Card at the bottom of the sidebar. Once dismissed, it never appears again. */
 export function WhatsNewCard({ onShow }: { onShow: () => void }) {
   const [dismissed, store] = useSetting(dismissedSetting);
   if (dismissed === "1") return null;
   return (
-    // In a low window the tasks need the room.
+    // Hidden in low windows, to leave space for the tasks.
     <aside
       aria-label="What’s new"
       className="ui-card group relative mx-2 mb-2 flex-none rounded-[10px] px-3 py-2.5 [@media(max-height:700px)]:hidden"

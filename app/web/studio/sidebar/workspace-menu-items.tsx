@@ -2,7 +2,7 @@ import type { BrimloSummary } from "../../../../server-api/index.ts";
 import { Info, MenuItem, MenuSeparator, Pencil, Star, Trash2, UserPlus } from "../../ui/index.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 
-/** What can be done with a workspace from a list of them. Who only uses its apps changes nothing that others see. */
+/** Menu items of a workspace in a list. People with the role "use" get no items that change the workspace for others. */
 export function WorkspaceMenuItems({
   workspace,
   onRename,
@@ -10,10 +10,10 @@ export function WorkspaceMenuItems({
   words = {},
 }: {
   workspace: BrimloSummary;
-  /** Shows the field for the new title. */
+  /** Shows the text field for the new title. */
   onRename: () => void;
   onInformation?: () => void;
-  /** What a list says in place of the usual words. */
+  /** Replaces the default texts of the list's toasts. */
   words?: { pinFailed?: string; removed?: string };
 }) {
   const { onTogglePin, onShare, onDelete } = useSidebarWorkspaces();

@@ -1,6 +1,6 @@
 import { nameHue, Star } from "../../ui/index.ts";
 
-/** The first letters of a title's first two words. */
+/** Returns the initials of the title's first two words. */
 export function workspaceInitials(title: string): string {
   const words = (title || "Untitled").trim().split(/\s+/).filter(Boolean);
   if (!words.length) return "UB";
@@ -10,7 +10,7 @@ export function workspaceInitials(title: string): string {
     .join("");
 }
 
-/** A workspace's sign, in a colour of its own; a favorite wears a star. */
+/** Tile with a workspace's initials, in a colour derived from its title. Favourites have a star. */
 export function WorkspaceTile({ title, favorite, size = 30 }: { title: string; favorite: boolean; size?: number }) {
   return (
     <span

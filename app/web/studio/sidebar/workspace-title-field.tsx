@@ -3,7 +3,7 @@ import type { BrimloSummary } from "../../../../server-api/index.ts";
 import { TextInput } from "../../ui/index.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 
-/** A workspace's title while it is being changed: Enter and leaving the field save it, Escape doesn't. */
+/** Text field for renaming a workspace. Blur and Enter save, Escape cancels. */
 export function WorkspaceTitleField({
   workspace,
   onClose,
@@ -28,7 +28,7 @@ export function WorkspaceTitleField({
       aria-label="Workspace title"
       className={className}
       ref={(field) => {
-        // The menu gives the focus back first.
+        // Wait until the closing menu has restored the focus.
         if (field) requestAnimationFrame(() => field.focus());
       }}
       value={text}

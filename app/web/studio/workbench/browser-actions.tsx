@@ -5,7 +5,10 @@ import { addToast, ConfirmDialog, Ellipsis, IconButton, Menu, MenuItem } from ".
 
 const NOT_CLEARED = "Browsing data could not be cleared.";
 
-/** What concerns all the sites that are open in Velmo, wherever one of them is shown; `children` are the page's own items. */
+/**
+ * Menu with actions for all sites in the built-in browser, such as clearing browsing data. `children` are additional items for the current
+ * page.
+ */
 export function BrowserActionsMenu({ children }: { children?: ReactNode }) {
   const browsing = getDesktopBridge()?.browsing;
   const [asking, setAsking] = useState(false);

@@ -1,17 +1,17 @@
-/** What is drawn on a canvas of the side panel: how it is kept, and how it is painted. */
+/** Storage and rendering of the strokes on a side panel canvas. */
 import { localStore } from "../../foundation/storage.ts";
 import { canvasStorageKey } from "./workbench.ts";
 
 export const CANVAS_COLOURS = ["#1f1f1f", "#e5484d", "#f76b15", "#2f6fed", "#30a46c", "#8e4ec6"] as const;
 export const CANVAS_SIZES = [2, 4, 8] as const;
-/** How many points one canvas keeps. */
+/** Maximum number of stored points per canvas. Above it, the oldest strokes are deleted. */
 export const CANVAS_POINT_LIMIT = 60_000;
 
 export type CanvasStroke = {
   tool: "pen" | "highlighter" | "eraser";
   color: string;
   size: number;
-  /** In pixels of the page from the canvas' corner. */
+  /** In CSS pixels, relative to the canvas. */
   points: [x: number, y: number][];
 };
 
@@ -23,14 +23,14 @@ export function readCanvasStrokes(tabId: string): CanvasStroke[] {
   return Array.isArray(stored) ? stored.filter(isStroke) : [];
 }
 
-/** Above the limit the oldest strokes are dropped, here and in the given list. */
+/** Stores the strokes. Above the point limit, the oldest strokes are removed, also from the given array. */
 export function saveCanvasStrokes(tabId: string, strokes: CanvasStroke[]): void {
   let count = strokes.reduce((sum, { points }) => sum + points.length, 0);
   while (count > CANVAS_POINT_LIMIT && strokes.length > 1) count -= strokes.shift()!.points.length;
   localStore.set(canvasStorageKey(tabId), JSON.stringify(strokes));
 }
 
-/** The eraser takes paint away, so that the paper shows again. */
+/** Draws a stroke. The eraser makes pixels transparent. */
 export function drawStroke(context: CanvasRenderingContext2D, { tool, color, size, points }: CanvasStroke): void {
   const [first, ...rest] = points;
   if (!first) return;

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Button, keyLabel, PanelRight, Tooltip } from "../../ui/index.ts";
 import { SIDE_PANEL_ID, useMaybeWorkbench } from "./workbench.ts";
 
-/** Only where a side panel is offered, and while it is closed. */
+/** Hidden while the side panel is open, and on pages without one. */
 export function OpenSidePanelButton({ icon = <PanelRight /> }: { icon?: ReactNode }) {
   const workbench = useMaybeWorkbench();
   if (!workbench || workbench.open) return null;

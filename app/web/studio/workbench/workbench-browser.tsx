@@ -24,41 +24,44 @@ const realAddress = (url?: string) => (url && url !== "about:blank" ? url : "");
 
 const isOpenedByPage = (id: string) => id.startsWith("pop-");
 
-/** The longest name of a site that the bar shows in full at its narrowest. */
+/** Maximum length of a host name in the address bar, so that it fits at the minimum panel width. */
 const LONGEST_HOST = 32;
 
-/** The address as people read it. Whose site it is stands at the end of its name, so a long one is cut at the front. */
+/**
+ * Formats a URL for the address bar. Long host names are truncated at the start: the registrable domain at the end shows who owns the site,
+ * which prevents spoofing.
+ */
 export const addressForDisplay = (url: string) =>
   url
     .replace(/^https:\/\//, "")
     .replace(/^([^/]+)\/$/, "$1")
     .replace(/^[^/:?#]+/, (host) => (host.length > LONGEST_HOST ? `…${host.slice(1 - LONGEST_HOST)}` : host));
 
-/** ERR_NAME_NOT_RESOLVED reads "name not resolved". */
+/** Formats a Chromium error code: ERR_NAME_NOT_RESOLVED becomes "name not resolved". */
 export const loadErrorReason = (code: string) => code.replace(/^ERR_/, "").replaceAll("_", " ").toLowerCase();
 
-/** One web page of the side panel, with its address bar. The shell lays the page itself over the place below. */
+/** Browser tab of the side panel with its address bar. The desktop shell draws the page itself above the placeholder element. */
 export function BrowserTab({ tab }: { tab: PanelTab }) {
   const { id } = tab;
   const { pages } = useWorkbench();
   const page = pages[id];
   const browser = getBrowserBridge();
-  /** Where it is on its way to, until the page tells. */
+  /** URL that is loading, until the shell reports the page's URL. */
   const [ahead, setAhead] = useState("");
   const address = realAddress(page?.url) || realAddress(tab.url) || ahead;
   const [typed, setTyped] = useState<string | null>(null);
   const [refused, setRefused] = useState(false);
-  /** The person writes on the start page: a page that the agent opens here meanwhile waits behind it. */
+  /** The person is typing on the start page. If the agent opens a page in this tab, that page stays hidden until they finish. */
   const [isAsking, setIsAsking] = useState(false);
   const field = useRef<HTMLInputElement>(null);
 
-  // A tab from the last start has no page yet.
+  // A tab restored after a restart has no page yet, so load its URL.
   useEffect(() => {
     let current = true;
     const { url } = tab;
     if (!browser || !url) return;
     void browser.state(id).then((now) => {
-      // What another page opened is on its way by itself, perhaps with a form's data.
+      // Pages opened by another page load on their own, perhaps with form data. Loading the URL again would lose that data.
       const isEmpty = now && !now.loading && !realAddress(now.url) && !isOpenedByPage(id);
       if (current && (!now || isEmpty)) void browser.navigate(id, url);
     });
@@ -74,7 +77,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
     const url = await browser?.navigate(id, text);
     setRefused(!url);
     if (!url) return;
-    // From here on the panel's own keys work; who has begun to write elsewhere stays there.
+    // Move the focus to the tab, where the panel's shortcuts work, unless the person has started typing elsewhere.
     if (form.contains(document.activeElement))
       field.current?.closest("[data-side-panel]")?.querySelector<HTMLElement>("[role=tab][aria-selected=true]")?.focus();
     setAhead(url);
@@ -147,7 +150,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
           The page could not be loaded ({loadErrorReason(page.error)}). Check the address and your connection, then reload.
         </Notice>
       )}
-      {/* A window that a page opened may be written by that page and have no address. */}
+      {/* A popup may have no URL, because the page that opened it can write its content. */}
       {(address || isOpenedByPage(id)) && !isAsking ? (
         <PagePlace id={id} />
       ) : (
@@ -157,7 +160,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
   );
 }
 
-/** Where somebody writes, or walks along the tabs with the keys. */
+/** Elements that keep the focus when a start page opens: text fields, dialogs, and tabs during keyboard navigation. */
 const IN_USE = "input, textarea, select, [contenteditable], [role=dialog] *, [role=tab]:focus-visible";
 
 type StartPageProps = { onSubmit: (event: FormEvent, text: string) => void; onWriting: (isWriting: boolean) => void };
@@ -165,7 +168,7 @@ function BrowserStartPage({ onSubmit, onWriting }: StartPageProps) {
   const [text, setText] = useState("");
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    // A press gives the focus to what was pressed, and a menu gives it back, only after this.
+    // Deferred: a click focuses its target, and a closing menu restores the focus, only after this effect.
     const asked = setTimeout(() => {
       if (!document.activeElement?.matches(IN_USE)) field.current?.focus({ preventScroll: true });
     });
@@ -187,7 +190,7 @@ function BrowserStartPage({ onSubmit, onWriting }: StartPageProps) {
             setText(target.value);
             onWriting(target.value !== "");
           }}
-          // Whoever only looks at another window comes back to their words.
+          // Ignore the blur if the whole window lost the focus: the person will continue typing.
           onBlur={() => document.hasFocus() && onWriting(false)}
         />
       </form>
@@ -202,14 +205,14 @@ const PAGE_STATUS: Record<NonNullable<TabState["agent" | "written"]>, [says: str
   working: ["Velmo Code is working in this tab.", "takeover", "Take over"],
   paused: ["You have taken over this tab. Velmo Code will not act in it.", "handback", "Hand back"],
   kept: ["What you wrote here was kept.", "putback", "Put text back"],
-  // Most likely it was sent.
+  // No message: the text was most likely submitted.
   left: ["", "putback", "Put text back"],
   homeless: ["What you wrote can only be copied.", "copywritten", "Copy text"],
 };
 
 /**
- * Says who has the tab, or that words can be had back, with what the person can do about it. It shares the address's row: whoever
- * is about to press something on the page must not find it moved.
+ * Shows whether the agent controls the tab and whether typed text can be restored, with a button for each. Part of the address bar's row,
+ * because an extra row would move the page under the pointer.
  */
 function PageStatus({ page: { id, agent, written } }: { page: TabState }) {
   const all = [agent, written].flatMap((status) => (status ? [PAGE_STATUS[status]] : []));
@@ -220,7 +223,7 @@ function PageStatus({ page: { id, agent, written } }: { page: TabState }) {
       title={says}
       className="mr-1 flex min-w-0 flex-initial items-center gap-1.5 text-small text-ink-soft"
     >
-      {/* There is room for one sentence: what can be had back is news, and the button says enough of the other. */}
+      {/* Only the last message fits. The others are available to screen readers, and their buttons are clear enough. */}
       {says && <span className={at === all.length - 1 ? "min-w-0 truncate @max-[480px]:sr-only" : "sr-only"}>{says}</span>}
       <Button
         type="button"
@@ -253,7 +256,7 @@ function ConnectionSign({ url }: { url: string }) {
   );
 }
 
-/** Keeps the place of the page, which makes way for what opens over it. */
+/** Placeholder that determines the position of the native page view. The view is hidden while a menu or dialog overlaps it. */
 function PagePlace({ id }: { id: string }) {
   const place = useRef<HTMLDivElement>(null);
   const covered = usePopupOverlap(place);
@@ -272,7 +275,7 @@ function PagePlace({ id }: { id: string }) {
   return <div ref={place} data-browser-page="" className="min-h-0 flex-1 border-t border-line bg-white" />;
 }
 
-/** The page's own icon, where it has one that can be drawn. */
+/** Favicon of the page, or a default icon. */
 export function PageSign({ icon }: { icon?: string | null }) {
   const [broken, setBroken] = useState<string | null>(null);
   if (!icon || icon === broken) return <Globe className="size-3.5 flex-none" />;

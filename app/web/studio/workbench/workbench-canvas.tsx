@@ -15,13 +15,13 @@ const TOOLS: readonly [CanvasStroke["tool"], string, Icon][] = [
   ["eraser", "Eraser", Eraser],
 ];
 
-/** A sheet for quick sketches. It is white in both themes, as the picture saved from it is. */
+/** Canvas for sketches. Always white, like the image that is saved from it. */
 export function CanvasTab({ tabId }: { tabId: string }) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const [strokes] = useState(() => readCanvasStrokes(tabId));
   const current = useRef<CanvasStroke | null>(null);
   const [count, setCount] = useState(strokes.length);
-  /** What the last Clear took away; Undo brings it back. */
+  /** Strokes that the last Clear removed. Undo restores them. */
   const cleared = useRef<CanvasStroke[]>([]);
   const [started, setStarted] = useState(false);
   const [tool, setTool] = useState<CanvasStroke["tool"]>("pen");

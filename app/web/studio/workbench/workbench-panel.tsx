@@ -55,15 +55,18 @@ const NEW_DOCUMENT_KINDS = [
   ["diagram", "Diagram"],
 ] as const;
 
-/** The person's workbench at the right of every page, or `over` it, that many pixels wide, where there is no room beside it. */
+/** The side panel, at the right of every page. In a narrow window it covers `over` px of the page. */
 export function SidePanel({ over }: { over: number | null }) {
   const { tabs, activeId, expanded, width, addTab, selectTab, closeTab, setExpanded, setOpen } = useWorkbench();
   const panel = useRef<HTMLElement>(null);
-  /** The window would close otherwise. A web page in here has this key too. */
+  /**
+   * Closes the current tab with Ctrl+W or Command+W, which would otherwise close the window. Web pages in the panel support the same
+   * shortcut.
+   */
   function closeWithKey(event: KeyboardEvent) {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.key.toLowerCase() !== "w" || !activeId) return;
     event.preventDefault();
-    // The same key, pressed again at once, would find the focus nowhere.
+    // Render synchronously and restore the focus immediately, so that a second Ctrl+W closes the next tab.
     flushSync(() => closeTab(activeId));
     if (document.activeElement === document.body)
       panel.current?.querySelector<HTMLElement>("[role=tab][aria-selected=true]")?.focus({ preventScroll: true });
@@ -78,7 +81,7 @@ export function SidePanel({ over }: { over: number | null }) {
         onKeyDown={closeWithKey}
         data-side-panel=""
         className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over !== null ? "studio-panel-over" : ""}`}
-        // In a small window the panel gives way before the page does.
+        // The panel shrinks before the page does.
         style={
           expanded
             ? undefined
@@ -108,7 +111,7 @@ export function SidePanel({ over }: { over: number | null }) {
           </header>
           {tabs.map((tab) => (
             <TabPanel key={tab.id} value={tab.id} forceMount className="flex-1 data-[state=inactive]:hidden">
-              {/* A web page lives on in the shell; anything else only here. */}
+              {/* Browser tabs can be unmounted, because the shell keeps their pages. Other tabs would lose their state. */}
               {(tab.kind !== "browser" || tab.id === activeId) && KINDS[tab.kind].view(tab)}
             </TabPanel>
           ))}
@@ -169,12 +172,12 @@ function OpenMenu() {
   const navigate = useNavigate();
   async function begin(kind: string) {
     await navigate({ to: "/studio/$kind", params: { kind } });
-    // The page that was asked for would stay out of sight.
+    // An expanded panel would hide the new page.
     setExpanded(false);
   }
   return (
     <Menu
-      // What was opened may ask for the keyboard.
+      // The new tab may have taken the focus.
       onCloseAutoFocus={returnFocus}
       trigger={
         <Button variant="quiet" size="small" data-square="" aria-label="Open in the panel" title="Open in the panel">

@@ -18,19 +18,19 @@ import {
   withTab,
 } from "./workbench.ts";
 
-/** Whether the person writes in the panel: their next letters would go nowhere if another tab took the place of this one. */
+/** Returns whether the person is typing in the panel. Switching tabs would then interrupt them. */
 function isWritten() {
   const at = document.activeElement;
   if (!document.hasFocus() || !at?.closest(`#${SIDE_PANEL_ID}`)) return false;
   return at.matches("input, textarea") ? (at as HTMLInputElement).value !== "" : (at as HTMLElement).isContentEditable;
 }
 
-/** Keeps the side panel's tabs and size, also when the application is closed. */
+/** State of the side panel. Persisted, so that tabs and sizes are restored after a restart. */
 export function WorkbenchProvider({ children }: { children: ReactNode }) {
   const [state, setState] = useState(readWorkbenchState);
   useEffect(() => localStore.set(WORKBENCH_KEY, JSON.stringify(state)), [state]);
   const [pages, setPages] = useState<Readonly<Record<string, TabState>>>({});
-  /** Then only the person opens it again, and no page and no agent. */
+  /** After the person has closed the panel, pages and agents can't open it again. */
   const closedByPerson = useRef(false);
   useEffect(() => {
     closedByPerson.current &&= !state.open;

@@ -2,10 +2,10 @@ import { type DragEvent, type FormEvent, useEffect, useRef, useState } from "rea
 import { Button, Notice, TextInput, Video } from "../../ui/index.ts";
 import { type PanelTab, useWorkbench } from "./workbench.ts";
 
-/** A path that ends like a video file's. */
+/** Matches URLs of video files by their extension. */
 const VIDEO_FILE_PATTERN = /\.(?:mp4|m4v|webm|mov|ogv|ogg)(?:[?#].*)?$/i;
 
-/** What a typed link leads to: a video to play, a page to open, or a sentence that says why neither. */
+/** Parses a typed link. Returns a video to play, a page to open, or an error message. */
 export function readVideoLink(typed: string): { video: string; title: string } | { page: string } | { error: string } {
   const text = typed.trim();
   const address = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`;
@@ -21,7 +21,7 @@ export function readVideoLink(typed: string): { video: string; title: string } |
   }
 }
 
-/** Plays one video beside the studio: a file of this computer, or a link to one. */
+/** Video player in the side panel, for a local file or a link. */
 export function VideoTab({ tab }: { tab: PanelTab }) {
   const { setTitle, openPage } = useWorkbench();
   const [source, setSource] = useState<string | null>(null);
@@ -72,7 +72,7 @@ export function VideoTab({ tab }: { tab: PanelTab }) {
         aria-label="Video file"
         onChange={({ currentTarget }) => {
           playFile(currentTarget.files?.[0]);
-          // The same file may be chosen again.
+          // Reset the input, so that choosing the same file again fires a change event.
           currentTarget.value = "";
         }}
       />

@@ -7,10 +7,10 @@ const fresh = { open: false, expanded: false, width: 560, tabs: [], activeId: nu
 
 test.each([
   ["nothing", null, fresh],
-  ["no JSON", "{", fresh],
-  ["another kind of value", "7", fresh],
+  ["invalid JSON", "{", fresh],
+  ["a value of another type", "7", fresh],
   [
-    "damaged tabs and a width that nobody could set",
+    "invalid tabs and a width below the minimum",
     {
       open: true,
       width: 200,
@@ -27,7 +27,7 @@ test.each([
     },
     { ...fresh, open: true, tabs: [canvas("t-1"), canvas("t-2")], activeId: "t-1" },
   ],
-])("the panel is put back from %s", (_what, stored, expected) => {
+])("restores the panel from %s", (_what, stored, expected) => {
   const value = typeof stored === "object" && stored ? JSON.stringify(stored) : stored;
   vi.stubGlobal("window", { localStorage: { getItem: () => value } });
   expect(readWorkbenchState()).toEqual(expected);
@@ -38,7 +38,7 @@ test.each([
   ["b", "b", "c"],
   ["c", "c", "b"],
   ["a", "c", "c"],
-])("after tab %s is closed while %s is in front, %s is", (closed, activeId, next) => {
+])("after closing tab %s while %s is selected, %s is selected", (closed, activeId, next) => {
   const tabs = ["a", "b", "c"].map(canvas);
   expect(withoutTab({ ...fresh, tabs, activeId }, closed).activeId).toBe(next);
 });
@@ -50,4 +50,4 @@ test.each([
   ["films.example/clips", { page: "https://films.example/clips" }],
   ["ftp://films.example/a.mp4", { error: "Only web links can be opened." }],
   ["two words", { error: "That is not a link." }],
-])("the link %s is played, opened or refused", (typed, found) => expect(readVideoLink(typed)).toEqual(found));
+])("parses the video link %s", (typed, found) => expect(readVideoLink(typed)).toEqual(found));

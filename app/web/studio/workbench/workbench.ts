@@ -1,4 +1,4 @@
-/** The side panel's state, and how the studio's frame and pages reach it. */
+/** State of the side panel, and functions to change it. */
 import { createContext, useContext } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
 import type { TabState } from "../../../bridge/records.ts";
@@ -7,24 +7,24 @@ import { getDesktopBridge } from "../../foundation/desktop.ts";
 import { localStore } from "../../foundation/storage.ts";
 
 export type PanelTabKind = "files" | "browser" | "canvas" | "video";
-/** `url` and `title` are those that a browser tab showed last; a video's title says what plays. */
+/** `url` and `title` are the latest of a browser tab. For a video, `title` is its file name. */
 export type PanelTab = { id: string; kind: PanelTabKind; url?: string; title?: string };
 export type WorkbenchState = {
   open: boolean;
-  /** It takes the whole page area, and the page is hidden. */
+  /** The panel covers the whole page area. */
   expanded: boolean;
-  /** In pixels, while it is not expanded. */
+  /** Width in px when not expanded. */
   width: number;
-  /** In the order of the strip. */
+  /** In display order. */
   tabs: readonly PanelTab[];
   activeId: string | null;
 };
 export type Workbench = WorkbenchState & {
-  /** What the shell last told of each browser tab's page. */
+  /** State of each browser tab's page, as last reported by the shell. */
   pages: Readonly<Record<string, TabState>>;
-  /** Opens the panel with a new tab in front, and answers with the tab's id. */
+  /** Opens the panel with a new tab and returns the tab's id. */
   addTab: (kind: PanelTabKind) => string;
-  /** Whatever the tab kept is gone with it. */
+  /** Closes the tab and deletes its data. */
   closeTab: (id: string) => void;
   selectTab: (id: string) => void;
   setOpen: (open: boolean) => void;
@@ -32,12 +32,12 @@ export type Workbench = WorkbenchState & {
   setExpanded: (expanded: boolean) => void;
   setWidth: (width: number) => void;
   setTitle: (id: string, title: string) => void;
-  /** Opens a web page in the panel. */
+  /** Opens a web page in a new tab of the panel. */
   openPage: (url: string) => void;
 };
 export const WorkbenchContext = createContext<Workbench | null>(null);
 
-/** Null where no side panel is offered: its button and its keys are then away too. */
+/** Null on pages without a side panel. They also have no button and no shortcut for it. */
 export const useMaybeWorkbench = () => useContext(WorkbenchContext);
 export function useWorkbench(): Workbench {
   const workbench = useContext(WorkbenchContext);
@@ -45,19 +45,19 @@ export function useWorkbench(): Workbench {
   return workbench;
 }
 
-/** The page's element, by which the button that opens the panel names it. */
+/** Element id, for the `aria-controls` of the button that opens the panel. */
 export const SIDE_PANEL_ID = "side-panel";
 export const WORKBENCH_KEY = "velmo:workbench";
 export const PANEL_MIN_WIDTH = 360;
 export const PANEL_DEFAULT_WIDTH = 560;
-/** How much of the window the panel may take beside a page. */
+/** Maximum share of the window's width that the panel may use next to a page. */
 export const PANEL_MAX_SHARE = 0.62;
-/** What can be opened in the panel, in the order of its menus. */
+/** Types of tabs, in menu order. */
 export const PANEL_TAB_KINDS: readonly PanelTabKind[] = ["files", "browser", "canvas", "video"];
 
 export const getBrowserBridge = (): VelmoDesktop["browser"] | null => getDesktopBridge()?.browser ?? null;
 
-/** Where a canvas keeps its strokes until its tab is closed. */
+/** localStorage key for the strokes of a canvas, deleted when the tab is closed. */
 export const canvasStorageKey = (tabId: string) => `velmo:canvas:${tabId}`;
 export const newPanelTabId = () => `t-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`;
 
@@ -66,12 +66,12 @@ const isTab = (value: unknown): value is PanelTab => {
   return typeof id === "string" && /^[\w-]{1,64}$/.test(id) && PANEL_TAB_KINDS.includes(kind as PanelTabKind);
 };
 
-/** The panel as this account left it; whatever of it is damaged gets its default. */
+/** Reads the account's stored panel state. Invalid values are replaced by defaults. */
 export function readWorkbenchState(): WorkbenchState {
   scopeToAccount(WORKBENCH_KEY);
   const stored = localStore.read(WORKBENCH_KEY) as Partial<Record<keyof WorkbenchState, unknown>> | null;
   const { open, expanded, width, tabs, activeId } = stored ?? {};
-  // A chosen video was only lent to the page that played it.
+  // Video tabs aren't restored: the object URL of a local file is only valid until the page closes.
   const known = (Array.isArray(tabs) ? tabs : []).filter(isTab).filter(({ kind }) => kind !== "video");
   const kept = known.map(({ id, kind, url, title }) => ({
     id,
@@ -88,18 +88,18 @@ export function readWorkbenchState(): WorkbenchState {
   };
 }
 
-/** Adds a tab, or shows the one that is there. `background` leaves the person on the tab that they see. */
+/** Adds a tab, or selects it if it exists. With `background`, the current tab stays selected. */
 export function withTab(state: WorkbenchState, tab: PanelTab, { background = false, opens = true } = {}): WorkbenchState {
   const tabs = state.tabs.some(({ id }) => id === tab.id) ? state.tabs : [...state.tabs, tab];
   const stays = background && state.open && state.tabs.some(({ id }) => id === state.activeId);
   return { ...state, tabs, open: state.open || opens, activeId: stays ? state.activeId : tab.id };
 }
 
-/** Shown or hidden by the person. One that has nothing to show begins with a web page. */
+/** Opens or closes the panel. An empty panel gets a browser tab when it opens. */
 export const withOpen = (state: WorkbenchState, open: boolean): WorkbenchState =>
   open && !state.tabs.length ? withTab(state, { id: newPanelTabId(), kind: "browser" }) : { ...state, open };
 
-/** Without the tab. Its neighbour at the right comes to the front when it was there, else the one at the left. */
+/** Removes a tab. If it was selected, its right neighbour is selected, otherwise the left one. */
 export function withoutTab(state: WorkbenchState, id: string): WorkbenchState {
   const index = state.tabs.findIndex((tab) => tab.id === id);
   if (index < 0) return state;

@@ -1,4 +1,4 @@
-/** What a right click on a page of the side panel offers. */
+/** The context menu of pages in the side panel. */
 import type { ContextMenuParams, MenuItemConstructorOptions, WebContents } from "electron";
 import { isBrowsableUrl } from "./addresses.ts";
 

@@ -161,7 +161,7 @@ export class BackupStore {
     this.#write(this.list().map((entry) => (entry.id === id ? { ...entry, restored: true } : entry)));
   }
 
-  /** Oldest first. */
+  /** All backups, oldest first. */
   list = (): readonly Backup[] => {
     this.#entries ??= this.#index.load() ?? [];
     return this.#entries;

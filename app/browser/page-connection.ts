@@ -25,7 +25,7 @@ export type PageConnection = {
   ) => Promise<ProtocolResult<Name>>;
   /** Session ids of out-of-process frames. */
   frameSessions: () => readonly string[];
-  /** Allows input commands only while the function returns true; otherwise `send` throws `Disturbed`. Null removes the check. */
+  /** Allows input commands only while the function returns true; otherwise `send` throws. Null removes the check. */
   actWhile: (isLeftAlone: (() => boolean) | null) => void;
   /** Number of file choosers that the page has opened, as far as DevTools reports them. */
   choosers: () => number;

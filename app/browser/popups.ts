@@ -19,7 +19,10 @@ export function mayGo(page: WebContents, url: string): boolean {
   return URL.canParse(page.getURL()) && isBrowsableUrl(page.getURL()) && new URL(url).origin === new URL(page.getURL()).origin;
 }
 
-/** Blocks navigations and redirects that `mayGo` doesn't allow. `first`: the URL that a new page is already loading. */
+/**
+ * Blocks navigations and redirects to anything but web pages and the page's own `blob:` URLs. `first`: the URL that a new page is already
+ * loading.
+ */
 export function keepOnWeb(page: WebContents, first = "") {
   const check = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
     if (event.isMainFrame !== false && event.url !== first && !mayGo(page, event.url)) event.preventDefault();

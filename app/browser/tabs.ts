@@ -27,7 +27,7 @@ type Tab = {
   /** Load error of the page. While set, `failed.url` is the tab's URL. */
   failed: Failure | null;
   logs: { console: ConsoleEntry[]; network: NetworkEntry[] };
-  /** Id of the current document, unique across all tabs. */
+  /** Id of the current document, unique in this window. */
   visit: number;
   /** Whether the agent is working in this tab. */
   driven: boolean;
@@ -217,7 +217,7 @@ export function createBrowserTabs(
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     const page = ensure(id).view.webContents;
     letSaveOne(page);
-    // `followFailures` shows load errors in the tab.
+    // Load errors are shown in the tab.
     void page.loadURL(url).catch(() => {});
     changed(id);
     return true;

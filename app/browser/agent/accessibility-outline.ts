@@ -21,7 +21,7 @@ export type AxNode = {
   /** A note from Velmo, which pages can't fake. */
   note?: string;
 };
-/** An element as the agent has read it. For a text, this is the closest listed element. */
+/** An element as the agent has read it. For a text node, actions apply to its parent element. */
 export type Seen = { node: number; role: string; name: string; said?: string; frame?: PageFrame };
 export type Refs = Map<string, Seen>;
 

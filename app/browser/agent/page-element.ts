@@ -29,7 +29,7 @@ export type ElementInfo = FieldInfo & {
   isFrame: boolean;
   language: string;
 };
-/** The element's role and name from the accessibility tree, which page scripts can't fake. */
+/** The element's role and name in the browser's accessibility tree. */
 async function describe(page: PageConnection, { frame, objectId }: PageElement): Promise<Seen | null> {
   const asked = page.send("Accessibility.getPartialAXTree", { objectId, fetchRelatives: false }, frame.session);
   const node = (await asked.catch(() => null))?.nodes[0] as AxNode | undefined;

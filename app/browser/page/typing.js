@@ -26,8 +26,8 @@
   let count = 0;
   let told = "";
   /**
-   * Texts that were started on an empty line: what follows each text, and its end in a rich-text editor. @type {WeakMap<any, { rest:
-   * string, end: Range | null }>}
+   * Texts that were started on an empty line: what follows each text, and its end in a rich-text editor.
+   * @type {WeakMap<any, { rest: string, end: Range | null }>}
    */
   const places = new WeakMap();
   world.velmoPlaces = places;
@@ -38,7 +38,7 @@
   let deletesIn = null;
   /** Timers that check the fields after the last key press or click. @type {ReturnType<typeof setTimeout>[]} */
   let due = [];
-  /** Fields with input that `look` hasn't processed yet, with their previous text. @type {Map<any, { old: string, place: string }>} */
+  /** Fields with input that wasn't checked yet, with their previous text. @type {Map<any, { old: string, place: string }>} */
   const typed = new Map();
 
   /** True while stored input is being restored. */
@@ -104,8 +104,8 @@
     return JSON.stringify([field.localName, type, name, label || id, isTicked(field) ? field.value : ""]);
   }
   /**
-   * Cache of all fields with their keys, valid for one call of `look`: a page may have many fields. @type {{ field: any, call: string }[] |
-   * null}
+   * Cache of all fields with their keys, valid for one check: a page may have many fields.
+   * @type {{ field: any, call: string }[] | null}
    */
   let called = null;
   function alike(/** @type {string} */ call) {

@@ -80,7 +80,7 @@ if command -v php > /dev/null; then
     ! "${apart[@]}" "${own[@]}" true 2> /dev/null || apart+=("${own[@]}")
   else
     apart=(unshare --user --map-root-user --mount "${apart[@]}" unshare --user --map-user="$EUID" --map-group="$(id -g)")
-    # If the SSH server runs as root for this account, pages could not tell its connections from those of other accounts.
+    # Some SSH servers forward connections as root. In this namespace, they look like those of all other accounts.
     ! grep -q "^Uid:[[:space:]]*0[[:space:]]" "/proc/$PPID/status" 2> /dev/null || apart=(false)
   fi
   # In the namespace, the link to the live uploads would point to itself. Use another link.

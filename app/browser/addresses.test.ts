@@ -29,7 +29,7 @@ test("sites see an ordinary browser", () => {
   );
 });
 
-test("a password in an address is neither shown nor kept", () => {
+test("user name and password are removed from an address", () => {
   const address = (start: string) => `http://${start}example.com/a?b=c@d#e`;
   for (const start of ["ann:tea@", "ann@", ""]) expect(withoutSignIn(address(start))).toBe(address(""));
 });

@@ -1,14 +1,16 @@
-/** What the side panel's browser may load, and what the text of its address bar means. */
+/** Which URLs the side panel's browser may load, and how address bar input becomes a URL. */
 import { servesThisComputer } from "../common/loopback.ts";
 import { PRODUCTION_SERVER } from "../flavor.ts";
 
 const SEARCH_URL = "https://www.google.com/search?q=";
 const productHost = new URL(PRODUCTION_SERVER).hostname;
 const VELMO_APP_HOSTS = new Set([productHost, `www.${productHost}`, `app.${productHost}`]);
-/** localhost, an address of numbers or a name with dots; a port, a path. */
+/** Matches localhost, an IP address or a domain name, with an optional port and path. */
 const HOST_LIKE = /^(localhost|\[[\da-f:]+\]|\d{1,3}(\.\d{1,3}){3}|([a-z\d-]+\.)+[a-z]{2,})(:\d{1,5})?([/?#].*)?$/i;
 
-/** Where the person is signed in to the product: no tab may show them, however the name is written. */
+/**
+ * Hosts of the Velmo web application, where the person is signed in. Tabs may not open them. A trailing dot in the host name is ignored.
+ */
 export const isVelmoAppHost = (hostname: string) => VELMO_APP_HOSTS.has(hostname.replace(/\.$/, ""));
 export const isSignedInVelmoAppUrl = (url: string) => URL.canParse(url) && isVelmoAppHost(new URL(url).hostname);
 
@@ -19,21 +21,21 @@ export function isBrowsableUrl(url: unknown): url is string {
   return (protocol === "http:" || protocol === "https:") && !isVelmoAppHost(hostname);
 }
 
-/** The address for what was typed, which may be a search; null for what this browser doesn't open. */
+/** Returns the URL for address bar input, which may be a search. Returns null if this browser may not open it. */
 export function toBrowserUrl(input: unknown): string | null {
   const text = typeof input === "string" ? input.trim() : "";
   if (!text) return null;
   const allowed = (url: string) => (isBrowsableUrl(url) ? new URL(url).href : null);
   const isHostAndPort = /^[^\s/:]+:\d+($|[/?#])/.test(text);
-  // People also search for "site:example.com tea".
+  // Text such as "site:example.com tea" is a search, not a URL scheme.
   if (/^[a-z][a-z\d+.-]*:(\/\/|\S*$)/i.test(text) && !isHostAndPort) return allowed(text);
   if (/\s/.test(text) || !HOST_LIKE.test(text)) return SEARCH_URL + encodeURIComponent(text);
-  // Developers' servers hardly ever speak https.
+  // Local development servers rarely support HTTPS.
   const scheme = URL.canParse(`http://${text}`) && servesThisComputer(new URL(`http://${text}`).hostname) ? "http" : "https";
   return allowed(`${scheme}://${text}`);
 }
 
-/** As it is shown and kept: a password that somebody signs in with may stand in an address. */
+/** Removes the user name and password from a URL before it is shown or stored. */
 export function withoutSignIn(address: string): string {
   if (!URL.canParse(address)) return address;
   const url = new URL(address);
@@ -43,7 +45,7 @@ export function withoutSignIn(address: string): string {
   return url.href;
 }
 
-/** Some sign-in pages refuse a browser that names the application around it. */
+/** Removes the Electron and application tokens: some login pages reject embedded browsers. */
 export const browserUserAgent = (userAgent: string, appName: string) =>
   userAgent
     .split(" ")

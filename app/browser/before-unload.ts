@@ -1,4 +1,4 @@
-/** A page's own "Leave site?" is the person's to answer, whoever leads the page away. */
+/** Handles the `beforeunload` prompt ("Leave site?"): the person answers it, whether they or the agent navigate. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { WebContents } from "electron";
@@ -11,11 +11,11 @@ const HANGS_MS = 2_000;
 const guards = new WeakMap<WebContents, ReturnType<typeof guardLeaving>>();
 export const guardOf = (page: WebContents) => guards.get(page);
 
-/** Guards a page from its beginning on. What nobody else answers for, the person is asked about by `askPerson`. */
+/** Call when the page is created. `askPerson` is used unless `during` has set another prompt. */
 export function guardLeaving(page: WebContents, askPerson: Ask) {
   let isClosing = false;
   let other: Ask | null = null;
-  /** Pressing "Reload" again while the question is open doesn't ask twice. */
+  /** The open prompt. A second "Reload" click shares it instead of opening another one. */
   let answer: Promise<boolean> | null = null;
   function ask() {
     answer ??= (other ?? askPerson)().finally(() => {
@@ -24,7 +24,10 @@ export function guardLeaving(page: WebContents, askPerson: Ask) {
     return answer;
   }
 
-  /** Documents that a page's service worker answers are never seen. */
+  /**
+   * Pauses all document requests of the page, or stops doing so. Service workers are bypassed, because requests that they answer can't be
+   * paused.
+   */
   function hold(isHeld: boolean) {
     const { send, frameSessions } = attach(page);
     for (const session of ["", ...frameSessions()]) {
@@ -44,17 +47,17 @@ export function guardLeaving(page: WebContents, askPerson: Ask) {
   });
   page.on("will-prevent-unload", (event) => {
     if (isClosing) return;
-    // Its answer is wanted at once: it is let go, and held at its next request for as long as the person thinks.
+    // Electron needs a synchronous answer. Allow the unload, and pause the next document request until the person has answered.
     event.preventDefault();
     try {
       hold(true);
     } catch {
-      // DevTools is open on it, and holds its requests itself where somebody wants that.
+      // DevTools is open on the page, so its requests can't be paused here.
     }
   });
 
   const guard = {
-    /** Has somebody else answer for whatever leads away during some work. */
+    /** Uses `asked` instead of `askPerson` for navigations that start while `work` runs. */
     async during<Result>(asked: Ask, work: () => Promise<Result>): Promise<Result> {
       other = asked;
       try {
@@ -64,13 +67,13 @@ export function guardLeaving(page: WebContents, askPerson: Ask) {
         other = null;
       }
     },
-    /** Resolves once nobody is asked any more, and tells whether anybody was. */
+    /** Waits for the open prompt, if any. Returns whether there was one. */
     async isAsked(): Promise<boolean> {
       const asked = answer !== null;
       await answer;
       return asked;
     },
-    /** Closes the page, if the person agrees where it wants them to be asked. */
+    /** Closes the page. If the page has a `beforeunload` prompt, the person is asked first. Returns false if the page stays open. */
     async close(): Promise<boolean> {
       isClosing = true;
       let hasAnswered = false;
@@ -83,7 +86,7 @@ export function guardLeaving(page: WebContents, askPerson: Ask) {
         }),
       );
       page.close({ waitForBeforeUnload: true });
-      // One that hangs is closed without a word.
+      // A page that doesn't respond within this time is closed without a prompt.
       void pause(HANGS_MS).then(() => hasAnswered || page.isDestroyed() || page.close());
       return Promise.race([gone, stays]).finally(() => {
         isClosing = false;

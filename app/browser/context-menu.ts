@@ -1,4 +1,4 @@
-/** What a right click on a page of the side panel offers. */
+/** The context menu of pages in the side panel. */
 import type { ContextMenuParams, MenuItemConstructorOptions, WebContents } from "electron";
 import { isBrowsableUrl } from "./addresses.ts";
 
@@ -27,7 +27,7 @@ export function contextMenu(page: WebContents, clicked: ContextMenuParams, { ope
     { label: "Back", enabled: history.canGoBack(), click: () => history.goBack() },
     { label: "Forward", enabled: history.canGoForward(), click: () => history.goForward() },
     { label: "Reload", click: reload },
-    // Not every host has developer tools to show.
+    // `inspectElement` is missing in hosts without DevTools.
     ...(page.inspectElement ? [separator, { label: "Inspect Element", click: () => page.inspectElement?.(x, y) }] : []),
   ];
   const selected: MenuItemConstructorOptions[] = selectionText ? [{ role: "copy" }, separator] : [];

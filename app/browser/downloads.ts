@@ -1,4 +1,4 @@
-/** The files that pages of the side panel save, and when they last wanted the person to choose one. */
+/** Files that pages of the side panel have downloaded. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { DownloadItem, WebContents } from "electron";
 
@@ -11,7 +11,9 @@ export function noteSaved(page: WebContents, file: Saved) {
   files.set(page, [...savedBy(page), file].slice(-50));
 }
 
-/** What became of a file, once it is there; a large one, or one whose place the person chooses, takes longer. */
+/**
+ * Describes the result of a download for the agent. Waits up to 5 s: large files, and those whose location the person chooses, take longer.
+ */
 export async function describeSaved(file: Saved): Promise<string> {
   for (const end = Date.now() + SOON_MS; file.getState() === "progressing" && Date.now() < end; ) await pause(50);
   const name = JSON.stringify(file.getFilename());

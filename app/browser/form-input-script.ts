@@ -1,37 +1,43 @@
-/** What Velmo hears of the person's writing on a page, from a script beside the page's own. */
+/** The page script that reports what the person types into form fields. */
 import type { WebContents } from "electron";
 import type { FieldInfo } from "./agent/protected-fields.ts";
 import ABOUT from "./page/about-field.js?raw";
 import TYPING from "./page/typing.js?raw";
 import { askPageScripts, type PageScript } from "./page-connection.ts";
 
-/** Where Velmo's own scripts run, beside those of a page. */
+/** Name of the isolated world in which the script runs. */
 export const WORLD = "velmo";
 
-/** What the person left in a field, or chose there. */
+/** Text or selection that the person entered in a field. */
 export type Written = {
-  /** Its number in its document. */
+  /** Id within its document. */
   id: number;
-  /** When they wrote it. */
+  /** Time of the input, in ms since 1970. */
   at: number;
-  /** How the field is found when the page is loaded anew. */
+  /** Key that finds the field again after a reload. */
   place: string;
   about: FieldInfo;
   words: string;
-  /** Whether it stands in the field now. */
+  /** Whether the text is still in the field. */
   isThere: boolean;
-  /** Whether they sent its form, or it left its field at another press of their own: it has most likely arrived. */
+  /**
+   * Whether the person submitted the form, or the text left the field after their own click or key press. It has most likely been saved by
+   * the site.
+   */
   byPerson: boolean;
 };
 export type Told = { document: string; frame: string; fields: Written[] };
 
-/** Follows what is written from a page's beginning on, since people write before a slow one is whole; `hear` learns of each caret that the person puts somewhere, too. */
+/**
+ * The script starts with the document, since people type before a slow page has loaded. `hear` also receives "caret" when the person places
+ * the caret in a field.
+ */
 export const formInputScript = (hear: (what: "caret" | Told) => void): PageScript => ({
   world: WORLD,
   source: `${ABOUT}\n${TYPING}`,
   tells: { name: "velmoWrites", hear: (what) => hear(JSON.parse(what)) },
 });
 
-/** What is written next, or with the next press, is the agent's. */
+/** Tells the page script that the next input comes from the agent. */
 export const announceAgent = (page: WebContents, how: "writes" | "presses") =>
   askPageScripts(page, WORLD, `globalThis.velmoAgent?.("${how}")`, 500);

@@ -1,6 +1,6 @@
 /**
- * Whatever the person writes on web pages, Velmo keeps a copy, but for what fields for secrets hold. So a page may go at any time
- * and by anybody's doing: what stood in its fields can be put back when its address is shown again, also after the next start.
+ * Form recovery: stores what the person types on web pages, except secrets, for 7 days. After a page was closed, reloaded or crashed, the
+ * texts can be restored when its URL is shown again, also after a restart.
  */
 import type { WebContents } from "electron";
 import type { TabState } from "../bridge/records.ts";
@@ -13,10 +13,10 @@ type Kept = Omit<Written, "about"> & {
   label: string;
   document: string;
   frame: string;
-  /** Whether it was written in a window that the page opened. */
+  /** Whether the text was typed in a popup window of the page. */
   isInWindow: boolean;
   load: string;
-  /** Where the page was when it was written, and where it was last while it stood there. */
+  /** The page's URL when the text was typed, and its last URL while the text was still in the field. */
   urls: [string, string];
 };
 export type FormRecovery = ReturnType<typeof createFormRecovery>;
@@ -35,20 +35,20 @@ export function readKept(stored: string | null): Kept[] | null {
   }
 }
 
-/** `file` outlasts this run, where it can. */
+/** `file`: storage that survives a restart, if encryption is available. */
 export function createFormRecovery(file: { load: () => Kept[] | null; save: (kept: Kept[]) => unknown }) {
   let kept = file.load() ?? [];
   let saving: NodeJS.Timeout | undefined;
-  /** The pages of this run's documents, and those documents that are open. */
+  /** The page of each document seen since the start, and the ids of documents that are still open. */
   const pages = new Map<string, WebContents>();
   const open = new Set<string>();
-  /** The windows that pages opened, each with the tab that it began in: there, the person is offered what they wrote in it. */
+  /** The tab that opened each popup window. Texts from a popup are offered for recovery in that tab. */
   const openers = new Map<WebContents, WebContents>();
-  /** The load of each page, which all of its frames share. */
+  /** Id of each page's current load, shared by all of its frames. */
   const loads = new WeakMap<WebContents, string>();
-  /** Words whose field was not found again on their page. */
+  /** Texts whose field wasn't found when they were restored. */
   const homeless = new Set<string>();
-  /** Words that the person is done with, though pages still report them. */
+  /** Texts that were restored or discarded. Pages may still report them. */
   const done = new Set<string>();
   const nameOf = ({ document, id }: Kept) => `${document} ${id}`;
   const openerOf = ({ document }: Kept) => openers.get(pages.get(document)!);
@@ -66,7 +66,7 @@ export function createFormRecovery(file: { load: () => Kept[] | null; save: (kep
     saving ??= setTimeout(save, SAVE_MS).unref();
   }
   const isLost = ({ document, isThere }: Kept) => !isThere || !open.has(document);
-  /** What was last written at the page's address, or in a window that it opened, and isn't there any more. */
+  /** Texts of the last load of this URL, or of the page's popups, that are no longer in their fields. */
   function lostAt(page: WebContents): Kept[] {
     const url = addressOf(page.getURL());
     const lost = kept
@@ -81,14 +81,14 @@ export function createFormRecovery(file: { load: () => Kept[] | null; save: (kep
   }
 
   return {
-    /** Forgets which documents of a page are open: another one is there, or none. */
+    /** Marks all documents of a page as closed, after a navigation or when the page was destroyed. */
     left(page: WebContents) {
       const gone = [...open].filter((document) => pages.get(document) === page);
       for (const document of gone) open.delete(document);
       loads.delete(page);
       if (gone.length && saving) save();
     },
-    /** A page, or a window that it opened, has opened another one. */
+    /** Records that a popup window was opened from a tab, directly or by another popup. */
     opened: (window: WebContents, tab: WebContents) => void openers.set(window, tab),
     hear(page: WebContents, { document, frame, fields }: Told) {
       open.add(document);
@@ -103,27 +103,27 @@ export function createFormRecovery(file: { load: () => Kept[] | null; save: (kep
       const now = fields
         .filter(({ about, words }) => !isSecretField(about) && canPersistDraft(words))
         .map(({ about, ...one }): Kept => {
-          // A page may have gone to another address since, without a load.
+          // Preserve the stored URLs: the page may have changed its URL since, without a load.
           const known = before.find(({ id, at }) => id === one.id && at === one.at);
           return { ...one, label: about.label.trim().slice(0, 100), ...place, urls: known?.urls ?? [url, url] };
         })
         .filter((one) => !done.has(nameOf(one)));
       set([...kept.filter((one) => one.document !== document), ...now]);
     },
-    /** The page has another address without a load, such as that of a draft which it has saved. */
+    /** Updates the URLs after `history.pushState`, for example when a page has saved a draft and given it a URL. */
     moved(page: WebContents) {
       const url = addressOf(page.getURL());
       const isHere = (one: Kept) => pages.get(one.document) === page || openerOf(one) === page;
       set(kept.map((one) => (isHere(one) && !isLost(one) ? { ...one, urls: [one.urls[0], url] } : one)));
     },
-    /** How much of what was written on a page, whatever it showed, has gone from there by now. */
+    /** Number of texts typed on the page that are no longer in their fields. */
     async lostFrom(page: WebContents): Promise<number> {
       const own = () => kept.filter(({ document }) => pages.get(document) === page);
-      // What was done a moment ago may not be told yet.
+      // Make the page report its latest changes first.
       if (own().length) await askPageScripts(page, WORLD, "globalThis.velmoLook?.()", 500).catch(() => {});
       return own().filter(isLost).length;
     },
-    /** What the tab says of it. */
+    /** The recovery state that the tab shows. */
     stateFor(page: WebContents): TabState["written"] {
       const lost = lostAt(page);
       const isClosed = ({ isInWindow }: Kept) => isInWindow && !windowsOf(page).length;
@@ -134,7 +134,7 @@ export function createFormRecovery(file: { load: () => Kept[] | null; save: (kep
     },
     async putBack(page: WebContents) {
       const lost = lostAt(page);
-      // Of several texts from one field, the last.
+      // If one field had several texts, restore the newest.
       const last = [...new Map(lost.map((one) => [`${one.isInWindow} ${one.frame} ${one.place}`, one])).values()];
       async function putInto(place: WebContents, all: readonly Kept[]): Promise<Kept[]> {
         const put = `globalThis.velmoPutBack?.(${JSON.stringify(all)})`;
@@ -147,13 +147,13 @@ export function createFormRecovery(file: { load: () => Kept[] | null; save: (kep
       for (const one of last) if (!found.includes(one)) homeless.add(nameOf(one));
       drop(found);
     },
-    /** All of it as one text. */
+    /** All lost texts joined into one, for the clipboard. */
     textFor(page: WebContents) {
       const lost = lostAt(page);
       return lost.map(({ label, words }) => (lost.length > 1 && label ? `${label}: ${words}` : words)).join("\n");
     },
     forget: (page: WebContents) => drop(lostAt(page)),
-    /** Forgets all but what was written on the pages that are open, and at their addresses. */
+    /** Deletes all texts except those of open documents and of the given URLs. */
     forgetBut(urls: readonly string[]) {
       const spared = urls.map(addressOf);
       set(kept.filter((one) => open.has(one.document) || one.urls.some((url) => spared.includes(url))));

@@ -1,23 +1,23 @@
-/** Pages that answer a form which was sent: to load one anew is to send the form again, with its order or its mail. */
+/** Detects pages that are the response to a submitted form: a reload would submit the form again, with its order or e-mail. */
 import type { Protocol } from "devtools-protocol";
 import type { WebContents } from "electron";
 
-/** The document that a page shows, while it is the answer to a form. */
+/** The loader id of the page's document if it is the response to a form, otherwise null. */
 const answers = new WeakMap<WebContents, string | null>();
 const asking = new WeakSet<WebContents>();
 
 export const answersForm = (page: WebContents): boolean => Boolean(answers.get(page));
 
-/** Follows a page from its beginning on; it needs its DevTools connection. */
+/** Tracks form submissions of a page. Call when the page is created and its DevTools connection is attached. */
 export function followForms(page: WebContents) {
-  /** The documents that were not simply fetched. They may come back, by "Back". */
+  /** Loader ids of documents that weren't loaded with GET. "Back" may show them again. */
   const sent = new Set<string>();
   page.debugger.on("message", (_event, method: string, params, session) => {
     if (session) return;
     if (method === "Network.requestWillBeSent") {
       const { requestId, request, type }: Protocol.Network.RequestWillBeSentEvent = params;
       if (type !== "Document") return;
-      // A site may lead a form on to a page of its own, which is fetched like any other.
+      // A redirect after a POST (post/redirect/get) ends in a GET request, which is safe to reload.
       if (request.method === "GET") sent.delete(requestId);
       else sent.add(requestId);
     }
@@ -28,7 +28,7 @@ export function followForms(page: WebContents) {
   });
 }
 
-/** Loads a page anew as its person asks; `mayRepeat` asks them first where that sends a form again. */
+/** Reloads a page for the person. If this would submit a form again, `mayRepeat` asks for confirmation first. */
 export async function reloadForPerson(
   page: WebContents,
   mayRepeat: () => Promise<boolean>,
@@ -39,7 +39,7 @@ export async function reloadForPerson(
     if (asking.has(page)) return;
     asking.add(page);
     const may = await mayRepeat().finally(() => asking.delete(page));
-    // Another page may have come meanwhile.
+    // The page may have navigated while the prompt was open.
     if (!may || page.isDestroyed() || answers.get(page) !== form) return;
   }
   reload();

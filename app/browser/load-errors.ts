@@ -1,4 +1,4 @@
-/** What a page shows whose address could not be opened. */
+/** The error page for URLs that couldn't be loaded. */
 import type { WebContents } from "electron";
 import { isBrowsableUrl } from "./addresses.ts";
 import { writeDocument } from "./page-connection.ts";
@@ -6,12 +6,12 @@ import { writeDocument } from "./page-connection.ts";
 export type Failure = { url: string; description: string };
 const ABORTED = -3;
 
-/** Has a page say why it has nothing to show, and tells `hear` of it. */
+/** Shows an error page after a failed load, and calls `hear` with the failure. */
 export function followFailures(page: WebContents, hear: (failure: Failure) => void) {
   page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ABORTED || !isBrowsableUrl(url)) return;
     hear({ url, description });
-    // Chromium has a document of its own there. Another one would be a step of its own in the page's history, and be what is reloaded.
+    // Write into Chromium's own error document. Loading another page would add a history entry, and "Reload" would reload that page.
     void writeDocument(page, errorPage(url, description)).catch(() => {});
   });
 }

@@ -1,4 +1,7 @@
-/** What the person is asked about their own steps in the side panel's browser, at once and apart from the agent's questions. */
+/**
+ * Confirmation dialogs for the person's own navigation in the side panel. They open immediately, outside the queue of the agent's
+ * questions.
+ */
 import { type BaseWindow, dialog } from "electron";
 
 export const PAGE_ASKS = "The page says that what was entered there may not be saved.";
@@ -15,7 +18,7 @@ async function agrees(window: BaseWindow, message: string, detail: string, butto
   return response === 1;
 }
 
-/** What every browser asks before it reloads a page that answered a form. */
+/** The usual browser prompt before reloading the response to a form. */
 export const askToRepeat = (window: BaseWindow) =>
   agrees(
     window,

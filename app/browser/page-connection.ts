@@ -1,6 +1,6 @@
 /**
- * The DevTools connection to a tab's page. It opens with the page, so that Velmo's page scripts run before the page's own, and no
- * dialog is missed.
+ * The DevTools protocol connection to a page. It is attached when the page is created, so that Velmo's page scripts run before the page's
+ * own scripts and no dialog is missed.
  */
 
 import { setTimeout as pause } from "node:timers/promises";
@@ -12,9 +12,9 @@ type Commands = ProtocolMapping.Commands;
 export type Command = keyof Commands;
 export type ProtocolResult<Name extends Command> = Commands[Name]["returnType"];
 
-/** A command that takes longer than this is not answered: the page hangs, or shows a dialog. */
+/** Timeout in ms for a DevTools command. Above it, the page hangs or shows a dialog. */
 const TIMEOUT_MS = 10_000;
-/** A long page is described whole, or not at all. */
+/** Timeout in ms for the full accessibility tree, which takes long on large pages. */
 const TREE_TIMEOUT_MS = 30_000;
 
 export type PageConnection = {
@@ -23,45 +23,45 @@ export type PageConnection = {
     params?: Commands[Name]["paramsType"][0],
     session?: string,
   ) => Promise<ProtocolResult<Name>>;
-  /** The sessions of the frames that have a process of their own. */
+  /** Session ids of out-of-process frames. */
   frameSessions: () => readonly string[];
-  /** Lets the agent press, type and move the caret here for as long as that is true; null ends it. */
+  /** Allows input commands only while the function returns true; otherwise `send` throws. Null removes the check. */
   actWhile: (isLeftAlone: (() => boolean) | null) => void;
-  /** How often the page has asked for a file, as far as it is told. */
+  /** Number of file choosers that the page has opened, as far as DevTools reports them. */
   choosers: () => number;
-  /** What the page's own dialog says while one is open; it waits for the person. */
+  /** Message of the open JavaScript dialog, or null. Only the person can answer the dialog. */
   dialog: () => string | null;
 };
 
 export const TAKEN_OVER =
   "The user has taken over this tab: read on here or open a tab of your own with tabs_create, and act here again once they hand it back or write to you.";
-/** The person has pressed something in a page where the agent was acting. */
+/** Thrown when the person clicks or types in a page where the agent is acting. */
 export class Disturbed extends Error {}
-/** What `agent/page/element.js` does that moves the caret or changes a field. */
+/** Actions of `agent/page/element.js` that move the caret or change a field. */
 const MOVES = new Set(["focus", "mark", "set", "choose", "paste"]);
-/** Whether the command presses, types or edits something. Letting go doesn't count, so that a press never stays down. */
+/** Whether the command is input. Releasing a key or mouse button is always allowed, so that none stays pressed. */
 function isInput(method: string, params: object = {}): boolean {
   const { type = "", arguments: given } = params as { type?: string; arguments?: { value?: string }[] };
   return method.startsWith("Input.") ? !/Released|keyUp/.test(type) : MOVES.has(given?.[0]?.value ?? "");
 }
 
-/** A script of Velmo's own, in a world that the page's scripts can't reach. */
+/** A script in an isolated world, which the page's own scripts can't access. */
 export type PageScript = {
   world: string;
   source: string;
-  /** A function there that tells Velmo something. */
+  /** A function in that world that sends a string to Velmo. */
   tells?: { name: string; hear: (text: string) => void };
 };
 
 const connections = new WeakMap<WebContents, PageConnection>();
 const pageScripts = new WeakMap<WebContents, readonly PageScript[]>();
-/** The pages whose fields take the focus although the person is somewhere else. */
+/** Pages with focus emulation: their fields can be focused while the person works elsewhere. */
 const focused = new WeakSet<WebContents>();
 
-/** What the page's own dialog says while one is open: until the person answers it, the page answers nothing. */
+/** Message of the page's open JavaScript dialog, or null. The page answers no commands until the person closes the dialog. */
 export const dialogOf = (page: WebContents): string | null => connections.get(page)?.dialog() ?? null;
 
-/** Fails while DevTools is open on the page. */
+/** Returns the page's connection. Throws while DevTools is open on the page. */
 export function attach(page: WebContents): PageConnection {
   const connection = connections.get(page) ?? listen(page);
   connections.set(page, connection);
@@ -72,11 +72,11 @@ export function attach(page: WebContents): PageConnection {
   return connection;
 }
 
-/** Sent together, and not waited for: a page begins as soon as it is led somewhere, and one that shows a dialog answers late. */
+/** Sends the set-up commands without awaiting them: a navigation may start immediately, and a page with an open dialog responds late. */
 function prepare({ send }: Pick<PageConnection, "send">, scripts: readonly PageScript[], session?: string): Promise<unknown>[] {
   return [
     send("Page.enable", undefined, session),
-    // Else the worlds of later documents get no functions that tell something.
+    // Without `Runtime.enable`, bindings are missing in the isolated worlds of later documents.
     send("Runtime.enable", undefined, session),
     send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1_000_000 }, session),
     send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }, session),
@@ -87,28 +87,31 @@ function prepare({ send }: Pick<PageConnection, "send">, scripts: readonly PageS
   ];
 }
 
-/** Runs scripts in every document of a new page, also in its frames, before the page's own. */
+/** Runs scripts in every document of a page and its frames, before the page's own scripts. */
 export function runPageScripts(page: WebContents, scripts: readonly PageScript[]) {
   pageScripts.set(page, scripts);
   const follow = () => {
     try {
       attach(page);
     } catch {
-      // DevTools is open on it; the next document is followed again.
+      // DevTools is open on the page. The next navigation tries again.
     }
   };
   follow();
   page.on("did-start-navigation", follow);
 }
 
-/** Puts a document in place of the one that a page shows. */
+/** Replaces the content of the page's current document. */
 export async function writeDocument(page: WebContents, html: string) {
   const { send } = attach(page);
   const { frameTree } = await send("Page.getFrameTree");
   await send("Page.setDocumentContent", { frameId: frameTree.frame.id, html });
 }
 
-/** Runs code in the world of such a script, in the page and each of its frames; what hangs or goes meanwhile gives no answer. */
+/**
+ * Evaluates an expression in an isolated world of the page and each of its frames. Frames that don't respond within `patience` ms are
+ * missing in the result.
+ */
 export async function askPageScripts<Answer>(page: WebContents, worldName: string, expression: string, patience: number) {
   const answers: { frame: Protocol.Page.Frame; answer: Answer }[] = [];
   if (page.isDestroyed() || !page.getURL()) return answers;
@@ -135,7 +138,7 @@ export async function askPageScripts<Answer>(page: WebContents, worldName: strin
   return [...answers];
 }
 
-/** Fails with a sentence for the agent when the page cannot be reached. */
+/** Attaches to the page and enables focus emulation. Throws an error that the agent can read if the page can't be reached. */
 export async function connectTo(page: WebContents, purpose: "read" | "act on"): Promise<PageConnection> {
   let connection: PageConnection;
   try {
@@ -186,7 +189,7 @@ function listen(page: WebContents): PageConnection {
     }
     if (method === "Target.detachedFromTarget") frames.delete(params.sessionId);
     if (method === "Page.fileChooserOpened") choosers++;
-    // "Leave site?" is answered by whoever leads the page away.
+    // `before-unload.ts` handles "Leave site?" dialogs.
     if (method === "Page.javascriptDialogOpening" && params.type !== "beforeunload") dialog = params.message;
     if (method === "Page.javascriptDialogClosed") dialog = null;
   });

@@ -1,7 +1,7 @@
-/** What the pages of the side panel wrote to their consoles and asked the network for, from their first moment on. */
+/** Console messages and network requests of the side panel's pages, recorded from the first load. */
 import type { Session, WebContents } from "electron";
 
-/** `page` is the address at which the tab was then. */
+/** `page`: the tab's URL at that time. */
 export type ConsoleEntry = { time: number; page: string; level: string; message: string; source: string; line: number };
 export type NetworkEntry = {
   time: number;
@@ -9,15 +9,18 @@ export type NetworkEntry = {
   method: string;
   url: string;
   type: string;
-  /** Of a request that was answered. */
+  /** HTTP status, if there was a response. */
   status?: number;
   fromCache?: boolean;
-  /** Why there was no answer. */
+  /** Network error, if there was no response. */
   error?: string;
 };
 
 const LOG_LIMIT = 300;
-/** How much of a message is told. A little more is kept: a secret that is cut in two could not be found. */
+/**
+ * Maximum message length in characters that the agent reads. `MESSAGE_KEPT` stores a little more: secrets are masked before truncation, and
+ * half a secret wouldn't be recognised.
+ */
 export const MESSAGE_LIMIT = 2_000;
 const MESSAGE_KEPT = 2_300;
 
@@ -30,13 +33,13 @@ export function createPageLogs() {
   const pages = new Map<number, { page: WebContents; requests: NetworkEntry[] }>();
   function pushRequest(webContentsId: number | undefined, entry: Omit<NetworkEntry, "time" | "page">) {
     const known = pages.get(webContentsId ?? -1);
-    // A page that is still to come is where it is asked for.
+    // A main-frame request belongs to the page that it loads.
     const page = entry.type === "mainFrame" ? entry.url : known?.page.getURL();
     if (known) push(known.requests, { time: Date.now(), page: page ?? "", ...entry });
   }
 
   return {
-    /** Hears of every request of a partition; it never holds one back or changes it. */
+    /** Records all requests of a session. Never blocks or changes them. */
     observe(session: Session) {
       session.webRequest.onCompleted(({ webContentsId, method, url, resourceType: type, statusCode: status, fromCache }) =>
         pushRequest(webContentsId, { method, url, type, status, fromCache }),
@@ -45,7 +48,7 @@ export function createPageLogs() {
         pushRequest(webContentsId, { method, url, type, error }),
       );
     },
-    /** Both logs of one page, which go on growing until it ends. */
+    /** Returns both logs of a page. They are updated until the page is destroyed. */
     follow(page: WebContents): { console: ConsoleEntry[]; network: NetworkEntry[] } {
       const logs = { console: [] as ConsoleEntry[], network: [] as NetworkEntry[] };
       pages.set(page.id, { page, requests: logs.network });

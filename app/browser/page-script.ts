@@ -1,3 +1,3 @@
-/** What calls a script that is one function, for a page to run. */
+/** Returns an expression that calls a page script (one function) with JSON arguments. */
 export const callOf = (script: string, ...given: (boolean | number | object)[]) =>
   `(${script.trim().replace(/;$/, "")})(${given.map((value) => JSON.stringify(value)).join()})`;

@@ -1,14 +1,16 @@
-/** Where the pages that people browse keep their cookies and sign-ins. */
+/** Session partitions (cookies, storage, logins) of the web pages that the person browses. */
 import { join } from "node:path";
 import { namesIn } from "../common/file-stats.ts";
 
 export const BROWSER_PARTITION = "persist:velmo-browser";
 const SERVER_SITES = "velmo-remote-preview";
 
-/** Cookies know no ports, so servers that are reached through this computer's own address each get a place of their own. */
+/**
+ * Cookies ignore ports, so sites of different servers that are tunnelled to localhost would share them. Each server has its own partition.
+ */
 export const serverSitePartition = (hostId: string) => `persist:${SERVER_SITES}-${hostId}`;
 
-/** All that were ever used, also for servers that are gone from the list. */
+/** All browsing partitions on disk, including those of removed servers. */
 export function browsingPartitions(userData: string): string[] {
   const used = namesIn(join(userData, "Partitions"));
   return [BROWSER_PARTITION, ...used.filter((name) => name.startsWith(SERVER_SITES)).map((name) => `persist:${name}`)];

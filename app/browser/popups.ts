@@ -1,4 +1,4 @@
-/** Where web pages may go, and the small windows that they open, such as for signing in with another service. */
+/** Navigation rules for web pages, and the popup windows that pages open, such as for an OAuth login. */
 import type { BaseWindow, WebContents } from "electron";
 import { keepAside } from "../window/open-windows.ts";
 import { isBrowsableUrl } from "./addresses.ts";
@@ -13,13 +13,16 @@ import { mayOpenWindow, trackUserActivation } from "./user-activation.ts";
 
 export const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
-/** Pages go to the web, and to what they made themselves. */
+/** Whether a page may navigate to a URL: web pages, and `blob:` URLs of its own origin. */
 export function mayGo(page: WebContents, url: string): boolean {
   if (!url.startsWith("blob:")) return isBrowsableUrl(url);
   return URL.canParse(page.getURL()) && isBrowsableUrl(page.getURL()) && new URL(url).origin === new URL(page.getURL()).origin;
 }
 
-/** Wherever a page is sent, it stays there. */
+/**
+ * Blocks navigations and redirects to anything but web pages and the page's own `blob:` URLs. `first`: the URL that a new page is already
+ * loading.
+ */
 export function keepOnWeb(page: WebContents, first = "") {
   const check = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
     if (event.isMainFrame !== false && event.url !== first && !mayGo(page, event.url)) event.preventDefault();
@@ -34,13 +37,13 @@ export const popupAnswer = (page: WebContents, url: string) =>
     : { action: "deny" as const };
 
 type Guards = {
-  /** The windows that are open. */
+  /** All open popup windows. */
   popups: Set<BaseWindow>;
-  /** Whether a form may be sent again, as a reload does. */
+  /** Asks the person whether a reload may submit the form again. */
   mayRepeat: (over: BaseWindow) => Promise<boolean>;
-  /** Whether the person agrees to leave a page that says they may lose something. */
+  /** Asks the person to confirm leaving a page that has a `beforeunload` handler. */
   mayLeave: (over: BaseWindow) => Promise<boolean>;
-  /** Keeps what they write there. */
+  /** Form recovery for text typed in popups. */
   words?: {
     opened: (page: WebContents) => void;
     hear: (page: WebContents, told: Told) => void;
@@ -48,7 +51,7 @@ type Guards = {
   };
 };
 
-/** The same for the windows that a page opens, and theirs: people write letters there, too. */
+/** Applies the navigation rules, prompts, shortcuts and form recovery of tabs to a page's popups, and to popups of those. */
 export function guardPopups(page: WebContents, guards: Guards) {
   const { popups, mayRepeat, mayLeave, words } = guards;
   trackUserActivation(page);
@@ -69,7 +72,7 @@ export function guardPopups(page: WebContents, guards: Guards) {
       void close();
     });
     followKeys(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)), [["w", () => window.close()]]);
-    // The page that opened it may repeat what was typed here.
+    // The opener page may show or log secrets that were typed in the popup.
     runPageScripts(webContents, [TYPED_SECRETS, formInputScript((what) => what !== "caret" && words?.hear(webContents, what))]);
     for (const gone of ["did-navigate", "destroyed"] as const)
       webContents.on(gone as "destroyed", () => words?.left(webContents));

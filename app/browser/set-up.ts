@@ -27,7 +27,7 @@ import { maySaveFile, mayTakeScreen } from "./user-activation.ts";
 
 const TAKES_SCREEN: readonly string[] = ["fullscreen", "pointerLock"];
 
-/** What was written on web pages outlasts this run only where it can be sealed. */
+/** Storage for `createFormRecovery`: encrypted on disk. Without OS encryption, nothing is stored and the texts are lost on quit. */
 function sealedWords(folder: string): Parameters<typeof createFormRecovery>[0] {
   const what = "what was written on web pages";
   const vault = createPasswordVault({ file: join(folder, "written-on-pages.json"), safeStorage, what });
@@ -37,20 +37,20 @@ function sealedWords(folder: string): Parameters<typeof createFormRecovery>[0] {
   };
 }
 
-/** The browser of every window's side panel, made when its first page is asked for. */
+/** Sets up the side panel's browser. A window's tabs are created on first use. */
 export function setUpBrowser(
   { homeView, sendToStudio }: Pick<Windows, "homeView" | "sendToStudio">,
-  /** Browsing data is gone, and with it whatever the person allowed the agent there. */
+  /** Called after browsing data was cleared, to also forget which sites the agent may use. */
   onCleared: () => void,
-  /** Ends the pages elsewhere that keep such data, and gives the way to load them again. */
+  /** Closes pages outside the side panel that store browsing data. Returns a function that loads them again. */
   unloadOthers: () => Promise<() => void>,
 ): SideBrowser {
   const browsers = new Map<BaseWindow, ReturnType<typeof createBrowserTabs>>();
   const logs = createPageLogs();
   const folder = app.getPath("userData");
-  // Earlier versions kept what was written on pages in the clear.
+  // Migration: earlier versions stored form texts unencrypted in this file.
   rmSync(join(folder, "browser-words.json"), { force: true });
-  /** Unsealed for the first page: many days pass without one. */
+  /** Created with the first page: decrypting the stored texts isn't needed before. */
   let words: FormRecovery | undefined;
   const keptWords = () => (words ??= createFormRecovery(sealedWords(folder)));
   let prepared = false;
@@ -110,9 +110,9 @@ export function setUpBrowser(
     async clearBrowsingData() {
       const cleared: string[] = [];
       const partitions = browsingPartitions(folder);
-      // What was written on the pages that are open is no browsing data.
+      // Form texts of open pages are preserved: they aren't browsing data.
       keptWords().forgetBut([...browsers.values()].flatMap((tabs) => tabs.list().map(({ url }) => url)));
-      // An open page would write its sign-in back.
+      // Close all pages first: an open page would store its login cookies again.
       const comeBack = await Promise.all([unloadOthers(), ...[...browsers.values()].map((tabs) => tabs.unload())]);
       for (const partition of partitions) {
         try {

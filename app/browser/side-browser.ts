@@ -3,50 +3,50 @@ import type { AnswerOf } from "../bridge/channels.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import type { ConsoleEntry, NetworkEntry } from "./page-logs.ts";
 
-/** The tabs of one window's side panel. */
+/** The tabs of one window's side panel, as the studio uses them. */
 export type BrowserTabs = {
-  /** Opens a page, or an empty tab, and gives its tab's id; `person` says that their own click opened it, and not the agent. */
+  /** Opens a tab, empty if `url` is "", and returns its id. `person`: whether the person opened it, not the agent. */
   create: (url: string, how: { background: boolean; person: boolean }) => string;
   show: (id: string, rect: Rectangle) => void;
   hide: () => void;
-  /** False when the tab may not load that address. */
+  /** Returns false if the browser may not open the URL. */
   navigate: (id: string, url: string) => boolean;
   command: (id: string, command: string) => void;
   state: (id: string) => TabState | null;
 };
 
-/** The same tabs, for the agent that works in them beside the person. */
+/** The same tabs, as the agent uses them. */
 export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
-  /** Every tab that has a page, in the order of their first use. */
+  /** All tabs that have a page, in order of first use. */
   list: () => (TabState & { shown: boolean })[];
-  /** How many windows of their own the pages have open, such as for signing in. */
+  /** Number of open popup windows, such as login windows. */
   windows: () => number;
-  /** What the reading tools look into; null for a tab without a page. `visit` changes with each document. */
+  /** The page and its logs; null for a tab without a page. `visit` is another number for each document. */
   inspect: (id: string) => { contents: WebContents; console: ConsoleEntry[]; network: NetworkEntry[]; visit: number } | null;
-  /** Says in the tab that the agent works there, until `rest`. */
+  /** Shows in the tab that the agent is working there, until `rest`. */
   markDriving: (id: string) => void;
   rest: (id: string) => void;
-  /** How much of what the person wrote in the tab has gone from its pages. */
+  /** Number of texts typed by the person that are no longer on the tab's pages. */
   lost: (id: string) => Promise<number>;
-  /** Whether the tab is the agent's to act in, and not the person's; where it isn't, the tab says whose it is from then on. */
+  /** Whether the agent may act in the tab. If not, the tab shows from then on that the person has taken over. */
   mayAct: (id: string) => boolean;
-  /** The agent begins to act in the tab. Tells, at any moment after that, whether the person has left it alone. */
+  /** Starts an agent action. Returns a function that says whether the person has left the tab alone since. */
   begin: (id: string) => () => boolean;
-  /** The person has written to the agent, who may go on there. */
+  /** Gives control of the tab back to the agent. */
   handBack: (id: string) => void;
-  /** Keeps a page drawn while something is done with it, also when nobody sees it. */
+  /** Keeps the page rendered while `work` runs, even if the tab is hidden. */
   awake: <Result>(id: string, work: () => Promise<Result>) => Promise<Result>;
-  /** Brings an open tab to the front of the panel; false while the person writes in the one that is there. */
+  /** Shows an open tab. Returns false while the person is typing in the visible one. */
   select: (id: string) => boolean;
   closeTab: (id: string) => void;
 };
 
 export type SideBrowser = {
-  /** The window's tabs, made when they are first asked for. */
+  /** The window's tabs, created on first use. */
   browserTabsOf: (window: BaseWindow) => BrowserTabs & AgentTabs;
-  /** The same, but only when they have been made. */
+  /** The window's tabs, or null if they weren't created yet. */
   openTabsOf: (window: BaseWindow) => BrowserTabs | null;
-  /** What was typed as an address to load; null for one that the browser may not open. */
+  /** Converts address bar input to a URL; null if the browser may not open it. */
   toBrowserUrl: (input: unknown) => string | null;
   clearBrowsingData: () => Promise<AnswerOf<"browsing:clear">>;
 };

@@ -1,6 +1,7 @@
 /**
- * Who types has the tab. The person's first key in a page, or a caret that they put into a field, takes it from the agent, until
- * they hand it back or write to it. Their words land where their own caret was, wherever the agent has been meanwhile.
+ * Decides whether the person or the agent controls a tab. A key press or a caret placed by the person takes control from the agent, until
+ * the person hands the tab back or writes to the agent. The person's keys go to their own last caret position, even if the agent has moved
+ * the caret since.
  */
 import type { WebContents } from "electron";
 import { commandsOf, numberOf } from "./agent/keys.ts";
@@ -10,10 +11,10 @@ import { isAgentPressing } from "./user-activation.ts";
 
 type Input = { type: string; key: string; code: string; shift: boolean; control: boolean; alt: boolean; meta: boolean };
 
-/** Whether a key enters or changes words, or presses what has the focus. */
+/** Whether a key changes text or activates the focused element. */
 const isWriting = ({ key, control, meta, alt }: Input) =>
   control || meta ? /^[vxzy]$/i.test(key) : !alt && (key.length === 1 || /^(?:Enter|Backspace|Delete)$/.test(key));
-/** Whether it moves the caret, or marks something: such a key means another place once it has overtaken others. */
+/** Whether a key moves the caret or the selection. While other keys are queued, these must be queued too, to keep their order. */
 const isMoving = ({ key, control, meta }: Input) =>
   control || meta ? /^a$/i.test(key) : /^(?:Tab|Home|End|Arrow.+|Page.+)$/.test(key);
 
@@ -21,15 +22,15 @@ export type TabControl = ReturnType<typeof trackTabControl>;
 
 export function trackTabControl(page: WebContents, changed: () => void) {
   let isPersons = false;
-  /** An agent would like to act here: whoever only browses needs no sign of whose tab it is. */
+  /** Whether the agent wants to act in this tab. Until then, the tab doesn't show who controls it. */
   let isWanted = false;
-  /** How often the person has pressed something. */
+  /** Number of the person's key presses and clicks. */
   let presses = 0;
-  /** The agent may have left the caret elsewhere. */
+  /** Whether the agent may have moved the caret. */
   let isMoved = false;
-  /** While the caret comes back: the keys that wait for it, and then for those before them. */
+  /** Queue of key presses while the person's caret is restored; null when no restore is running. */
   let waiting: Input[] | null = null;
-  /** Where a page's keys are told of although they were entered here, it happens before the call returns. */
+  /** True while this module sends a key event. Some hosts emit `before-input-event` for sent keys, synchronously. */
   let isEntering = false;
 
   function set(persons: boolean, wanted: boolean) {
@@ -79,22 +80,22 @@ export function trackTabControl(page: WebContents, changed: () => void) {
     presses++;
     isMoved = false;
   });
-  // Whatever was meant for the page before goes with it.
+  // Drop keys that were queued for the previous document.
   page.on("did-navigate", stay);
 
   return {
     isPersons: () => isPersons,
-    /** What the tab says of it. */
+    /** Whether the tab shows that the person has taken over. */
     isShown: () => isPersons && isWanted,
     take,
     takeOver: () => set(true, true),
     handBack: () => set(false, false),
-    /** Whether the agent may act here; where it may not, the tab says so from now on. */
+    /** Whether the agent may act in this tab. If not, the tab shows from now on that the person has taken over. */
     mayAct() {
       if (isPersons) set(true, true);
       return !isPersons;
     },
-    /** The agent begins to act. Tells, at any moment after that, whether the person has left the page alone. */
+    /** Starts an agent action. Returns a function that says whether the person has left the page alone since. */
     begin() {
       const before = presses;
       isMoved = true;

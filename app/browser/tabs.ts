@@ -1,4 +1,6 @@
-/** The pages of one window's side panel. The studio draws the tabs and says where a page lies; the pages live here. */
+/**
+ * The browser tabs of one window's side panel. The studio page draws the tab bar and sends the bounds; this module owns the web contents.
+ */
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, ContextMenuParams, WebContents, WebContentsView } from "electron";
 import { isTabId } from "../bridge/page-input.ts";
@@ -22,23 +24,23 @@ import { letSaveOne, mayOpenWindow } from "./user-activation.ts";
 type Tab = {
   view: WebContentsView;
   favicon: string | null;
-  /** Why the page shows nothing of its own; the address that failed is then its address. */
+  /** Load error of the page. While set, `failed.url` is the tab's URL. */
   failed: Failure | null;
   logs: { console: ConsoleEntry[]; network: NetworkEntry[] };
-  /** The number of the document that the page is at; no other one ever has it. */
+  /** Id of the current document, unique in this window. */
   visit: number;
-  /** The agent works here. */
+  /** Whether the agent is working in this tab. */
   driven: boolean;
   holder: TabControl;
-  /** How many need the page drawn now, whether the person sees it or not. */
+  /** Number of running calls that need the page rendered, even while the tab is hidden. */
   awake: number;
-  /** It lies under the studio's page, where it is drawn and nobody sees it. */
+  /** Whether the view is attached below the studio page: rendered, but invisible. */
   beneath: boolean;
 };
 type Opened = { id: string; url: string; background?: boolean; person?: boolean };
 
 type Collaborators = {
-  /** A page apart from the studio, with the browser's own sign-ins. */
+  /** Creates a web page view in the browser's own session partition. */
   createView: (opened?: WebContents) => WebContentsView;
   logs: Pick<PageLogs, "follow">;
   zoom: () => number;
@@ -46,17 +48,17 @@ type Collaborators = {
   tellOpened: (opened: Opened) => void;
   tellSelected: (id: string) => void;
   tellClosed: (id: string) => void;
-  /** A right click on a page. */
+  /** Opens the context menu of a page. */
   openMenu: (
     page: WebContents,
     clicked: ContextMenuParams,
     acts: { openInNewTab: (url: string) => void; reload: () => void },
   ) => void;
-  /** Whether a form may be sent again, as a reload does. */
+  /** Asks the person whether a reload may submit the form again. */
   mayRepeat: (over: BaseWindow) => Promise<boolean>;
-  /** Whether the person agrees to leave a page that says they may lose something. */
+  /** Asks the person to confirm leaving a page that has a `beforeunload` handler. */
   mayLeave: (over: BaseWindow) => Promise<boolean>;
-  /** What they wrote on any page. */
+  /** Stores and restores text that the person typed on web pages. */
   words: FormRecovery;
   copy: (text: string) => void;
 };
@@ -66,11 +68,11 @@ export function createBrowserTabs(
   { createView, logs, zoom, tellState, mayRepeat, mayLeave, words, copy, ...tell }: Collaborators,
 ) {
   const tabs = new Map<string, Tab>();
-  /** The windows that pages opened for themselves. */
+  /** Popup windows opened by pages. */
   const popups = new Set<BaseWindow>();
   let made = 0;
   let visits = 0;
-  /** A page that is not shown yet is laid out as the last one was. */
+  /** Bounds of the last visible tab, also used as the layout size of hidden tabs. */
   let lastBounds: Rectangle = { x: 0, y: 0, width: 1024, height: 768 };
 
   const newId = (prefix: string) => `${prefix}-${Date.now().toString(36)}-${++made}`;
@@ -125,26 +127,26 @@ export function createBrowserTabs(
     return tab;
   }
 
-  /** `first` is the address that a page is loading which another page opened. */
+  /** `first`: the URL that a page opened by another page is already loading. */
   function follow(id: string, tab: Tab, first: string) {
     const page = tab.view.webContents;
     page.setWindowOpenHandler(({ url, disposition }) => {
       if (!mayGo(page, url) || !mayOpenWindow(page)) return { action: "deny" };
-      // A sign-in window stands in front of the page that opened it.
+      // Popups, such as login windows, open as windows in front of the page.
       if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
-      // The page itself goes on in the tab: its opener may still write into it, or send it a form.
+      // Reuse the web contents that Chromium created: the opener may still write into the page or submit a form to it.
       const createWindow = (options: object) => {
         const view = createView((options as { webContents?: WebContents }).webContents);
         const opened = newId("pop");
         const child = make(opened, view, url);
-        // It may close itself, as many do once somebody has signed in there.
+        // Pages may close themselves, as login pages do after the login.
         view.webContents.once("destroyed", () => {
           if (tabs.get(opened) !== child) return;
           tabs.delete(opened);
           detachOverlay(window, view);
           tell.tellClosed(opened);
         });
-        // What the agent opens where nobody looks stays there too.
+        // A tab opened from a hidden tab opens in the background.
         const background = isShown(tab) ? {} : { background: true };
         tell.tellOpened({ id: opened, url: url === "about:blank" ? "" : url, ...background });
         return view.webContents;
@@ -215,7 +217,7 @@ export function createBrowserTabs(
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     const page = ensure(id).view.webContents;
     letSaveOne(page);
-    // A failure shows itself in the tab.
+    // Load errors are shown in the tab.
     void page.loadURL(url).catch(() => {});
     changed(id);
     return true;
@@ -228,7 +230,7 @@ export function createBrowserTabs(
     words.left(tab.view.webContents);
     if (!tab.view.webContents.isDestroyed()) tab.view.webContents.close();
   }
-  /** Whether it is gone: a page may ask its person to stay. */
+  /** Resolves with false if the person chose to stay in the page's "Leave site?" dialog. */
   async function closeForPerson(id: string): Promise<boolean> {
     const tab = alive(id);
     const isKept = tab && !(await guardOf(tab.view.webContents)?.close());
@@ -242,7 +244,7 @@ export function createBrowserTabs(
     changed(id);
   }
 
-  /** Nobody sees the tab from here on; whoever still works with its page finds it drawn all the same. */
+  /** Hides the tab. While `awake` calls run, the page stays rendered below the studio page. */
   function putAway(tab: Tab) {
     if (tab.beneath) return;
     detachOverlay(window, tab.view);
@@ -257,7 +259,7 @@ export function createBrowserTabs(
     for (const tab of tabs.values()) putAway(tab);
   };
   const isShown = (tab: Tab) => !tab.beneath && isOverlayAttached(window, tab.view);
-  /** Whether the person writes in the tab that they see. Their next letters would go nowhere if another one took its place. */
+  /** Whether the person is typing in the visible tab. Switching tabs then would send their next key presses to another page. */
   const isWritten = () => [...tabs.values()].some((tab) => isShown(tab) && tab.holder.isPersons());
 
   return {
@@ -283,7 +285,7 @@ export function createBrowserTabs(
     command(id, name) {
       const tab = alive(id);
       if (name === "close") {
-        // The studio has taken it off its list already.
+        // The studio has already removed the tab from its tab bar.
         if (tab) putAway(tab);
         const url = state(id)?.url ?? "";
         void closeForPerson(id).then((isGone) => isGone || tell.tellOpened({ id, url }));

@@ -1,4 +1,7 @@
-/** What the person types into the secret fields of web pages: pages repeat it, and write it to their consoles, also when the field is gone. */
+/**
+ * Secrets that the person typed on web pages, kept in memory to mask them in page text and console logs that the agent reads, even after
+ * the field is gone.
+ */
 import { HIDDEN } from "../common/secret-masks.ts";
 import { type FieldInfo, hideHeld, isSecretAnywhere, protectedFieldReason } from "./agent/protected-fields.ts";
 import ABOUT from "./page/about-field.js?raw";
@@ -6,20 +9,20 @@ import SECRETS from "./page/secrets.js?raw";
 import type { PageScript } from "./page-connection.ts";
 
 const MAX = 50;
-/** A shorter one, such as the three digits of a card, may mean anything elsewhere. */
+/** Minimum length to mask a secret everywhere: shorter ones, such as a card's security code, may match unrelated text. */
 const MIN = 6;
 
 let typed: string[] = [];
 let long = hideHeld([]);
 let all = hideHeld([]);
 
-/** Some pages log each key press, so the beginning of a secret is hidden as well once it is more than half of it. */
+/** Whether the word is more than the first half of a secret. Some pages log the field's value on each key press. */
 const isBeginning = (word: string) => typed.some((known) => word.length > known.length / 2 && known.startsWith(word));
 
 function hear(text: string) {
   const { value, about } = JSON.parse(text) as { value: string; about: FieldInfo };
   if (!protectedFieldReason(about) || !isSecretAnywhere(about, value)) return;
-  // Each key tells a little more of it.
+  // Each key press reports a longer value. Replace the shorter one.
   typed = [...typed.filter((known) => !value.startsWith(known)), value].slice(-MAX);
   long = hideHeld(typedSecrets());
   all = hideHeld(typed);
@@ -31,9 +34,9 @@ export const TYPED_SECRETS: PageScript = {
   tells: { name: "velmoTyped", hear },
 };
 
-/** Those that are secret wherever they stand. */
+/** Secrets that are long enough to be masked everywhere. */
 export const typedSecrets = () => typed.filter(({ length }) => length >= MIN);
 export const withoutTyped = (words: string) => (long.isNone ? words : long.hide(words));
-/** For what a page wrote of itself to nobody in particular, where short ones are hidden as well. */
+/** For console logs: also masks short secrets and beginnings of secrets. */
 export const withoutAnyTyped = (words: string) =>
   all.isNone ? words : all.hide(words).replace(/[^\s"'`,;:=/()<>[\]{}]{3,}/g, (word) => (isBeginning(word) ? HIDDEN : word));

@@ -1,16 +1,19 @@
-/** Who presses something in a page, and what the page may do only because somebody just has. */
+/** Tracks user activation: whether the person or the agent clicked or pressed a key last, and what the page may do because of it. */
 import type { WebContents } from "electron";
 
-/** How long after a click or key a page may open a window. */
+/** Time in ms after a click or key press during which the page may open a window. */
 const PRESS_LASTS = 5_000;
-/** "Download all" is one click; a page that nobody touched saves the one file that its address stands for. */
+/**
+ * Maximum number of downloads per click or key press: "Download all" is one click. Before any input, a page may save one file, the one its
+ * URL points to.
+ */
 const FILES_FOR_PRESS = 20;
 
 type Presses = {
   pressed: number;
   byAgent: boolean;
   files: number;
-  /** How many presses of the agent's are on their way. */
+  /** Number of agent inputs that are being sent. */
   underWay: number;
 };
 const pages = new WeakMap<WebContents, Presses>();
@@ -36,7 +39,7 @@ export async function asAgent<Result>(page: WebContents, send: () => Promise<Res
   }
 }
 
-/** Each press is good for one window. */
+/** Consumes the user activation: one click or key press may open one window. */
 export function mayOpenWindow(page: WebContents): boolean {
   const given = pages.get(page);
   if (!given || Date.now() - given.pressed > PRESS_LASTS) return false;
@@ -44,7 +47,7 @@ export function mayOpenWindow(page: WebContents): boolean {
   return true;
 }
 
-/** The whole screen and the pointer are the person's to give: for a press of the agent's no page gets them. */
+/** Fullscreen and pointer lock are never granted after the agent's input, only after the person's. */
 export const mayTakeScreen = (page: WebContents) => !pages.get(page)?.byAgent;
 
 export function maySaveFile(page: WebContents): boolean {
@@ -52,10 +55,10 @@ export function maySaveFile(page: WebContents): boolean {
   return given ? given.files-- > 0 : false;
 }
 
-/** Whether the keys that arrive now are the agent's. */
+/** Whether input events that arrive now come from the agent. */
 export const isAgentPressing = (page: WebContents) => Boolean(pages.get(page)?.underWay);
 
-/** The person sends the page somewhere, which may be a file. */
+/** Allows one download after a navigation: the URL may be a file. */
 export function letSaveOne(page: WebContents) {
   const given = pages.get(page);
   if (given) given.files = Math.max(given.files, 1);

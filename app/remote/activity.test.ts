@@ -6,7 +6,7 @@ const at = (minute: number) => new Date(minute * 60_000).toISOString();
 const backup = (id: string, minute: number, more: Partial<Backup> = {}) =>
   ({ id, at: at(minute), hostName: "web", file: `/${id}`, existed: true, restored: false, kind: "write", ...more }) as Backup;
 
-test("every change whose copy is kept can be undone, however much happened since; a deleted folder is one change", () => {
+test("every change with a backup can be undone, whatever its age; a deleted folder is one change", () => {
   const folder = { id: "all", file: "/old" };
   const write = { kind: "write", decision: "allowed" };
   const records = [

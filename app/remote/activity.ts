@@ -1,11 +1,11 @@
-/** What the person reads of their servers: what happened lately, and every change that can still be taken back, however old. */
+/** The activity list of the Servers page: recent actions, and all changes that can still be undone. */
 import type { Backup } from "./change-backups.ts";
 
 type Row = Record<string, unknown>;
 
 const MAX_ROWS = 200;
 
-/** A folder that was deleted is one change, whatever was in it. `records` and `backups` have the newest last, as the answer does. */
+/** Merges the log and the backups into rows, newest last, like both inputs. A deleted folder is one row, however many files it had. */
 export function serverActivity(records: readonly Row[], backups: readonly Backup[]): Row[] {
   const kept = new Map<unknown, Backup>();
   for (const backup of backups) if (!backup.restored) kept.set(backup.folder?.id ?? backup.id, backup);

@@ -33,7 +33,7 @@ test("a record names the server and the command, and holds no output and no secr
   expect(statSync(file).mode & 0o777).toBe(0o600);
 });
 
-test("a log that has grown too large makes room, and keeps one older generation", () => {
+test("a log above the size limit is rotated, with one older file preserved", () => {
   const file = newFile();
   const log = new AuditLog(file);
   log.write({ kind: "first" });

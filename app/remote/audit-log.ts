@@ -12,7 +12,7 @@ export type AuditEntry = { kind: string; host?: Pick<ServerRecord, "id" | "name"
 
 type Options = { now?: () => Date; secretsFor?: (id: string) => string[] };
 
-/** A text without its secrets, and no longer than a record can bear. */
+/** Masks secrets in a text and truncates it to `MAX_FIELD` characters. */
 function readable(value: unknown, passwords: string[]): unknown {
   if (typeof value !== "string") return value;
   const text = maskSecretValues(redact(scrubSecrets(value, passwords)), "command");
@@ -20,22 +20,22 @@ function readable(value: unknown, passwords: string[]): unknown {
 }
 
 /**
- * The history of what the application did on the person's servers, one JSON line for each action, with one older generation
- * beside it. What a command printed never enters it.
+ * Audit log of the application's actions on the person's servers: JSON lines, rotated at `MAX_BYTES` with one older file (`.1`). Command
+ * output is never logged.
  */
 export class AuditLog {
   #file: string;
   #now: () => Date;
   #secretsFor: (id: string) => string[];
 
-  /** `secretsFor` gives the passwords in use for a server. */
+  /** `secretsFor`: returns the passwords in use for a server, which are masked. */
   constructor(file: string, { now = () => new Date(), secretsFor = () => [] }: Options = {}) {
     this.#file = file;
     this.#now = now;
     this.#secretsFor = secretsFor;
   }
 
-  /** Never fails: the action that is recorded goes on. */
+  /** Never throws: a failed log write must not interrupt the logged action. */
   write({ stdout: _out, stderr: _err, output: _all, ...entry }: AuditEntry) {
     const { host, command, reason } = entry;
     const passwords = host ? this.#secretsFor(host.id) : [];
@@ -55,7 +55,7 @@ export class AuditLog {
     }
   }
 
-  /** The latest records, newest last. A line that a crash left half written is passed over. */
+  /** Returns the latest records, newest last. Lines left incomplete by a crash are skipped. */
   recent(limit = 200): Record<string, unknown>[] {
     let text: string;
     try {
@@ -70,7 +70,7 @@ export class AuditLog {
         const record: unknown = JSON.parse(line);
         if (isRecord(record)) records.unshift(record);
       } catch {
-        // Not a whole record.
+        // Incomplete line.
       }
     }
     return records;
@@ -80,7 +80,7 @@ export class AuditLog {
     try {
       if (statSync(this.#file).size > MAX_BYTES) renameSync(this.#file, `${this.#file}.1`);
     } catch {
-      // There is no file yet, or it cannot be moved: it grows on.
+      // No file yet, or it can't be renamed: then it continues to grow.
     }
   }
 }

@@ -1,6 +1,6 @@
 import { type Account, runScript } from "./agent-tools/shell-script.ts";
 
-/** Whether a program runs in a terminal that was opened over this connection. Where that can't be told, one may. */
+/** Whether a program is running in a terminal of this connection. Returns true if this can't be determined. */
 export async function runsInTerminal(session: Account): Promise<boolean> {
   const script = "echo $$; ps -e -o pid= -o ppid= -o tty= -o comm=";
   const run = await runScript(session, script, [], { timeoutMs: 5_000, maxBytes: 1_000_000 }).catch(() => null);
@@ -8,7 +8,7 @@ export async function runsInTerminal(session: Account): Promise<boolean> {
   const [own = "", ...lines] = run.text.split("\n");
   const rows = lines.map((line) => line.trim().split(/\s+/));
   const parents = new Map(rows.map(([pid = "", parent = "", , name = ""]) => [pid, { parent, name }]));
-  // The server's process for this connection has started both this script and the terminals' shells.
+  // The `sshd` process of this connection is the parent of this script and of all terminal shells.
   let server = own.trim();
   while (parents.has(server) && !parents.get(server)?.name.includes("sshd")) server = parents.get(server)?.parent ?? "";
   if (!parents.has(server)) return true;

@@ -1,4 +1,7 @@
-/** Copies of what the agent changed on the person's servers, made before each change, so that it can be undone. */
+/**
+ * Backups of files on the person's servers, saved before each change by the agent, for Undo. Above `MAX_COUNT` or `MAX_BYTES`, the oldest
+ * are deleted.
+ */
 import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
@@ -18,15 +21,15 @@ export type Backup = {
   at: string;
   hostId: string;
   hostName: string;
-  /** Where the server was: one that was removed and set up again has another id. */
+  /** The server's address. A server that was removed and added again has another id. */
   address?: Pick<ServerRecord, "host" | "port" | "username">;
-  /** The server asked first, so the change lay in an approved folder. */
+  /** Whether the server had "ask before changes" on, so the file was in an approved folder. */
   fenced?: boolean;
   file: string;
-  /** False when nothing was there before the change. */
+  /** False if the change created the file. */
   existed: boolean;
   size: number;
-  /** Of what the agent wrote: whatever is there later that differs is not the agent's. */
+  /** Hash of the content that the agent wrote. A different hash means that the file was changed again later. */
   afterHash: string | null;
   restored: boolean;
   kind: ChangeKind;
@@ -34,18 +37,20 @@ export type Backup = {
   mode: string | null;
   owner: string | null;
   sealed: boolean;
-  /** The line broke while the file was written, so it may hold a part of what is kept here beside the copy. */
+  /**
+   * Set if the connection was lost during the write. The file may then contain part of the new content, which is stored beside the backup.
+   */
   broken?: { sealed: boolean };
-  /** The deleted folder that it went with. */
+  /** The deleted folder that contained the file. */
   folder?: DeletedFolder;
 };
-/** All copies of one deleted folder have the same. */
+/** Shared by all backups of one deleted folder. */
 export type DeletedFolder = { id: string; file: string };
 export type Kept = Backup & {
-  /** What was there; null when nothing was, or when it can't be read any more. */
+  /** Content before the change; null if there was no file or the backup can't be read. */
   bytes: Buffer | null;
   unreadable: boolean;
-  /** What was being written when the line broke. */
+  /** Content that was being written when the connection was lost. */
   attempt: Buffer | null;
 };
 export type Change = {
@@ -59,10 +64,10 @@ export type Change = {
   folder?: DeletedFolder | undefined;
 };
 type Options = {
-  /** Makes bytes unreadable for everybody but this user. */
+  /** Encrypts for the current OS user. */
   seal?: (bytes: Buffer) => Promise<Buffer>;
   unseal?: (sealed: Buffer) => Buffer;
-  /** Told how many of the oldest copies made room. */
+  /** Called with the number of old backups that were deleted to free space. */
   onEvict?: (count: number) => void;
 };
 
@@ -83,7 +88,7 @@ export class BackupStore {
     });
   }
 
-  /** Keeps a copy and gives its id. It fails when the copy can't be written: then nothing may be changed. */
+  /** Saves a backup and returns its id. Throws if it can't be written: then the change must not be made. */
   async save(change: Change): Promise<string> {
     const { host, file, content, afterHash = null, kind = "write", mode = null, owner = null, folder } = change;
     const id = randomUUID();
@@ -138,13 +143,13 @@ export class BackupStore {
     return { ...entry, bytes, unreadable: !bytes, attempt };
   }
 
-  /** Notes that the line broke while a file was written: whatever part of it arrived is no change of anybody else's. */
+  /** Records that the connection was lost during a write, so that partial content isn't taken for someone else's change. */
   async brokeOff(id: string, content: string | Uint8Array) {
     const sealed = await this.#keep(this.#attempt(id), Buffer.from(content));
     this.#write(this.list().map((entry) => (entry.id === id ? { ...entry, broken: { sealed } } : entry)));
   }
 
-  /** Forgets the copy for a change that was not made. */
+  /** Deletes the backup of a change that wasn't made. */
   discard(id: string) {
     const entries = this.list().filter((entry) => entry.id !== id);
     if (entries.length === this.list().length) return;
@@ -156,7 +161,7 @@ export class BackupStore {
     this.#write(this.list().map((entry) => (entry.id === id ? { ...entry, restored: true } : entry)));
   }
 
-  /** Oldest first. */
+  /** All backups, oldest first. */
   list = (): readonly Backup[] => {
     this.#entries ??= this.#index.load() ?? [];
     return this.#entries;
@@ -165,7 +170,7 @@ export class BackupStore {
   #file = (id: string) => join(this.#folder, `${id}.bak`);
   #attempt = (id: string) => join(this.#folder, `${id}.new.bak`);
 
-  /** Gives whether the copy is sealed. */
+  /** Writes a file, encrypted if possible. Returns whether it is encrypted. */
   async #keep(file: string, bytes: Buffer): Promise<boolean> {
     const sealed = await this.#options.seal?.(bytes);
     await replaceFile(file, sealed ?? bytes);

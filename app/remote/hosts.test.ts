@@ -53,7 +53,7 @@ test.each([
   else expect(checked).toMatchObject({ ok: true, profile: expected });
 });
 
-test("a server keeps what a change does not mention, and loses its identity and folders only when it moves", () => {
+test("an update preserves omitted fields; host key and approved folders are reset only when the address changes", () => {
   const sites = Array.from({ length: 25 }, (_item, index) => `https://${index}.example.com/`);
   const { store, id, file } = withShop({ defaultDir: "/srv/app", previewUrl: "shop.example.com", sites });
   expect(store.pinHostKey(id, `SHA256:${"a".repeat(43)}=`)).toBe(false);
@@ -76,7 +76,7 @@ test("a server keeps what a change does not mention, and loses its identity and 
   expect(statSync(file).mode & 0o777).toBe(0o600);
 });
 
-test("names are unique in any case, records are copies, and a password is forgotten with its use", () => {
+test("names are unique ignoring case, records are copies, and unused passwords are deleted", () => {
   const { store, id, forgotten } = withShop({ auth: { type: "password" } });
   expect(store.upsert(null, { ...shop, name: "shop" })).toEqual({ ok: false, error: "There is already a server called Shop." });
   expect(store.upsert("gone", { ...shop, name: "Other" })).toEqual({ ok: false, error: "That server is no longer in the list." });
@@ -102,7 +102,7 @@ test.each([
     }),
     1,
   ],
-])("%s is read as far as it can be, and stays beside the new one", (_what, text, known) => {
+])("%s is read as far as possible, and preserved as .old", (_what, text, known) => {
   const file = newFile();
   writeFileSync(file, text);
   const store = new HostStore(file);
@@ -114,7 +114,7 @@ test.each([
   expect(new HostStore(file).list()).toHaveLength(known + 2);
 });
 
-test("whoever wants to be asked from now on decides about each folder anew", () => {
+test("turning on 'ask before changes' revokes the approved folders", () => {
   const { store, id } = withShop({ defaultDir: "/srv/app" });
   store.approveWorkspace(id, "/home/me");
   const asking = { ...shop, defaultDir: "/srv/app", askBeforeChanges: true };
@@ -125,7 +125,7 @@ test("whoever wants to be asked from now on decides about each folder anew", () 
   expect(store.get(id)?.workspaces).toEqual(["/srv/app", "/home/me"]);
 });
 
-test("what the person saves or removes is not done when it can't be written", () => {
+test("saving and removing fail if the file can't be written", () => {
   const { store, id, file, forgotten } = withShop();
   forgotten.mockClear();
   rmSync(file);

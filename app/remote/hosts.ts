@@ -28,15 +28,15 @@ function readServer(entry: unknown): ServerRecord | null {
 }
 
 /**
- * The servers that the person set up, in one small file that is read once. Every change is on disk when its call returns;
- * every record handed out is a copy.
+ * The list of the person's servers, stored in one JSON file that is read once. Changes are written synchronously. Returned records are
+ * copies.
  */
 export class HostStore {
   #file: JsonFile<Stored>;
   #forgetPassword: (id: string) => void;
   #servers: ServerRecord[];
 
-  /** `forgetPassword` is told of each server whose remembered password has no use any more; nothing may be remembered. */
+  /** `forgetPassword`: called with the id of each server whose saved password is no longer used, even if none was saved. */
   constructor(file: string, forgetPassword?: (id: string) => void) {
     this.#forgetPassword = (id) => {
       try {
@@ -61,15 +61,15 @@ export class HostStore {
     return structuredClone(this.#byId(id) ?? null);
   }
 
-  /** The server with this id, else the one with this name in any case. */
+  /** Finds a server by id, otherwise by name, ignoring case. */
   find(text: unknown): ServerRecord | null {
     const wanted = String(text ?? "").trim();
     return structuredClone(this.#byId(wanted) ?? this.#servers.find(({ name }) => sameName(name, wanted)) ?? null);
   }
 
   /**
-   * Adds a server, or changes the one with this id. What the input leaves out of sites and ports stays as it was; a server
-   * that moves to another address or port loses its confirmed identity and its approved folders.
+   * Adds a server, or updates the one with this id. Omitted sites and ports stay unchanged. A new address or port resets the host key and
+   * the approved folders.
    */
   upsert(id: string | null, input: unknown): { ok: true; host: ServerRecord } | { ok: false; error: string } {
     const checked = validateProfile(input);
@@ -81,7 +81,7 @@ export class HostStore {
     if (id && !old) return { ok: false, error: "That server is no longer in the list." };
 
     const stays = old && old.host === profile.host && old.port === profile.port ? old : null;
-    // Whoever wants to be asked from now on decides about each folder anew.
+    // Turning on "ask before changes" revokes the approved folders.
     const asksNow = profile.askBeforeChanges && !old?.askBeforeChanges;
     const workspaces = asksNow ? [] : [...(stays?.workspaces ?? [])];
     if (profile.defaultDir && !workspaces.includes(profile.defaultDir)) workspaces.push(profile.defaultDir);
@@ -104,7 +104,7 @@ export class HostStore {
     return { ok: true, host: structuredClone(next) };
   }
 
-  /** Whether it is gone from the list, and from the disk. */
+  /** Returns false if the server is unknown or the file can't be written. */
   remove(id: unknown): boolean {
     const server = this.#byId(id);
     if (!server) return false;
@@ -113,7 +113,7 @@ export class HostStore {
     return true;
   }
 
-  /** Keeps the identity that the person confirmed. The key's type goes with it, since a server may have several keys. */
+  /** Pins the host key that the person confirmed. The key type is stored too, because a server may have several keys. */
   pinHostKey(id: unknown, fingerprint: unknown, keyType: unknown = null): boolean {
     const server = this.#byId(id);
     if (!server || typeof fingerprint !== "string" || !FINGERPRINT.test(fingerprint)) return false;
@@ -132,17 +132,17 @@ export class HostStore {
     return true;
   }
 
-  /** The approved folder that a path lies in, the one approved first, or null. */
+  /** Returns the first approved folder that contains the path, or null. */
   workspaceFor(id: unknown, path: unknown): string | null {
     return this.#byId(id)?.workspaces.find((folder) => isInsideRemoteDir(path, folder)) ?? null;
   }
 
   #byId = (id: unknown) => this.#servers.find((server) => server.id === id);
 
-  /** A confirmed identity or folder that can't be written holds for this run. */
+  /** If the write fails, a pinned host key or approved folder is valid until the application quits. */
   #save = () => this.#file.save({ version: VERSION, hosts: this.#servers });
 
-  /** What the person saves or removes themselves is done only when it is on disk. */
+  /** Replaces the list. Undoes the change if the file can't be written. */
   #replace(servers: ServerRecord[]): boolean {
     const before = this.#servers;
     this.#servers = servers;

@@ -3,22 +3,22 @@ import type { LocalEngine } from "../engine/set-up.ts";
 type Feed = { on: LocalEngine["feed"]["on"]; turns: Pick<LocalEngine["feed"]["turns"], "isHelper" | "onlyWorking"> };
 
 const MAX_MESSAGES = 500;
-/** Of what was written in one task, the latest. */
+/** Maximum text length in characters stored per task. The oldest text is dropped. */
 const MAX_TEXT = 100_000;
 
-/** Whether the text, in small letters, speaks of the server: by its whole name, not as part of a longer one such as an address. */
+/** Whether the lower-case text mentions a server by its full name, not as part of a longer one, such as a subdomain. */
 function isNamed(text: string, server: string): boolean {
   const name = server.toLowerCase();
   if (name.length < 3) return false;
   for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
     const end = at + name.length;
-    // A full stop ends a sentence as well: it belongs to a name only when that goes on.
+    // A dot after the name may also end a sentence. It continues the name only if a letter or digit follows.
     if (!/[\w.-]/.test(text.charAt(at - 1)) && !/^(?:[\w-]|\.\w)/.test(text.slice(end, end + 2))) return true;
   }
   return false;
 }
 
-/** Remembers what the person wrote in each task, to tell a server that they named from one that only a model or a file did. */
+/** Stores the person's own messages per task, to tell servers that the person mentioned from those that only a model or a file did. */
 export function createMentionedServers({ on, turns }: Feed) {
   const messages = new Set<string>();
   const texts = new Map<string, string>();
@@ -31,12 +31,12 @@ export function createMentionedServers({ on, turns }: Feed) {
     }
     if (type !== "message.part.updated") return;
     const { sessionID: task, part } = properties;
-    // What a helper is told was written by the model, and a synthetic text by the application.
+    // Messages to subagents are written by the model, and synthetic ones by the application.
     if (part.type !== "text" || part.synthetic || !messages.has(part.messageID) || turns.isHelper(task)) return;
     texts.set(task, `${texts.get(task) ?? ""}\n${part.text ?? ""}`.slice(-MAX_TEXT).toLowerCase());
   });
 
-  /** Whether the person named a server in the task that works now, by its address or by the name that their SSH config gives it. */
+  /** Whether the person mentioned a server in the running task, by its address or its alias in their SSH config. */
   return ({ host, alias = "" }: { host: string; alias?: string }): boolean => {
     const text = texts.get(turns.onlyWorking() ?? "") ?? "";
     return isNamed(text, host) || isNamed(text, alias);

@@ -2,11 +2,11 @@ import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
 
 export type RemoteSettings = {
-  /** A server that the person names in a task is connected to without a question. */
+  /** Connect without a prompt to servers that the person mentions in a task. */
   connectWithoutAsking: boolean;
 };
 
-/** What the person decided about all of their servers at once. Only the value true switches something on. */
+/** Settings for all servers. Only the value `true` turns a setting on. */
 export function createRemoteSettings(file: string) {
   const stored = new JsonFile<RemoteSettings>(file, {
     what: "the server settings",
@@ -15,7 +15,7 @@ export function createRemoteSettings(file: string) {
   const read = (): RemoteSettings => stored.load() ?? { connectWithoutAsking: false };
   return {
     read,
-    /** Gives what is in force then, which is the old value when the new one could not be written. */
+    /** Returns the settings that are now valid: the old ones if the file couldn't be written. */
     write(next: unknown): RemoteSettings {
       read();
       stored.save({ connectWithoutAsking: isRecord(next) && next.connectWithoutAsking === true });

@@ -1,4 +1,4 @@
-/** What the first look found on each server, kept for the tasks that come later. */
+/** Cache of what was found on each server at the first connection (see `agent-tools/first-look.ts`), for later tasks. */
 import { rmSync } from "node:fs";
 import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
@@ -24,7 +24,7 @@ export class ServerContext {
 
   #entries = () => new Map(Object.entries(this.#file.load() ?? {}));
 
-  /** `version` says what the look could find. */
+  /** `version`: version of the script that collected the text. */
   save(hostId: string, text: string, { version }: { version: number }) {
     if (!text.trim()) return;
     const kept = text.length > MAX_CONTEXT_CHARS ? `${text.slice(0, MAX_CONTEXT_CHARS)}\n… (cut)` : text;
@@ -47,7 +47,7 @@ export class ServerContext {
   }
 }
 
-/** How long ago a moment was, in a few words. */
+/** Formats the time since a date, such as "5 minutes ago". */
 export function ago(at: string, now = Date.now()): string {
   const minutes = Math.max(0, Math.round((now - Date.parse(at)) / 60_000));
   if (Number.isNaN(minutes)) return "at an unknown time";

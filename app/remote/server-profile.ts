@@ -1,4 +1,4 @@
-/** What a saved server is, and which servers may be saved. */
+/** Types and validation of saved servers. */
 
 import { isAbsolute } from "node:path";
 import { isRecord } from "../common/is-record.ts";
@@ -6,24 +6,24 @@ import { refuse } from "../common/refuse.ts";
 import { isRemoteDir, normalizeRemoteDir } from "./server-folders.ts";
 import { parsePreviewUrl } from "./site-address.ts";
 
-/** What a server is for. In production, its live sites are changed in a copy. */
+/** What a server is used for. On production servers, websites are changed in a staging copy. */
 export const ROLES = ["dev", "staging", "production"] as const;
 export type Role = (typeof ROLES)[number];
 
 export type ServerAuth =
   | { type: "key"; keyPath: string }
-  /** Asked for in a window of the shell's own. Records of earlier versions may name a key as well, which then counts. */
+  /** The person is asked for the password in a separate window. Records of earlier versions may have a `keyPath`, which is used instead. */
   | { type: "password"; keyPath?: string }
   /**
-   * As the `ssh` command signs in: the named key, the agent, the default keys, a password if the server asks. `formerKey` is the one
-   * that signed in until now, while the named key has yet to show that it does.
+   * Like the `ssh` command: the named key, the SSH agent, the default keys, then a password if the server asks. `formerKey`: the previous
+   * key, still tried until `keyPath` has worked once.
    */
   | { type: "auto"; keyPath?: string; formerKey?: string }
   | { type: "agent" };
 
 export type HostKey = { fingerprint: string; pinnedAt: number; keyType?: string };
 
-/** A server that the person set up. It holds no secret: a key is named by its path. */
+/** A server that the person added. Contains no secrets: keys are stored as file paths. */
 export type ServerRecord = {
   id: string;
   name: string;
@@ -31,7 +31,7 @@ export type ServerRecord = {
   port: number;
   username: string;
   role: Role;
-  /** Nobody has said the role yet: it is found out at the first use. */
+  /** The role wasn't set by the person. It is detected at the first connection. */
   roleUnsaid?: true;
   defaultDir: string | null;
   auth: ServerAuth;
@@ -39,13 +39,13 @@ export type ServerRecord = {
   previewUrl?: string;
   sites?: string[];
   tunnelPorts?: number[];
-  /** The server's identity, confirmed by the person at the first connection. */
+  /** Host key, confirmed by the person at the first connection. */
   hostKey: HostKey | null;
-  /** The folders approved on it. */
+  /** Folders in which the agent may work. */
   workspaces: string[];
 };
 
-/** What the person decides about a server. What the input didn't mention is absent; a preview address of null takes it away. */
+/** The fields that the person can edit. Omitted ones stay unchanged; a `previewUrl` of null removes the stored one. */
 export type ServerProfile = Omit<ServerRecord, "id" | "hostKey" | "workspaces" | "previewUrl"> & { previewUrl?: string | null };
 
 const LONGEST_NAME = 60;
@@ -75,7 +75,7 @@ function readSites(sites: unknown): string[] {
   );
 }
 
-/** Checks what is to be saved as a server and puts it into its stored form, or says in one sentence what is wrong. */
+/** Validates input and converts it to the stored form. `error` is a sentence for the person. */
 export function validateProfile(input: unknown): { ok: true; profile: ServerProfile } | { ok: false; error: string } {
   if (!isRecord(input)) return refuse("Nothing to save.");
   const name = asText(input.name);
@@ -115,7 +115,7 @@ export function validateProfile(input: unknown): { ok: true; profile: ServerProf
   return { ok: true, profile };
 }
 
-/** A name that the list takes and no server has: an address or a config's name may hold what a server's name must not. */
+/** Returns a valid, unused server name. Addresses and SSH config aliases may contain characters that names can't. */
 export function freeName(wanted: string, servers: readonly ServerRecord[]): string {
   const name = wanted.replace(/[^\p{L}\p{M}\p{N} ._()-]+/gu, "-");
   const taken = new Set(servers.map((server) => server.name.toLowerCase()));
@@ -130,23 +130,23 @@ export function freeName(wanted: string, servers: readonly ServerRecord[]): stri
   }
 }
 
-/** Whether the server can still ask the person for a password. */
+/** Whether signing in may need a password. */
 export const usesPassword = ({ auth }: Pick<ServerRecord, "auth">): boolean =>
   auth?.type === "auto" || (auth?.type === "password" && !auth.keyPath);
 
-/** Signs in with another key from now on; what worked before still does, until that key has signed in itself. */
+/** Returns the sign-in settings with a new key. The previous key is still tried until the new one has worked. */
 export function withKey({ auth }: Pick<ServerRecord, "auth">, keyPath: string): ServerAuth {
   const former = "keyPath" in auth && auth.keyPath !== keyPath ? auth.keyPath : undefined;
   return { type: "auto", keyPath, ...(former && { formerKey: former }) };
 }
 
-/** Every saved server is the agent's to use, whatever its role. */
+/** The agent may use every saved server, whatever its role. */
 export const isAgentUsable = (server: ServerRecord | null | undefined): boolean => Boolean(server);
 
-/** Where a server is, as people write it. */
+/** Formats the address, such as `me@shop.example:2222`. */
 export const serverPlace = ({ username, host, port }: Pick<ServerRecord, "username" | "host" | "port">) =>
   `${username}@${host}${port === 22 ? "" : `:${port}`}`;
 
-/** A server as people know it: its name, and where it is. */
+/** Formats the name and address of a server. */
 export const serverLabel = (server: Pick<ServerRecord, "name" | "username" | "host" | "port">) =>
   `${server.name} (${serverPlace(server)})`;

@@ -34,7 +34,7 @@ function open() {
 }
 const connect = { kind: "connect", host: { ...host, signIn: "auto" } } as const;
 
-test("the person may spare themselves the question for servers that they name, and for no others", async () => {
+test("the connect prompt can be turned off, but only for servers that the person mentions", async () => {
   const { settings, asked, askAboutRemote, write } = open();
   asked.mockResolvedValueOnce({ response: 1, checkboxChecked: true });
   expect([await askAboutRemote(connect), settings.read()]).toEqual(["no", { connectWithoutAsking: false }]);
@@ -51,7 +51,7 @@ test("the person may spare themselves the question for servers that they name, a
   expect(asked.mock.lastCall?.[0]).toMatchObject({ message: "Connect to me@shop.example:2222?", defaultId: 0, cancelId: 1 });
 });
 
-test("a setting is on only when it is true, and an answer says what holds", () => {
+test("only true turns a setting on, and write returns the valid settings", () => {
   const { file, settings } = open();
   for (const value of ["true", 1, undefined]) {
     expect(settings.write({ connectWithoutAsking: value })).toEqual({ connectWithoutAsking: false });

@@ -1,4 +1,4 @@
-/** What the person is asked about their servers before the agent may go on. */
+/** The prompts that the person must answer before the agent may do something on a server. */
 import { basename, dirname } from "node:path/posix";
 import type { Agreed, Fact, QuestionView } from "../bridge/records.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
@@ -6,10 +6,10 @@ import type { RemoteSettings } from "./remote-settings.ts";
 import { type ServerRecord, serverLabel, serverPlace } from "./server-profile.ts";
 import { describePreviewQuestion } from "./site-address.ts";
 
-/** A server that a task named; it may not be saved yet. */
+/** A server that the agent wants to connect to. It may not be saved yet. */
 export type ConnectCandidate = Pick<ServerRecord, "name" | "username" | "host" | "port" | "role" | "roleUnsaid"> & {
   signIn: "password" | "key" | "auto";
-  /** The name that the person's SSH config gives it. */
+  /** Alias in the person's SSH config. */
   alias?: string;
 };
 export type ServerQuestion =
@@ -23,17 +23,17 @@ export type ServerQuestion =
   | ({ kind: "git" | "command"; host: ServerRecord; cwd: string; command: string; reason: string } & Pick<More, "instead">);
 type More = {
   detail?: string;
-  /** What the person could do instead, so that nobody has to ask. */
+  /** An alternative that would need no prompt. */
   instead?: string;
 };
 
-/** "unasked": the person has decided about such questions before, and has not seen this one. */
+/** "unasked": allowed by a setting, without showing a prompt. */
 export type ServerAnswer = "yes" | "no" | "unasked";
 
 type Collaborators = {
   askOneAtATime: (options: QuestionOptions, signal?: AbortSignal) => Promise<QuestionAnswer>;
   settings: { read: () => RemoteSettings; write: (next: RemoteSettings) => RemoteSettings };
-  /** Whether the person's own words name a server. */
+  /** Whether the person mentioned the server in a message. */
   isNamedByPerson: (server: ConnectCandidate) => boolean;
 };
 
@@ -47,7 +47,7 @@ const SIGN_IN = {
 };
 
 const inParagraphs = (...texts: (string | undefined)[]) => texts.filter(Boolean).join("\n\n");
-/** Refusing is what happens when the person only presses a key. */
+/** A prompt with "no" as the default button, so that an accidental Enter or Escape declines. */
 const refusable = (yes: string, no: string) => ({
   type: "question" as const,
   buttons: [yes, no],
@@ -63,14 +63,14 @@ const ON_LIVE: Fact[] = [
   ["Velmo can", "Read files and run commands, and change your websites in a copy"],
   ["Asks first", "Before it changes anything else there"],
 ];
-/** Nobody said what the server is for, and Velmo looks once it is there. */
+/** The server's role is unknown until Velmo has connected. */
 const ON_UNKNOWN: Fact[] = [
   ["Velmo can", "Read files and run commands, and change your websites in a copy"],
   ["Asks first", "Before it changes anything else there, unless the server has no website"],
 ];
 const ON_OTHERS: Fact[] = [["Velmo can", "Read, change and delete files and run commands, without asking again"]];
 
-/** What a connection allows, and what is asked about all the same. */
+/** Describes what the agent may do once connected, and what still needs a prompt. */
 const connectView = (host: ConnectCandidate, folder: string | null = null): QuestionView => ({
   about: "server",
   where: isLive(host)
@@ -124,7 +124,7 @@ function fileView({ access, host, file, reason, detail, instead }: Extract<Serve
   };
 }
 
-/** A question about Git has its own words, which don't name the server. */
+/** Git prompts don't mention the server in their message, so it is named here. */
 const placeOf = (kind: "git" | "command", host: ServerRecord, folder: string) => {
   if (kind === "git") return `On ${host.name}, ${isLive(host) ? "where visitors may see the result at once" : `in ${folder}`}`;
   return isLive(host) ? "Visitors may see the result at once" : `In ${folder}`;
@@ -299,9 +299,9 @@ export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson
   const isYes = async (...question: Parameters<typeof askOneAtATime>) => (await askOneAtATime(...question)).response === 0;
 
   return {
-    /** Asks for the agent. Whoever stops its call has said no. */
+    /** Shows the prompt for an agent's request. Cancelling the tool call counts as "no". */
     async askAboutRemote(question: ServerQuestion): Promise<ServerAnswer> {
-      // The model writes the address, so the setting holds only for a server that the person has written as well.
+      // The agent supplies the address. The setting therefore applies only if the person mentioned the server too.
       if (question.kind === "connect" && settings.read().connectWithoutAsking && isNamedByPerson(question.host)) return "unasked";
       const { response, checkboxChecked } = await askOneAtATime(describe(question));
       if (response !== 0) return "no";
@@ -309,7 +309,7 @@ export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson
       return "yes";
     },
 
-    /** The first contact with a server that nobody vouches for yet. */
+    /** Asks the person to confirm the host key of an unknown server. */
     confirmServerIdentity: (server: ServerRecord, fingerprint: string): Promise<boolean> =>
       isYes({
         ...refusable("It matches, connect", "Cancel"),
@@ -321,7 +321,7 @@ export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson
         ),
       }),
 
-    /** The question goes with the page that wants the terminal. */
+    /** The prompt closes when the page that opened the terminal is closed. */
     confirmProductionTerminal({ name }: ServerRecord, gone: AbortSignal): Promise<boolean> {
       const question = {
         ...refusable("Open terminal", "Cancel"),

@@ -1,4 +1,4 @@
-/** Passwords and passphrases: remembered ones are given at once, the others are asked for in a window of their own. */
+/** Provides server passwords and key passphrases: saved ones immediately, otherwise after a prompt in a separate window. */
 import type { createPasswordVault } from "../common/password-vault.ts";
 import { sha256 } from "../common/sha256.ts";
 import { currentSignal } from "../tools/call-context.ts";
@@ -8,16 +8,16 @@ import type { ServerRecord } from "./server-profile.ts";
 type Asked = { kind: "password" | "passphrase"; keyLabel?: string; retry: boolean; reason?: string; canRemember: boolean };
 type Collaborators = {
   vault: ReturnType<typeof createPasswordVault>;
-  /** Runs a question when its turn comes. */
+  /** Queues prompts, so that only one is open. */
   inOrder: <Result>(ask: () => Promise<Result>) => Promise<Result>;
   ask: (server: ServerRecord, question: Asked & { signal?: AbortSignal }) => Promise<PasswordAnswer | null>;
 };
 
-/** A passphrase belongs to its key file, whichever servers the key is for. */
+/** Passphrases are stored per key file, because one key may be used for several servers. */
 const passphraseId = (keyPath: string) => `passphrase:${sha256(keyPath).slice(0, 32)}`;
 
 export function createServerSecrets({ vault, inOrder, ask }: Collaborators) {
-  /** The servers whose last password was turned down. */
+  /** Servers that rejected the last password. */
   const passwordRetry = new Set<string>();
 
   function askInTurn(server: ServerRecord, id: string, question: () => Omit<Asked, "canRemember">): Promise<string | null> {
@@ -47,7 +47,7 @@ export function createServerSecrets({ vault, inOrder, ask }: Collaborators) {
       return remembered ?? askInTurn(server, id, () => ({ kind: "passphrase", keyLabel: label, retry }));
     },
 
-    /** The server turned its password down: it is forgotten, and the next question says so. */
+    /** The server rejected the password: deletes the saved one. The next prompt mentions the rejection. */
     forgetServerPassword({ id }: Pick<ServerRecord, "id">) {
       vault.delete(id);
       passwordRetry.add(id);
@@ -55,7 +55,7 @@ export function createServerSecrets({ vault, inOrder, ask }: Collaborators) {
 
     forgetKeyPassphrase: (keyPath: string) => void vault.delete(passphraseId(keyPath)),
 
-    /** The server signs in another way now, so the next question is a new one. */
+    /** The sign-in settings changed, so the next prompt doesn't mention the earlier rejection. */
     forgetRefusal: (id: string) => void passwordRetry.delete(id),
   };
 }

@@ -1,4 +1,4 @@
-/** The person's own shells on their servers. They type, so nothing is filtered, and the log knows only that a terminal was there. */
+/** Interactive SSH terminals for the person. Commands aren't checked, and only opening and closing is logged. */
 import { randomUUID } from "node:crypto";
 import type { ClientChannel } from "ssh2";
 import type { Result } from "../bridge/records.ts";
@@ -17,7 +17,7 @@ const NOTE = (text: string) => `\r\n\x1b[2m[${text}]\x1b[0m\r\n`;
 type Terminal = {
   id: string;
   server: ServerRecord;
-  /** The page that opened it. */
+  /** Id of the page that opened the terminal. */
   owner: number;
   onData: (id: string, data: string) => void;
   onExit: (id: string, reason: string | null) => void;
@@ -26,7 +26,7 @@ type Terminal = {
   shell: ClientChannel | null;
   session: SshSession | null;
   release: (() => void) | null;
-  /** Also takes back what the person is asked for it. */
+  /** Aborts the terminal, including an open prompt. */
   closing: AbortController;
   opened: boolean;
   finished: boolean;
@@ -38,7 +38,7 @@ type Collaborators = {
   store: Pick<HostStore, "get">;
   connections: () => Promise<Pick<Connections, "get" | "hold">>;
   audit: Pick<AuditLog, "write">;
-  /** Asks the person before each shell on a live server that they protect. */
+  /** Asks the person to confirm each terminal on a production server with "ask before changes" on. */
   confirmProduction: (server: ServerRecord, closing: AbortSignal) => Promise<boolean>;
   delays?: readonly number[];
 };
@@ -69,7 +69,7 @@ export class ServerTerminals {
       closing: new AbortController(),
     };
     const terminal: Terminal = { ...page, ...state, id: randomUUID(), server, cols: sizeOr(cols, 80), rows: sizeOr(rows, 24) };
-    // Known from here on, so that a page that goes takes it along, whatever it waits for.
+    // Register the terminal before waiting, so that closing the page also cancels prompts and connection attempts.
     this.#all.set(terminal.id, terminal);
     if (isProtected(server) && !(await this.#with.confirmProduction(server, terminal.closing.signal).catch(() => false))) {
       this.#all.delete(terminal.id);
@@ -100,14 +100,14 @@ export class ServerTerminals {
     terminal.shell?.setWindow(terminal.rows, terminal.cols, 0, 0);
     return true;
   }
-  /** Whether a program runs in it that would end with it. */
+  /** Whether a program is running that closing the terminal would end. */
   async isBusy(id: unknown, owner: number): Promise<boolean> {
     const session = this.#of(id, owner)?.session;
     return session ? runsInTerminal(session) : false;
   }
-  /** Whether a page has terminals open. */
+  /** Whether a page has open terminals. */
   isOpenIn = (owner: number): boolean => this.#openIn(owner).length > 0;
-  /** The names of the servers on which something runs that would end with a page. */
+  /** Names of servers with running programs that closing the page would end. */
   async busyIn(owner: number): Promise<string[]> {
     const open = this.#openIn(owner);
     const busy = await Promise.all(open.map(({ session }) => runsInTerminal(session)));
@@ -165,7 +165,7 @@ export class ServerTerminals {
         return CLOSED;
       }
       Object.assign(terminal, { shell, session, release });
-      // A letter may come in two pieces.
+      // A multi-byte character may be split between two chunks.
       const text = new TextDecoder();
       for (const stream of [shell, shell.stderr]) {
         readThrottled(stream, (output) => terminal.onData(terminal.id, text.decode(output, { stream: true })));
@@ -195,7 +195,7 @@ export class ServerTerminals {
     this.#reconnect(terminal, 0);
   }
 
-  /** Ends a terminal whose server is entered only with the person's word, by what they have said of it meanwhile. */
+  /** Closes the terminal instead of reconnecting if the server needs confirmation. Reads the current setting. */
   #asksAgain(terminal: Terminal): boolean {
     const isAsked = isProtected(this.#with.store.get(terminal.server.id) ?? terminal.server);
     if (isAsked) {

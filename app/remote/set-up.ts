@@ -1,4 +1,4 @@
-/** Gives the person's servers their place in the application: files in the data folder, and windows that ask. */
+/** Creates the services for the person's servers, with their files in the data folder and their prompt windows. */
 import { userInfo } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -37,25 +37,25 @@ type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow">;
   questions: Pick<Questions, "inOrder" | "askOneAtATime">;
   engine: Pick<LocalEngine, "feed">;
-  /** The bridge scripts of the windows that ask. */
+  /** Preload scripts of the prompt windows. */
   preloads: { details: string; password: string };
 };
 
-/** What the person's SSH config says about a name, read afresh; null when they have none. */
+/** Returns a function that resolves a host name or alias with the person's SSH config, read again each time. Null without a config. */
 function sshConfig() {
   const blocks = readSshConfig();
   const user = userInfo().username;
   return blocks.length ? (name: string) => resolveSshConfig(blocks, name, { user }) : null;
 }
 
-/** A server that is gone holds up nobody who removes it. */
+/** Timeout in ms for stopping a staging copy: an unreachable server must not block its removal from the list. */
 const END_COPY_MS = 8_000;
 const GONE = { ok: false as const, error: "That server is no longer in the list." };
 const isSameAccount = (one: ServerRecord, other: ServerRecord) =>
   one.host === other.host && one.port === other.port && one.username === other.username;
 const isSameSignIn = (one: ServerRecord, other: ServerRecord) => JSON.stringify(one.auth) === JSON.stringify(other.auth);
 
-/** Makes the one list of servers of the application, and the one connection to each. */
+/** Creates the server list, with one shared SSH connection per server. */
 export function setUpServers({ windows, questions, engine, preloads }: Collaborators) {
   const { inOrder, askOneAtATime } = questions;
   const note = createNote(askOneAtATime);
@@ -79,7 +79,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
   let made: Connections | null = null;
   const audit = new AuditLog(file("remote-activity.jsonl"), { secretsFor: (id) => sessions.secretsFor(id) });
 
-  /** The connections. The SSH library comes with the first, so that nobody waits for it when the application starts. */
+  /** Loads the SSH library with the first connection, to keep application start fast. */
   async function connections(): Promise<Connections> {
     const { Connections } = await import("./ssh/connections.ts");
     made ??= new Connections({
@@ -103,7 +103,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
   }
 
   const context = new ServerContext(file("remote-context.json"));
-  /** The same for who only asks about them now and then: nothing is loaded before a connection is needed. */
+  /** Access to the connections that loads the SSH library only when a connection is opened. */
   const sessions = {
     get: async (id: string, options?: { user?: boolean }) => (await connections()).get(id, options),
     isConnected: (id: string) => made?.isConnected(id) ?? false,
@@ -122,7 +122,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     working: engine.feed.turns.working,
   });
 
-  /** The form in which the studio sees a server: with nothing secret in it. */
+  /** The server record as sent to the studio, without secrets. */
   function serverView(server: ServerRecord): ServerView {
     const staged = staging.last(server.id);
     const saved = staged?.lastDeploy ? `${staged.lastDeploy.backup}.tar` : null;
@@ -139,11 +139,11 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     };
   }
 
-  /** Ends the web server of a staging copy, where nobody has to be asked for a password and the server answers in time. */
+  /** Stops the web server of a staging copy, if this needs no password prompt and the server responds in time. */
   async function endCopy(id: string) {
     const server = store.get(id);
     if (!server || !staging.get(id)) return;
-    // For a call that was stopped no window opens any more.
+    // The aborted signal prevents password prompts.
     const ended = runToolCall(AbortSignal.abort(), () => staging.stop(server));
     await Promise.race([ended, pause(END_COPY_MS, null, { ref: false })]);
   }
@@ -154,7 +154,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     terminals,
     tunnels,
     staging,
-    /** For whoever works on the servers. */
+    /** Used by the agent's tools for servers. */
     store,
     audit,
     connections,
@@ -163,7 +163,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     sshConfig,
     askAboutRemote,
 
-    /** For the agent, which may have made the address up: only GitHub's own pages open. */
+    /** Opens only github.com pages, because the URL comes from the agent. */
     openPullRequestPage: (url: unknown) => void (isGithubPage(url) && openExternal(url)),
 
     list: () => store.list().map(serverView),
@@ -176,9 +176,9 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       if (!saved.ok) return saved;
       const { host } = saved;
       const isSame = before !== null && isSameAccount(before, host);
-      // What runs on a server goes on when only its name or its folder changed.
+      // Close the connection only if the address or sign-in changed, not the name or folder.
       if (before && !(isSame && isSameSignIn(before, host))) made?.close(host.id);
-      // A password belongs to one account of one server.
+      // The saved password is for the previous account.
       if (before && !isSame) {
         vault.delete(host.id);
         const staged = staging.get(host.id);
@@ -191,7 +191,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
           );
         }
       }
-      // What was found on one machine says nothing about another.
+      // The cached findings are from the previous machine.
       if (before && before.host !== host.host) context.delete(host.id);
       return { ok: true, host: serverView(host) };
     },
@@ -213,7 +213,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       return { ok: vault.delete(id) };
     },
 
-    /** Signs in for the person and says as whom, or in one sentence what is wrong. */
+    /** Tests the connection. Returns the signed-in user, or an error for the person. */
     async test(id: string) {
       const server = store.get(id);
       if (!server) return { ...GONE, keyRefused: false };
@@ -239,7 +239,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       return canceled ? null : (filePaths[0] ?? null);
     },
 
-    /** Saves a private key that was pasted into a message; `message` is the rest of it and may say which server it is for. */
+    /** Saves a private key that was pasted into a message. `message`: the rest of the message, which may name the server. */
     async saveKey(key: unknown, message: unknown): Promise<Result<{ alias: string }>> {
       const { saveKeyFromMessage } = await import("./keys/key-store.ts");
       const about = typeof message === "string" ? wordsAroundKey(message) : "";
@@ -247,7 +247,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
         async save(details) {
           const saved = await saveKeyFromMessage({ key, message, details, store, audit, bindings, sshConfig });
           if (saved.ok) {
-            // What signed in before serves until the key has done so itself.
+            // The existing connection stays in use until the new key has worked.
             made?.renew(saved.hostId);
             secrets.forgetRefusal(saved.hostId);
           }

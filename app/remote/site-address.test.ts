@@ -13,7 +13,7 @@ test.each([
   expect(isConfirmed("", address)).toBe(false);
 });
 
-test("several changes make one reload, a moment after the last", () => {
+test("several changes trigger one reload, after a delay", () => {
   vi.useFakeTimers();
   const reload = vi.fn();
   const reloads = createReloadDebouncer(reload);
@@ -40,7 +40,7 @@ test.each([
   expect(describeLoadFailure(code, name)).toContain(sentence);
 });
 
-test("a pull request is opened on GitHub alone", () => {
+test("only https://github.com URLs count as GitHub pages", () => {
   const addresses = [
     "https://github.com/a/b/pull/1",
     "http://github.com/a",

@@ -1,13 +1,13 @@
 import type { Result } from "../bridge/records.ts";
 import { refuse } from "../common/refuse.ts";
 
-/** The longest address that is taken, in characters. */
+/** Maximum length of a URL in characters. */
 export const MAX_PREVIEW_URL = 2_000;
 const WITH_SCHEME = /^[a-z][a-z0-9+.-]*:/i;
-/** A host with a port looks like a scheme, too. */
+/** Matches "host:port", which `WITH_SCHEME` would take for a URL scheme. */
 const HOST_AND_PORT = /^[^\s/:]+:\d+(?:$|[/?#])/;
 
-/** Reads the address of a site as a person writes it: with or without its scheme. */
+/** Parses a website address with or without its scheme. */
 export function parsePreviewUrl(input: unknown): Result<{ url: string }> {
   const text = typeof input === "string" ? input.trim() : "";
   if (!text) return refuse("No address was given.");
@@ -26,13 +26,13 @@ const siteOf = (address: unknown) => {
   return url && { web: /^https?:$/.test(url.protocol), name: `${url.hostname.toLowerCase().replace(/^www\./, "")}:${url.port}` };
 };
 
-/** Whether an address belongs to the site of another; scheme, path and "www." make no difference. */
+/** Whether two URLs have the same host and port. Scheme, path and "www." are ignored. */
 export function isSameSite(base: unknown, address: unknown): boolean {
   const [one, other] = [siteOf(base), siteOf(address)];
   return one !== null && other?.web === true && one.name === other.name;
 }
 
-/** Whether the person has confirmed the address's site already. */
+/** Whether the person has already confirmed this site. */
 export const isConfirmed = (saved: unknown, address: unknown): boolean => Boolean(saved) && isSameSite(saved, address);
 
 export const describePreviewQuestion = ({ name }: { name: string }, url: string) => ({
@@ -44,7 +44,7 @@ export const describePreviewQuestion = ({ name }: { name: string }, url: string)
 
 type Timers = { delayMs?: number; schedule?: (run: () => void, delay: number) => unknown; cancel?: (timer: never) => void };
 
-/** Makes one reload of several changes, a moment after the last. */
+/** Debounce: reloads once, `delayMs` after the last change. */
 export function createReloadDebouncer(
   reload: () => void,
   { delayMs = 500, schedule = setTimeout, cancel = clearTimeout }: Timers = {},
@@ -83,7 +83,7 @@ const LOAD_FAILURES: Record<number, string> = {
   [-107]: "A secure connection to the site could not be made (SSL error).",
 };
 
-/** Why a page did not load, from Chromium's number and name of the error. */
+/** Converts a Chromium network error code and name to a sentence for the person. */
 export function describeLoadFailure(code: number, description = ""): string {
   const known = LOAD_FAILURES[code];
   if (known) return known;
@@ -93,7 +93,7 @@ export function describeLoadFailure(code: number, description = ""): string {
   return `The page could not be loaded${name && ` (${name})`}.`;
 }
 
-/** Whether an address is a page of GitHub itself, and of no host whose name only begins like it. */
+/** Whether a URL is on github.com, not on a host such as `github.com.example`. */
 export function isGithubPage(address: unknown): address is string {
   if (typeof address !== "string" || !URL.canParse(address)) return false;
   const { protocol, host, username, password } = new URL(address);

@@ -1,4 +1,4 @@
-/** What the agent reads of a page: its accessibility tree as an indented list, and a search in it. */
+/** Formats a page's accessibility tree as an indented list for the agent, and searches the tree. */
 
 import { clean, quote } from "./page-content.ts";
 import type { PageFrame } from "./page-frames.ts";
@@ -10,27 +10,27 @@ export type AxNode = {
   childIds?: string[];
   role?: AxValue;
   name?: AxValue;
-  /** The name as the page has it, where a secret was hidden in it. */
+  /** The original name, if a secret was masked in `name`. */
   said?: string;
   value?: AxValue;
   properties?: { name: string; value: AxValue }[];
   ignored?: boolean;
   backendDOMNodeId?: number;
-  /** Where it lies, when that is not the page itself. */
+  /** The frame of the node; missing for the main frame. */
   frame?: PageFrame;
-  /** A word about it from Velmo, which no page can write. */
+  /** A note from Velmo, which pages can't fake. */
   note?: string;
 };
-/** An element that was shown to the agent, as it was then. For a run of text, that is the element around it. */
+/** An element as the agent has read it. For a text node, actions apply to its parent element. */
 export type Seen = { node: number; role: string; name: string; said?: string; frame?: PageFrame };
 export type Refs = Map<string, Seen>;
 
-/** What a person can act on. */
+/** Roles of elements that a person can use. */
 export const INTERACTIVE_ROLES = new Set(
   `button link textbox searchbox combobox listbox option checkbox radio switch slider spinbutton tab menuitem menuitemcheckbox
    menuitemradio treeitem textfield TextField PopUpButton ComboBoxGrouping ComboBoxMenuButton`.split(/\s+/),
 );
-/** Containers that say nothing while they have no name. */
+/** Containers that are listed only if they have a name. */
 const PASS_THROUGH = new Set(
   "generic none presentation GenericContainer Section group LayoutTable LayoutTableRow LayoutTableCell LabelText".split(" "),
 );
@@ -39,7 +39,7 @@ const ROOTS = new Set(["RootWebArea", "WebArea"]);
 const SHOWN_PROPERTIES = "level checked pressed selected expanded disabled required invalid focused".split(" ");
 
 const textOf = (value: AxValue | undefined) => String(value?.value ?? "");
-/** Editors that say nothing about themselves are fields like any other. */
+/** Editable elements without a role count as text boxes. */
 const isEditor = ({ properties = [] }: AxNode) =>
   properties.some(({ name }) => name === "editable") && properties.some(({ name }) => name === "focusable");
 function roleOf(node: AxNode): string {
@@ -79,7 +79,7 @@ function lineFor(node: AxNode, ref: string | null): string {
     .join(" ");
 }
 
-/** Gives each element that is named to the agent a number of its own. */
+/** Assigns a unique ref (`ref_1`, …) to each element that is listed for the agent. */
 function numberFrom(next: number) {
   const refs: Refs = new Map();
   return {
@@ -96,7 +96,7 @@ function numberFrom(next: number) {
 
 type OutlineOptions = { interactiveOnly?: boolean; maxChars?: number; refStart?: number };
 
-/** The page as an indented outline, cut at a length. */
+/** Formats the page as an indented outline of at most `maxChars` characters. */
 export function formatAxTree(
   nodes: readonly AxNode[],
   { interactiveOnly = false, maxChars = 30_000, refStart = 1 }: OutlineOptions = {},
@@ -108,7 +108,7 @@ export function formatAxTree(
   let length = 0;
   let truncated = false;
 
-  /** Whether there was room for it. */
+  /** Adds a line. Returns false if `maxChars` would be exceeded. */
   function write(node: AxNode, depth: number, ref: () => string | null): boolean {
     const before = numbers.next();
     const line = `${"  ".repeat(depth)}- ${lineFor(node, ref())}`;
@@ -122,7 +122,7 @@ export function formatAxTree(
     return true;
   }
 
-  // A list of what is still to be visited: a page may be nested more deeply than calls can be.
+  // An explicit stack instead of recursion: deeply nested pages would overflow the call stack.
   type Visit = { node: AxNode; depth: number; around: readonly string[]; within: string | null };
   const open: Visit[] = root ? [{ node: root, depth: 0, around: [], within: null }] : [];
   while (open.length && !truncated) {
@@ -138,7 +138,7 @@ export function formatAxTree(
     const name = clean(textOf(node.name));
     if (node.ignored || ROOTS.has(role) || (PASS_THROUGH.has(role) && !name)) visit({ depth, around, within });
     else if (role === "StaticText") {
-      // What lies directly in a button or link is pressed by pressing that.
+      // Text inside a button or link gets the ref of that button or link.
       if (!interactiveOnly && name && !around.includes(name)) write(node, depth, () => within ?? numbers.refFor(node));
     } else if (!interactiveOnly) {
       let ref: string | null = null;
@@ -165,7 +165,7 @@ export function formatAxTree(
   return { text, refs: numbers.refs, next: numbers.next(), truncated };
 }
 
-/** The elements whose role, name or value contains the words, and the runs of text that no such element says already. */
+/** Finds elements whose role, name or value contains the query, and texts that aren't part of a listed element. */
 export function findInAxTree(nodes: readonly AxNode[], query: string, { limit = 20, refStart = 1 } = {}) {
   const wanted = query.trim().toLowerCase();
   const numbers = numberFrom(refStart);

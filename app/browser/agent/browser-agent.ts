@@ -1,4 +1,4 @@
-/** The agent's way into the side panel's browser: it works in the very tabs that the person sees, by the person's rules. */
+/** The agent's browser tools. They work in the same tabs that the person sees, limited to sites that the person allowed. */
 import { isTabId } from "../../bridge/page-input.ts";
 import type { GithubPageName, GithubPagesAnswer } from "../../bridge/workspace-records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
@@ -35,22 +35,22 @@ const WHY_NO_PAGE: Partial<Record<GithubPageName, string>> = {
 };
 
 export type Collaborators = {
-  /** The tabs of the window in which the agent works; null while none is open. */
+  /** Tabs of the window in which the agent works; null if no window is open. */
   tabs: () => AgentTabs | null;
-  /** Whether the agent may use an address; asks the person when they have not said yet. */
+  /** Whether the agent may use a URL. Asks the person if the site is new. */
   permit: SiteConsent["permitAgentSite"];
-  /** The same without a question. */
+  /** The same, without asking. */
   access: SiteConsent["access"];
-  /** Shows a website of one of the person's own servers in the Preview; null for any other address. */
+  /** Shows a website of one of the person's servers in the Preview panel. Resolves with null for any other URL. */
   showOnServer: (url: string) => Promise<{ server: string; result: ToolResult } | null>;
   confirm: Confirm;
-  /** The GitHub pages of a folder's repository; without a folder, of the task's. */
+  /** GitHub pages of a folder's repository. Without a folder, of the task's. */
   githubPages: (directory: string | undefined, task: string | null) => Promise<GithubPagesAnswer>;
-  /** The task whose agent makes a call, where that can be told. */
+  /** The task that a tool call belongs to, or null if unknown. */
   taskOf: (tool: string, args: ToolArguments) => Promise<string | null>;
 };
 
-/** The address for what the agent names. One of the product itself is kept, so that the refusal can say what to do instead. */
+/** Returns the URL for the agent's input. URLs of the Velmo application are returned too, so that the error can explain the alternative. */
 function agentUrl(input: unknown): string | null {
   const url = toBrowserUrl(input);
   if (url || typeof input !== "string") return url;
@@ -70,11 +70,11 @@ export function createBrowserAgent({
 }: Collaborators) {
   const elements = createElementRefs();
   const act = createPageActions({ permit, access, confirm });
-  /** The tab that each task used last: it stays there, whatever the person looks at. */
+  /** Last tab of each task. The task continues there, whatever tab the person views. */
   const lastTabs = new Map<string | null, string>();
-  /** The tabs that were empty until a task loaded a page there, with that task. */
+  /** Tabs that were empty until a task loaded a page in them, with that task. */
   const filled = new Map<string, string | null>();
-  /** Where an agent works now, and for which task. */
+  /** Tabs in which an agent is working, with its task. */
   const driven = new Map<string, string | null>();
   const inQueue = createKeyedQueue();
 
@@ -83,14 +83,14 @@ export function createBrowserAgent({
     tabs.markDriving(id);
   }
 
-  /** Why an address may not be used; null when it may. */
+  /** Returns an error if the agent may not use the URL, otherwise null. */
   async function refusal(url: string): Promise<ToolResult | null> {
     if (!url || url === "about:blank") return null;
     const answer = await permit(url);
     return answer.ok ? null : failure(answer.reason);
   }
 
-  /** Has a website of the person's own server shown in its Preview; null for any other address, which a tab loads. */
+  /** Shows the URL in the Preview panel if it is a website of the person's server. Returns null for any other URL, which a tab loads. */
   async function handOff(url: string | null): Promise<ToolResult | null> {
     const shown = url ? await showOnServer(url) : null;
     if (!shown) return null;
@@ -110,7 +110,7 @@ export function createBrowserAgent({
     const id = args.tab_id ? tabNamed(tabs, args.tab_id) : (last ?? (open.find(({ shown }) => shown) ?? open.at(-1))?.id);
     if (!id) throw new Error("No tab is open in the side panel. Call tabs_create to open one.");
     if (!open.some((tab) => tab.id === id)) {
-      // Whatever else is open may hold the person's own work.
+      // Don't fall back to another tab: it may contain the person's work.
       throw new Error("The tab you used last is closed. Call tabs_create to open one, or name another from tabs_list.");
     }
     const { contents: page, visit } = tabs.inspect(id) ?? {};
@@ -126,7 +126,7 @@ export function createBrowserAgent({
     return { text: lines.join("\n") || "No tabs are open. Call tabs_create to open one." };
   }
 
-  /** What a tab shows after it was sent somewhere; a failure when it did not get there. `before` is the visit that it was at. */
+  /** Result of a navigation; an error if no page was loaded. `before`: the `visit` of the tab before the navigation. */
   function arrival(tabs: AgentTabs, id: string, done: string, before = 0): ToolResult {
     const now = tabs.state(id);
     const text = `${done}: ${describeTab(now)}`;
@@ -151,7 +151,7 @@ export function createBrowserAgent({
     return url ? arrival(tabs, id, done) : { text: `${done}: ${describeTab(tabs.state(id))}` };
   }
 
-  /** In front of the person, who is to see it. */
+  /** Opens the page in a visible tab, because the person is meant to see it. */
   async function showGithubPage(tabs: AgentTabs, { page, directory }: ToolArguments, task: string | null): Promise<ToolResult> {
     const name = GITHUB_PAGE_NAMES.find((known) => known === page);
     if (!name) return failure(`page must be one of: ${GITHUB_PAGE_NAMES.join(", ")}.`);
@@ -183,7 +183,7 @@ export function createBrowserAgent({
     return { text: `Closed tab ${id}.` };
   }
 
-  /** Tells, after each press or edit, whether it took away what the person had written. */
+  /** Returns a function that reports whether text typed by the person has disappeared since. */
   async function wordsOf({ tabs, id }: ChosenTab) {
     const before = await tabs.lost(id);
     return async () => ((await tabs.lost(id)) > before ? ` ${WENT}` : "");
@@ -220,10 +220,10 @@ export function createBrowserAgent({
     if (!url) return failure(ONLY_WEB);
     const refused = await refusal(url);
     if (refused) return refused;
-    // The person may have taken the tab over while they were asked.
+    // The person may have taken over the tab while the prompt was open.
     if (!tabs.mayAct(id)) return failure(TAKEN_OVER);
     if (!tab_id && !id.startsWith("agent-") && filled.get(id) !== task && (await addressOf(tab))) {
-      // The person may have written something in a page of their own.
+      // The person may have typed something on their own page, so the URL is opened in another tab.
       const beside = await createTab(tabs, { url }, task);
       return beside.isError ? beside : { ...beside, text: `${beside.text} The user's own tab ${id} stays as it was.` };
     }
@@ -236,7 +236,9 @@ export function createBrowserAgent({
     return { ...arrived, text: `${arrived.text}${await went()}` };
   }
 
-  /** The page as one tree. Where it is meanwhile led to another site, nothing of that is told. */
+  /**
+   * Reads the accessibility tree. If the tab navigates meanwhile, the result is discarded: the agent may not be allowed on the new site.
+   */
   async function read<Found extends { text: string }>(tab: ChosenTab, look: (from: readonly AxNode[]) => Found, part: Part) {
     const { id, tabs, page } = tab;
     const nodes = await readTree(await connectTo(page, "read"), access, part);
@@ -274,7 +276,7 @@ export function createBrowserAgent({
   function logRows(tab: ChosenTab, tool: string, args: ToolArguments): ToolResult {
     const { id, tabs } = tab;
     const now = tabs.state(id)!;
-    /** Rows stay when the tab goes on, but the agent learns only of sites that it may use. */
+    /** Log entries survive navigations, but the agent may read only those of allowed sites. */
     const isOpen = ({ page }: { page: string }) => page === now.url || (/^https?:/.test(page) && access(page) === "allowed");
     const { console: messages, network } = tabs.inspect(id)!;
     const limit = numberFrom(args.limit, { usual: 50, least: 1, most: 300 });
@@ -285,7 +287,7 @@ export function createBrowserAgent({
         ? messages
             .filter((entry) => isOpen(entry) && (args.only_errors !== true || entry.level === "error"))
             .map((entry) => ({ ...entry, message: withoutAnyTyped(redact(entry.message)).slice(0, MESSAGE_LIMIT) }))
-            // Whoever looks for a hidden word learns nothing of it.
+            // Filter after masking: otherwise a search could confirm a guessed secret.
             .filter(({ message }) => message.toLowerCase().includes(wanted))
             .map(({ level, message, source, line }) => `[${level}] ${message}${source ? ` (${redactUrl(source)}:${line})` : ""}`)
         : network
@@ -318,7 +320,7 @@ export function createBrowserAgent({
     try {
       tab = chooseTab(tabs, args, task);
     } catch (error) {
-      // A site of the person's own server needs none.
+      // Websites of the person's servers open in the Preview panel and need no tab.
       return (await toServer()) ?? failure((error as Error).message);
     }
     if (name === "console_messages" || name === "network_requests") {
@@ -326,10 +328,10 @@ export function createBrowserAgent({
       return refused ? failure(refused) : logRows(tab, name, args);
     }
     const isPress = ACTING_TOOLS.has(name) && name !== "wait_for";
-    // Models ask for several things at once, such as all fields of a form: there is one caret for them, and one page.
+    // Calls for one tab are queued: models send several in parallel, such as all fields of a form, but a page has one caret.
     return inQueue(tab.id, async () => {
       if (callStopped()) return failure("Stopped before it began.");
-      // Who presses something means the page that they have seen, and who reads the one that is there by then.
+      // Input is for the document that the agent has read. Read calls use the current one.
       const now = isPress ? tab : chooseTab(tabs, { tab_id: tab.id }, task);
       if (name !== "navigate") return useTab(name, args, now);
       return (await toServer()) ?? navigate(now, args);
@@ -348,7 +350,7 @@ export function createBrowserAgent({
       );
     }
     if (ACTING_TOOLS.has(name)) {
-      // Who only waits for something disturbs nobody.
+      // `wait_for` doesn't change the page, so it is allowed while the person controls the tab.
       if (name !== "wait_for" && !tabs.mayAct(id)) return failure(TAKEN_OVER);
       drive(tabs, id, task);
       return act(name, args, tab, (ref) => elements.get(tabs, id, ref));
@@ -360,7 +362,7 @@ export function createBrowserAgent({
         return read(
           tab,
           (nodes) => elements.keep(tabs, id, formatAxTree(nodes, { interactiveOnly, maxChars, refStart: elements.next() })),
-          // Some of it may be hidden yet.
+          // Read 20% more than needed: masked parts are removed later.
           { interactiveOnly, isEnough: (nodes) => formatAxTree(nodes, { interactiveOnly, maxChars: maxChars * 1.2 }).truncated },
         );
       }
@@ -379,15 +381,15 @@ export function createBrowserAgent({
   }
 
   return {
-    /** Does what a tool asks for. Whatever goes wrong is an answer for the agent to read. */
+    /** Runs a tool call. Errors are returned as results that the agent can read. */
     call: (name: string, args: ToolArguments = {}): Promise<ToolResult> =>
       dispatch(name, args).catch((error) => failure(error instanceof Error ? error.message : String(error))),
-    /** The person writes to a task, which may go on where it was, and in the tab that they see. */
+    /** The person wrote to a task: its agent may continue in its last tab and in the visible one. */
     personWrote(task: string) {
       const tabs = currentTabs();
       for (const { id, shown } of tabs?.list() ?? []) if (shown || lastTabs.get(task) === id) tabs?.handBack(id);
     },
-    /** A task's turn is over: its agent works in no tab any more. */
+    /** A task's turn has ended: its agent is no longer working in any tab. */
     turnEnded(task: string) {
       for (const [id, by] of driven) {
         if (by !== null && by !== task) continue;

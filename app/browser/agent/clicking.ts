@@ -1,4 +1,4 @@
-/** Clicks where a person would, once it is known what lies there. */
+/** Clicks an element with real mouse input, after checking what a click at that point would hit. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { failure, isStillThere } from "./chosen-tab.ts";
@@ -13,7 +13,7 @@ import { riskOf } from "./risk.ts";
 const IN_FRAME =
   "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.";
 
-/** A page in a frame that the agent may not look into yet is asked about, and never pressed. */
+/** Asks the person for permission to read a frame of another site. Frames themselves are never clicked. */
 async function askAboutFrame(tab: Acting, element: PageElement): Promise<ToolResult> {
   const { node } = await tab.connection.send("DOM.describeNode", { objectId: element.objectId }, element.frame.session);
   const frame = (await framesOf(tab.connection)).find(
@@ -28,7 +28,7 @@ async function askAboutFrame(tab: Acting, element: PageElement): Promise<ToolRes
   );
 }
 
-/** The first press of a double click may have brought up something else at its place. */
+/** Whether the second click of a double click is safe: the first one may have opened something risky at that point. */
 async function mayPressAgain(tab: Acting, element: PageElement, inside: Point): Promise<boolean> {
   await pause(60);
   if (tab.connection.dialog() !== null || !isStillThere(tab)) return false;
@@ -45,7 +45,7 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
     const info = await infoOf(tab.connection, wanted);
     if (info.isFrame) return askAboutFrame(tab, wanted);
     const { inside, at } = await pointOf(tab.connection, wanted);
-    // What appears only under the pointer is judged too.
+    // Hover first: elements that appear only under the pointer must be checked too.
     await mouse(tab, "mouseMoved", at);
     await pause(60);
     const element = (await redrawn(tab.connection, wanted, inside, tab.seen(ref))) ?? refuse(CHANGED);
@@ -61,7 +61,7 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
     if (risk && agreed !== pressed.words) {
       await askIfRisky(tab, risk, pressed.element);
       agreed = pressed.words;
-      // The page had time to change: it is looked at anew.
+      // Check the element again: the page may have changed while the person was asked.
       continue;
     }
     refuseIfLost(tab);
@@ -74,7 +74,7 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
     const isElsewhere = await withOtherFramesBlocked(tab.connection, element.frame, async () => {
       refuseIfLost(tab);
       await press(1);
-      // What the person agreed to happens once. An element that is gone can't be looked at.
+      // A click that the person has confirmed isn't repeated.
       isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
       if (isTwice) await press(2);
     });
@@ -82,7 +82,7 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
     const text = clean(pressed.words).slice(0, 60);
     const why = agreed === null ? ": the first click changed what lies there" : "";
     const once = double === true && !isTwice ? ` once only${why}` : "";
-    // A shop may take its time to answer, and would be paid again.
+    // Warn the agent against a retry: a slow shop would charge the person twice.
     const patience = agreed === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
     return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}`, pressed.isForFile);
   }

@@ -1,7 +1,4 @@
-/**
- * What all presses and edits of the agent share. None happens without the person where they have a say, or on a page that has
- * changed.
- */
+/** Shared by all tools that send input. Risky input needs the person's confirmation, and none is sent to a page that has changed. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { QuestionView } from "../../bridge/records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
@@ -25,7 +22,7 @@ import { siteOf } from "./site-policy.ts";
 import { captureTab } from "./tab-screenshot.ts";
 
 const SETTLE_MS = 5_000;
-/** It may have been sent, too: nobody can know. */
+/** The text may also have been submitted, so the message doesn't say that it was lost. */
 export const WENT =
   "Something that the user had written on the page is no longer there. Velmo has kept it: if they still need it, tell them that the panel offers to put it back when it shows that page.";
 
@@ -39,9 +36,9 @@ export type Acting = ChosenTab &
     connection: PageConnection;
     frames: PageFrame[];
     seen: (ref: unknown) => Seen;
-    /** The person has agreed that it sends or publishes something. */
+    /** Whether the person has confirmed that this action sends or publishes something. */
     isSending?: boolean;
-    /** What was there before an action that may open or save something. */
+    /** Snapshot before an action that may open a tab or download a file. */
     before: Awaited<ReturnType<typeof whatIsThere>> | null;
   };
 
@@ -50,12 +47,12 @@ export const refuse = (text: string): never => {
   throw new Refused(text);
 };
 
-/** Whether a call names an element. */
+/** Whether a tool call has a `ref` argument. */
 export const isGiven = (ref: unknown) => ref !== undefined && ref !== null;
 export const elementOf = (tab: Acting, ref: unknown): Promise<PageElement> =>
   findElement(tab.connection, tab.seen(ref), tab.frames);
 
-/** At any moment of an action the person may take the tab over, or the page go to one that the agent has not seen. */
+/** Throws if the person has taken over the tab or the page has changed. Call again after each wait. */
 export function refuseIfLost(tab: Acting) {
   if (!tab.tabs.mayAct(tab.id)) refuse(TAKEN_OVER);
   if (!isStillThere(tab)) refuse(CHANGED);
@@ -66,10 +63,10 @@ async function pictureAround({ connection, access }: Acting, element: PageElemen
   return picture && `data:image/jpeg;base64,${picture.data}`;
 }
 
-/** The panel shows the button that the person is asked about, so each question waits until the one before is over. */
+/** Prompts are queued, because the panel shows and outlines the button in question. */
 const inQueue = createKeyedQueue();
 
-/** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
+/** Asks the person to confirm a risky action. Throws if they decline, or if the tab or page has changed while the prompt was open. */
 export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement) {
   if (!risk) return;
   const { id, tabs } = tab;
@@ -87,7 +84,7 @@ export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageE
 
 type About = { url: string | undefined; sends: boolean; element: PageElement | undefined };
 async function isAllowed(tab: Acting, risk: Risk, { url, sends, element }: About): Promise<boolean> {
-  // It may have waited for long.
+  // The prompt may have waited in the queue for a long time.
   refuseIfLost(tab);
   if (callStopped()) return false;
   const written = sends && element ? clean(await writtenAt(tab.connection, element)) : "";
@@ -111,7 +108,7 @@ async function isAllowed(tab: Acting, risk: Risk, { url, sends, element }: About
   return ok;
 }
 
-/** Sends input that the page may react to. If it opens a dialog, the answer is held up, but the input has arrived. */
+/** Sends input to the page. Returns early if the page opens a dialog: the command then gets no response, but the input has arrived. */
 export async function send(tab: Acting, input: () => Promise<unknown>): Promise<void> {
   let isOver = false;
   let disturbed: unknown = null;
@@ -132,7 +129,7 @@ export const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed
 
 export async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers: named }: Key) {
   refuseIfLost(tab);
-  // Where the agent says Control, a Mac has Command.
+  // The agent always says Control. On macOS, shortcuts use Command.
   const modifiers = process.platform === "darwin" && named & 2 ? (named & ~2) | 4 : named;
   const text = modifiers & (2 | 4) ? undefined : produced;
   const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
@@ -141,7 +138,7 @@ export async function pressKey(tab: Acting, { key, code, vk, text: produced, mod
   await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
 }
 
-/** What is there before the agent acts, to tell afterwards what it opened or saved. */
+/** Snapshot of tabs, windows and downloads, to report afterwards what an action opened or saved. */
 export const whatIsThere = async ({ tabs, id, connection, page }: Pick<Acting, "tabs" | "id" | "connection" | "page">) => ({
   lost: await tabs.lost(id),
   tabs: new Set(tabs.list().map(({ id }) => id)),
@@ -150,7 +147,7 @@ export const whatIsThere = async ({ tabs, id, connection, page }: Pick<Acting, "
   choosers: connection.choosers(),
 });
 
-/** Where the page is after an action, with what waits for the person there and what it opened or saved. */
+/** Result text of an action: the current page, open dialogs, and what the action opened or saved. */
 export async function report(tab: Acting, done: string, asksForFile = false): Promise<ToolResult> {
   const { tabs, id, connection, page, before } = tab;
   if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
@@ -165,7 +162,7 @@ export async function report(tab: Acting, done: string, asksForFile = false): Pr
       tabs.windows() > before.windows &&
       "It opened a window in front of Velmo that only the user can use. Ask them to go on there.",
     before && saved && saved !== before.files && (await describeSaved(saved)),
-    // Where the person has agreed to send something, it went by their word.
+    // If the person has confirmed sending, it is expected that the text is gone.
     before && !tab.isSending && before.lost < (await tabs.lost(id)) && WENT,
     (asksForFile || (before && connection.choosers() > before.choosers)) &&
       "The page waits for a file that only the user can choose. Ask them to choose it there.",

@@ -1,4 +1,4 @@
-/** The elements that the agent was shown, by the names it got for them: each names one element of one document. */
+/** Maps the refs that the agent has read, such as `ref_12`, to elements. Each ref belongs to one document. */
 import type { AgentTabs } from "../side-browser.ts";
 import type { Refs, Seen } from "./accessibility-outline.ts";
 
@@ -6,14 +6,14 @@ type Page = { url: string; visit: number; refs: Refs };
 
 export function createElementRefs() {
   const pages = new Map<string, Page>();
-  /** No number is ever given twice, whatever the tab. */
+  /** Number of the next ref. Refs are unique across all tabs. */
   let next = 1;
 
   const pageNow = (tabs: AgentTabs, id: string) => ({ url: tabs.state(id)?.url ?? "", visit: tabs.inspect(id)?.visit ?? -1 });
 
   return {
     next: () => next,
-    /** Keeps what a read named; what was named on the same page before stays. */
+    /** Stores the refs of a read. Refs of earlier reads of the same document stay valid. */
     keep<Read extends { refs: Refs; next: number }>(tabs: AgentTabs, id: string, read: Read): Read {
       next = read.next;
       const now = pageNow(tabs, id);
@@ -22,7 +22,7 @@ export function createElementRefs() {
       pages.set(id, { ...now, refs: new Map([...(isSame ? known.refs : []), ...read.refs]) });
       return read;
     },
-    /** The element that a name stands for; fails with a sentence for the agent. */
+    /** Returns the element of a ref. Throws an error that the agent can read if the ref is unknown or outdated. */
     get(tabs: AgentTabs, id: string, ref: unknown): Seen {
       const known = pages.get(id);
       if (!known) throw new Error("Read the page first (read_page or find): an element is named by its ref.");

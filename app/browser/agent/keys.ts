@@ -1,4 +1,4 @@
-/** The keys that the agent may press, as Chromium takes them. */
+/** Parses key names and shortcuts that the agent may press. */
 export type Key = { key: string; code: string; vk: number; text?: string; modifiers: number };
 
 const MODIFIER_BITS: Record<string, number> = { alt: 1, control: 2, ctrl: 2, shift: 8 };
@@ -22,13 +22,13 @@ const NAMED_KEYS: Record<string, Omit<Key, "modifiers">> = {
   pagedown: { key: "PageDown", code: "PageDown", vk: 34 },
 };
 
-/** The number that a key has on keyboards. Of signs, the character's own is another key's: "." would be Delete. */
+/** Windows virtual key code. 0 for punctuation: its character code belongs to another key, for example "." to Delete. */
 export function numberOf(key: string): number {
   if (/^[a-z\d ]$/i.test(key)) return key.toUpperCase().charCodeAt(0);
   return Object.hasOwn(NAMED_KEYS, key.toLowerCase()) ? NAMED_KEYS[key.toLowerCase()]!.vk : 0;
 }
 
-/** Reads a key such as "Enter" or "Control+a"; an error is a sentence for the agent. */
+/** Parses a key such as "Enter" or "Control+a". `error` is a message for the agent. */
 export function parseKey(text: unknown): Key | { error: string } {
   const parts = String(text ?? "")
     .split("+")
@@ -63,17 +63,17 @@ const MAC_COMMANDS = new Map([
   ["x", "cut"],
   ["z", "undo"],
 ]);
-/** On a Mac the system does what the usual shortcuts mean, so a key that comes from no keyboard has to say it itself. */
+/** On macOS, the system maps shortcuts to editing commands. Sent key events must name the command themselves. */
 export const commandsOf = (key: string, modifiers: number) =>
   process.platform === "darwin" && modifiers === 4 ? [MAC_COMMANDS.get(key.toLowerCase()) ?? []].flat() : [];
 
-/** Whether the key changes what a field holds. */
+/** Whether the key changes a field's text. */
 export const changesText = ({ key, code, modifiers }: Key) =>
   /^(?:Key|Digit|Space|Backspace|Delete)/.test(code) && !(modifiers & SHORTCUT && /^[ac]$/i.test(key));
 
 /** Whether the key copies, cuts or pastes. */
 export const usesClipboard = ({ key, modifiers }: Key) => Boolean(modifiers & 2) && /^[cvx]$/i.test(key);
 
-/** Whether the key takes another choice, which some pages act on at once. */
+/** Whether the key changes the selected option. Some pages react to this immediately. */
 export const choosesIn = ({ tag, type }: { tag: string; type: string }, { code }: Key) =>
   (tag === "select" && /^(?:Arrow|Page|Home|End|Key|Digit)/.test(code)) || (type === "radio" && code.startsWith("Arrow"));

@@ -34,7 +34,7 @@ export async function callOn(page: PageConnection, { frame, objectId }: PageElem
   return result;
 }
 
-/** Does one of the things that `page/element.js` can do. */
+/** Runs an action of `page/element.js` and returns its value. */
 export async function on<Value>(page: PageConnection, element: PageElement, action: string, ...args: unknown[]): Promise<Value> {
   return (await callOn(page, element, [action, ...args], true)).value as Value;
 }

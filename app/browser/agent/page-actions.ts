@@ -1,4 +1,4 @@
-/** Carries out what the agent does on a page: with real clicks and keys, never blindly, and never past the person. */
+/** The agent's tools that act on a page: click, type, scroll and others. They send real input events. */
 import { setTimeout as pause } from "node:timers/promises";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
@@ -29,7 +29,7 @@ import { riskOf } from "./risk.ts";
 import { refusalOf } from "./site-access.ts";
 import { key, lastActs, type } from "./typing.ts";
 
-/** What moves the caret away from where the person has it. */
+/** Tools that move the focus. */
 const TAKES_FOCUS = new Set(["click", "type", "key"]);
 const MAY_LEAD_AWAY = new Set([...TAKES_FOCUS, "select_option", "reload"]);
 const SENDS_AGAIN =
@@ -62,7 +62,7 @@ async function selectOption(tab: Acting, { ref, option }: ToolArguments): Promis
     const list = choices.map((choice) => `- ${quote(choice)}`).join("\n");
     return failure(`No such option. The choices are:\n${pageContent(tab.tabs.state(tab.id)!, list)}`);
   }
-  // Some lists act at once.
+  // Some pages act as soon as an option is selected.
   await askIfRisky(tab, riskOf(found, { language: info.language, isOption: true }));
   const { chosen } = await on<Choice>(tab.connection, element, "choose", option, found);
   return chosen ? report(tab, `Chose ${quote(found)}.`) : failure(CHANGED);
@@ -78,14 +78,14 @@ async function waitFor(tab: Acting, { text, gone, seconds }: ToolArguments): Pro
   }
   const end = Date.now() + 20_000;
   for (;;) {
-    // What is waited for may come with another page, which has to be one that the agent may use.
+    // The text may appear after a navigation. The agent must be allowed on the new page too.
     const shown = { ...tab, visit: tab.tabs.inspect(tab.id)?.visit ?? tab.visit };
     const refused = await refusalOf(shown, tab.permit);
     if (refused && isStillThere(shown)) return failure(refused);
     const says = (words: string) => isSaid(tab.connection, tab.access, words);
     let isMissing = wanted !== null && !(await says(wanted));
     let isThere = unwanted !== null && (await says(unwanted));
-    // Of a page that came meanwhile nothing is known yet.
+    // The page has changed during the check, so the result is unknown.
     if (!isStillThere(shown)) [isMissing, isThere] = [wanted !== null, unwanted !== null];
     if (!isMissing && !isThere) return report(tab, wanted !== null ? `“${wanted}” is on the page.` : `“${unwanted}” is gone.`);
     if (Date.now() > end || callStopped()) {
@@ -120,12 +120,12 @@ const actions: Record<string, (tab: Acting, args: ToolArguments) => Promise<Tool
 };
 
 export function createPageActions(collaborators: Collaborators) {
-  /** Acts in a tab whose site the agent may use. `seen` finds what a ref stands for, or fails. */
+  /** Runs an action in a tab whose site the agent may use. `seen` returns the element of a ref, or throws. */
   return async function act(name: string, args: ToolArguments, tab: ChosenTab, seen: Acting["seen"]): Promise<ToolResult> {
     const connection = await connectTo(tab.page, "act on");
     if (TAKES_FOCUS.has(name)) connection.actWhile(tab.tabs.begin(tab.id));
     const before = MAY_LEAD_AWAY.has(name) ? await whatIsThere({ ...tab, connection }) : null;
-    // A click on a whole field puts the caret nowhere in particular.
+    // A click on a text field focuses it, but doesn't choose a caret position.
     const isChoice = name === "click" && seen(args.ref).role === "textbox";
     return tab.tabs.awake(tab.id, async () => {
       const frames = await openFrames(connection, collaborators.access);
@@ -134,7 +134,7 @@ export function createPageActions(collaborators: Collaborators) {
         return await withUnloadPrompt(collaborators.confirm, tab.page, () => actions[name]!(acting, args));
       } catch (error) {
         if (error instanceof Refused) return failure(error.message);
-        // What was looked at went with its page.
+        // The element is gone because the page has changed.
         if (!isStillThere(tab)) return failure(CHANGED);
         throw error;
       } finally {

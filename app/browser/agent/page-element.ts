@@ -1,4 +1,4 @@
-/** One element of a page that the agent was shown: found again, and found on the page's surface. */
+/** Finds elements that the agent has read before, and the points at which to click them. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageConnection } from "../page-connection.ts";
 import { type AxNode, type Seen, seen } from "./accessibility-outline.ts";
@@ -19,28 +19,28 @@ type Place = Point | { error: "hidden" | "covered" };
 export type ElementInfo = FieldInfo & {
   tag: string;
   editable: boolean;
-  /** Enter may begin a new line in it. */
+  /** Whether Enter may insert a new line. */
   manyLines: boolean;
-  /** The words of the button that Enter presses; null without a form that has one. */
+  /** Label of the submit button that Enter activates; null without one. */
   submit: string | null;
-  /** Whether a letter is written in its form or beside it, which a press may send. */
+  /** Whether a filled message field is in the same form or nearby, which a click may send. */
   isByLetter: boolean;
   connected: boolean;
   isFrame: boolean;
   language: string;
 };
-/** What the browser itself calls an element, whatever scripts say about it. */
+/** The element's role and name in the browser's accessibility tree. */
 async function describe(page: PageConnection, { frame, objectId }: PageElement): Promise<Seen | null> {
   const asked = page.send("Accessibility.getPartialAXTree", { objectId, fetchRelatives: false }, frame.session);
   const node = (await asked.catch(() => null))?.nodes[0] as AxNode | undefined;
   return node ? seen(node) : null;
 }
 
-/** The frames that the agent may use now. */
+/** Frames whose sites the agent may use. */
 export const openFrames = async (page: PageConnection, access: (url: string) => Access) =>
   readableFrames(await framesOf(page), access);
 
-/** Finds an element that was read before. One that has become another since is refused. */
+/** Finds an element by its earlier description. Throws if its role or name has changed. */
 export async function findElement(page: PageConnection, wanted: Seen, frames: readonly PageFrame[]): Promise<PageElement> {
   const frame = wanted.frame ? frames.find(({ id }) => id === wanted.frame!.id) : frames[0];
   if (!frame || (wanted.frame && frame.document !== wanted.frame.document)) throw new Error(CHANGED);
@@ -50,7 +50,7 @@ export async function findElement(page: PageConnection, wanted: Seen, frames: re
   return element;
 }
 
-/** What is known of a field. Its name for screen readers counts as a label. */
+/** Describes a field. Its accessible name is added to the label. */
 export async function infoOf(page: PageConnection, element: PageElement): Promise<ElementInfo> {
   const { objectId, frame, name } = element;
   const info = await on<ElementInfo>(page, element, "info");
@@ -59,13 +59,13 @@ export async function infoOf(page: PageConnection, element: PageElement): Promis
   return { ...info, type, label: info.label.includes(name) ? info.label : `${info.label} ${name}`.trim() };
 }
 
-/** The place inside its own frame at which to press it, once it stands still. */
+/** Returns the point to click in the element's own frame, once the element has stopped moving. */
 async function placeInFrame(page: PageConnection, element: PageElement): Promise<Point> {
   const { objectId, frame } = element;
   await page.send("DOM.scrollIntoViewIfNeeded", { objectId }, frame.session).catch(() => {});
   let place = await placeAtRest(page, element);
   if ("error" in place && place.error === "covered") {
-    // Bars that stay at the edges of a page leave its middle free.
+    // Sticky headers and footers don't cover the middle of the viewport.
     await on(page, element, "toMiddle");
     place = await placeAtRest(page, element);
   }
@@ -84,7 +84,7 @@ async function placeAtRest(page: PageConnection, element: PageElement): Promise<
   return place;
 }
 
-/** The same place as the frames around it count it: up to the whole page, or as far as the frame's own session reaches. */
+/** Converts a point in a frame to page coordinates, or with `inSession` to those of the outermost frame in the same process. */
 async function placeAround(page: PageConnection, frame: PageFrame, point: Point, inSession = false) {
   let at = point;
   let inner = frame;
@@ -97,7 +97,7 @@ async function placeAround(page: PageConnection, frame: PageFrame, point: Point,
   return { at, outer: inner };
 }
 
-/** What lies at a place of a frame, also in a part that no script can look into. */
+/** Returns the node at a point of a frame, including closed shadow roots that scripts can't access. */
 async function nodeAt(page: PageConnection, frame: PageFrame, inside: Point) {
   const { at, outer } = await placeAround(page, frame, inside, true);
   const scrolled = await readIn<Point>(page, outer, "({ x: scrollX, y: scrollY })");
@@ -105,7 +105,7 @@ async function nodeAt(page: PageConnection, frame: PageFrame, inside: Point) {
   return page.send("DOM.getNodeForLocation", place, frame.session);
 }
 
-/** Whether a press there goes to a page within the page. */
+/** Whether a click at this point would hit a nested frame. */
 export async function isFrameAt(page: PageConnection, { frame }: PageElement, inside: Point): Promise<boolean> {
   const { backendNodeId, frameId } = await nodeAt(page, frame, inside);
   if (frameId !== frame.id) return true;
@@ -113,7 +113,7 @@ export async function isFrameAt(page: PageConnection, { frame }: PageElement, in
   return /^(?:i?frame|object|embed)$/i.test(node.nodeName);
 }
 
-/** Where to press an element: in its frame, and on the page. */
+/** The point to click, in coordinates of the element's frame and of the page. */
 export async function pointOf(page: PageConnection, element: PageElement): Promise<{ inside: Point; at: Point }> {
   const inside = await placeInFrame(page, element);
   return { inside, at: (await placeAround(page, element.frame, inside)).at };
@@ -128,7 +128,7 @@ export type Words = {
   isByLetter: boolean;
   isDisabled: boolean;
   isEditable: boolean;
-  /** The person is to choose a file. */
+  /** Whether a click opens a file chooser. */
   isForFile: boolean;
   language: string;
 };
@@ -145,7 +145,7 @@ export const NO_WORDS: Words = {
   language: "",
 };
 
-/** All that is written on an element and said about it. */
+/** All text on an element and its accessible name. Secrets from fields are masked. */
 export async function wordsOf(page: PageConnection, element: PageElement): Promise<Words> {
   const name = (await describe(page, element))?.name ?? "";
   const { tellsField, holdsFields, ...found } = await on<Words & { tellsField: boolean; holdsFields: boolean }>(
@@ -158,7 +158,7 @@ export async function wordsOf(page: PageConnection, element: PageElement): Promi
   return { ...found, words: tellsField ? (await secretsOf(page, await framesOf(page))).hide(words, holdsFields) : words };
 }
 
-/** What a press at a place would press, with its words; null when that is no part of the element. */
+/** The element that a click at a point would activate, with its text; null if the point isn't part of `element`. */
 export async function pressedAt(
   page: PageConnection,
   element: PageElement,
@@ -174,7 +174,7 @@ export async function pressedAt(
   return { ...(await wordsOf(page, pressed)), element: pressed };
 }
 
-/** The element, or the one that the page drew in its place under the pointer; null when that is called otherwise. */
+/** Returns the element, or the one with the same role and name that replaced it under the pointer, otherwise null. */
 export async function redrawn(
   page: PageConnection,
   element: PageElement,
@@ -191,7 +191,7 @@ export async function redrawn(
   return about?.role === wanted.role && about.name === (wanted.said ?? wanted.name) ? now : null;
 }
 
-/** What Enter in a field, or a press on the button beside it, may send: for the person's eyes, who may see it there. */
+/** The text that Enter or a click on this button may send. Shown to the person in the prompt. */
 export async function writtenAt(page: PageConnection, element: PageElement): Promise<string> {
   const { objectId } = await callOn(page, element, ["written"], false);
   if (!objectId) return "";
@@ -202,7 +202,7 @@ export async function writtenAt(page: PageConnection, element: PageElement): Pro
 
 export type Focus = { element: PageElement; info: ElementInfo; words: Words } | null;
 
-/** What has the focus inside an element, also in web components that no script can look into. */
+/** Returns the focused element inside an element, including closed shadow roots that scripts can't access. */
 async function innermost(page: PageConnection, frame: PageFrame, focused: string): Promise<string> {
   let objectId = focused;
   for (;;) {
@@ -220,9 +220,11 @@ async function innermost(page: PageConnection, frame: PageFrame, focused: string
   }
 }
 
-/** What has the focus, also inside web components and frames. Fails where the agent may not look. */
+/**
+ * Returns the focused element, including those in web components and frames. Throws if the focus is in a frame that the agent may not read.
+ */
 export async function focusedElement(page: PageConnection, frames: readonly PageFrame[]): Promise<Focus> {
-  // The page itself counts where it is an editor.
+  // `body` counts as focused only if it is editable.
   const FOCUSED = `(() => {
     const at = document.activeElement;
     return at !== document.body && at !== document.documentElement || at?.isContentEditable ? at : null;

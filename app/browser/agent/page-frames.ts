@@ -1,4 +1,4 @@
-/** A page with the pages inside it, as far as the agent may look into them. */
+/** Lists the frames of a page, and runs scripts in them. */
 import type { Protocol } from "devtools-protocol";
 import { WORLD } from "../form-input-script.ts";
 import type { PageConnection } from "../page-connection.ts";
@@ -6,22 +6,22 @@ import type { PageConnection } from "../page-connection.ts";
 export type PageFrame = {
   id: string;
   url: string;
-  /** Whose document it is, also at an address that belongs to no site. */
+  /** Origin of the document, also for URLs without a site, such as about:blank. */
   origin: string;
-  /** Names the document: another one at the same address has another. */
+  /** Id of the document. A reload changes it. */
   document: string;
-  /** The DevTools session that reaches it; empty for the page's own. */
+  /** DevTools session of the frame's process; empty for the page's own. */
   session: string;
   parent: PageFrame | null;
-  /** The element that shows it in its parent. */
+  /** Backend node id of the frame element in the parent. */
   owner: number | null;
 };
 
-/** The page first, then every frame after its parent. */
+/** Returns the main frame, then all other frames, parents first. */
 export async function framesOf({ send, frameSessions }: PageConnection): Promise<PageFrame[]> {
   const sessions = ["", ...frameSessions()];
   const trees = await Promise.all(
-    // A frame may go while it is asked.
+    // A frame may be removed while its tree is read.
     sessions.map((session) =>
       send("Page.getFrameTree", undefined, session).catch((error) => (session ? null : Promise.reject(error))),
     ),
@@ -57,18 +57,18 @@ export async function framesOf({ send, frameSessions }: PageConnection): Promise
   return [...frames.values()].filter(({ parent, owner }) => !parent || owner !== null);
 }
 
-/** The address whose site a frame belongs to: what a page writes into a frame itself is the page's own. */
+/** URL that decides which site a frame belongs to. about:blank and similar frames belong to the page that created them. */
 export function addressOf({ url, origin, parent }: PageFrame): string {
   return [url, origin].find((address) => /^https?:/.test(address)) ?? (parent ? addressOf(parent) : url);
 }
 
-/** A place to run scripts in that sees the frame's elements, and that the frame's own scripts can't reach or change. */
+/** Returns an isolated world of a frame: scripts there can read the DOM, and the page's own scripts can't affect them. */
 export async function worldIn({ send }: PageConnection, frame: PageFrame): Promise<number> {
   const { executionContextId } = await send("Page.createIsolatedWorld", { frameId: frame.id, worldName: WORLD }, frame.session);
   return executionContextId;
 }
 
-/** Runs a function there and gives its value. */
+/** Evaluates an expression in the frame's isolated world and returns its value. */
 export async function readIn<Value>(page: PageConnection, frame: PageFrame, expression: string): Promise<Value> {
   const contextId = await worldIn(page, frame);
   const { result, exceptionDetails } = await page.send(

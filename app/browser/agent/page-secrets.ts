@@ -1,4 +1,4 @@
-/** Finds what the secret fields of a tab hold, also in frames and closed web components, and where its pages repeat it. */
+/** Finds the values of secret fields in a tab, including frames and closed shadow roots, and every text that repeats them. */
 
 import type { PageConnection } from "../page-connection.ts";
 import { typedSecrets } from "../typed-secrets.ts";
@@ -6,9 +6,9 @@ import { handleOf, on } from "./on-element.ts";
 import type { PageFrame } from "./page-frames.ts";
 import { type FieldInfo, hideHeld, isSecretAnywhere, protectedFieldReason } from "./protected-fields.ts";
 
-/** The fields that were seen to take a password, by their documents and nodes. */
+/** Fields that were of type password at any time, by document and node id. */
 const passwords = new WeakMap<PageConnection, Set<string>>();
-/** The type of a field. One for passwords stays one, also when its page shows in clear what it holds. */
+/** Returns a field's type. A password field stays one, even if a "Show password" button has changed its type. */
 export function lastingType(page: PageConnection, { document }: PageFrame, backendNodeId: number, type: string): string {
   const known = passwords.get(page) ?? new Set();
   passwords.set(page, known);
@@ -21,7 +21,7 @@ const take = (page: PageConnection, session: string) =>
   page.send("DOMSnapshot.captureSnapshot", { computedStyles: ["-webkit-text-security"] }, session);
 type Snapshot = Awaited<ReturnType<typeof take>>;
 
-/** One snapshot has all frames of a process: those who ask at the same time share it. */
+/** Running snapshots by DevTools session. A snapshot covers all frames of a process, so parallel calls share it. */
 const running = new WeakMap<PageConnection, Map<string, Promise<Snapshot>>>();
 function snapshotOf(page: PageConnection, session: string): Promise<Snapshot> {
   const known = running.get(page) ?? new Map<string, Promise<Snapshot>>();
@@ -33,7 +33,7 @@ function snapshotOf(page: PageConnection, session: string): Promise<Snapshot> {
 
 type Field = { node: number; value: string; isOneSign: boolean; info: FieldInfo };
 
-/** A frame's fields, and its runs of text in their order. */
+/** Returns the fields of a frame, and its texts in document order. */
 function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
   const document = documents.find((one) => strings[one.frameId] === frameId);
   if (!document) return { fields: [], texts: [] };
@@ -44,7 +44,7 @@ function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
     [nodes.textValue, nodes.inputValue].flatMap((kind) => kind?.index.map((at, item) => [at, textAt(kind.value[item])]) ?? []),
   ) as Map<number, string>;
   const selected = new Set(nodes.optionSelected?.index);
-  // Fields that show dots of their own take passwords too.
+  // Fields masked by CSS (`-webkit-text-security`) count as password fields.
   const dotted = new Set(layout.nodeIndex.filter((_at, item) => !/^(?:none)?$/.test(textAt(layout.styles[item]?.[0]))));
 
   const nameOf = (at: number) => textAt(nodeName[at]).toLowerCase();
@@ -55,7 +55,7 @@ function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
       return found < 0 ? null : textAt(given[found + 1]);
     };
   };
-  /** What a node holds follows it. */
+  /** Text of all descendants, which follow their node in the snapshot. */
   const wordsIn = (from: number, isWanted = (_at: number) => true) => {
     let words = "";
     for (let at = from + 1; parentIndex[at]! >= from && words.length < 1_000; at++) {
@@ -66,7 +66,7 @@ function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
 
   const texts = layout.nodeIndex.flatMap((at, item) => {
     if (nodeType[at] === 3) return { node: backendNodeId[at]!, text: textAt(nodeValue[at]) };
-    // What a style writes beside an element is a part of that.
+    // Generated content (`::before`, `::after`) belongs to its parent element.
     const text = textAt(layout.text[item]);
     return text ? { node: backendNodeId[parentIndex[at]!]!, text } : [];
   });
@@ -112,21 +112,21 @@ function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
   return { fields, texts };
 }
 
-/** What one frame has of them. */
+/** Secrets in one frame. */
 type Found = {
-  /** The nodes of the filled fields that are the person's alone. */
+  /** Nodes of filled fields that the agent may not read. */
   fields: Set<number>;
-  /** The runs of text and the other fields that repeat what some field of the tab holds. */
+  /** Nodes of texts and other fields that repeat a secret value. */
   repeated: number[];
 };
 export type Secrets = ReturnType<typeof hideHeld> & {
-  /** Null for a frame that could not be looked into: nothing of it may be told. */
+  /** Null if the frame couldn't be read. Nothing of that frame may be shown to the agent. */
   of: (frame: PageFrame) => Found | null;
 };
-/** What fields held a moment ago, by their frames and nodes. */
+/** Values of fields at an earlier read, by frame and node. */
 export type Before = ReadonlyMap<PageFrame, ReadonlyMap<number, string>>;
 
-/** The filled fields of a frame that are the person's alone. */
+/** Returns the filled fields of a frame that the agent may not read. */
 async function secretFieldsIn(
   page: PageConnection,
   frame: PageFrame,
@@ -137,11 +137,11 @@ async function secretFieldsIn(
     on<boolean>(page, { frame, objectId: await handleOf(page, frame, node), name: "" }, "isInCodeRow");
   const found = await Promise.all(
     fields.map(async ({ node, value: now, isOneSign, info: seen }) => {
-      // An empty field is looked at too: once filled, it may not look like one for passwords any more.
+      // Check empty fields too: a password field must be recorded before the page changes its type.
       const type = lastingType(page, frame, node, seen.type);
       const value = now || before?.get(node);
       if (!value) return [];
-      // A field that can't be looked at now may be one.
+      // If the check fails, treat the field as part of a code.
       const info = { ...seen, type, inCodeRow: isOneSign && (await isInCodeRow(node).catch(() => true)) };
       return protectedFieldReason(info) ? [{ node, value, info }] : [];
     }),
@@ -150,8 +150,8 @@ async function secretFieldsIn(
 }
 
 /**
- * What is secret anywhere in a tab is hidden everywhere in it: shops have the card's number in a frame, and repeat it around that.
- * `before` is for words that were read already: the person may be typing.
+ * Returns functions that mask secrets. A secret in one frame is masked in all frames: shops have the card number in a frame and repeat it
+ * outside. `before`: field values at the time the text was read, since the person may be typing.
  */
 export async function secretsOf(
   page: PageConnection,
@@ -176,7 +176,7 @@ export async function secretsOf(
   const found = new Map(
     known.map(({ frame, fields, texts, secret }): [PageFrame, Found] => {
       const own = new Set(secret.map(({ node }) => node));
-      // Another field may hold it too.
+      // Another field may contain the same value.
       const words = [...texts, ...fields.flatMap(({ node, value }) => (own.has(node) ? [] : [{ node, text: value }]))];
       const told = isNone ? [] : hideInRow(words.map(({ text }) => text));
       return [frame, { fields: own, repeated: told.flatMap((text, at) => (text === words[at]!.text ? [] : [words[at]!.node])) }];

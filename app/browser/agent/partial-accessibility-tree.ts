@@ -1,30 +1,30 @@
-/** Reads the accessibility tree of a long page in parts: Chromium takes long to describe the whole of it. */
+/** Reads parts of the accessibility tree of long pages, because Chromium is slow to return the full tree. */
 import type { PageConnection } from "../page-connection.ts";
 import { callOf } from "../page-script.ts";
 import { type AxNode, INTERACTIVE_ROLES } from "./accessibility-outline.ts";
 import SEARCH from "./page/search.js?raw";
 import { type PageFrame, readIn, worldIn } from "./page-frames.ts";
 
-/** A page with more elements is a long one. */
+/** Pages with more elements than this are read in parts. */
 const LONG = 10_000;
 const AT_ONCE = 100;
-/** Beyond this number, reading the whole page is faster. */
+/** Maximum number of nodes read in parts. Above it, reading the full tree is faster. */
 const MAX = 10_000;
-/** More than are reported, since some turn out not to match. */
+/** Maximum number of search matches to read. More than are reported, because some turn out not to match. */
 const MAX_PLACES = 60;
 
-/** What may be acted on: Chromium tells what each of them really is. */
+/** Selector for elements that may be interactive. The accessibility tree has their actual roles. */
 const CONTROLS = `a[href], area[href], button, input, select, option, textarea, [contenteditable], ${[...INTERACTIVE_ROLES].map((role) => `[role=${role}]`).join()}`;
 
 type IsEnough = (nodes: readonly AxNode[]) => boolean;
-/** What of a page is wanted: its beginning, up to where that is enough, or the places that may match some words. */
+/** The part to read: from the beginning until `isEnough` returns true, or the nodes that may match a query. */
 export type Part = { isEnough: IsEnough; interactiveOnly: boolean } | { query: string };
 
-/** How many are reading each page now: ending the page's description ends it for all of them. */
+/** Number of running reads per page. `Accessibility.disable` would end all of them, so only the last read sends it. */
 const readers = new WeakMap<PageConnection, number>();
 const described = new WeakSet<PageConnection>();
 
-/** That part of a long page; all of a short one, and of a frame. */
+/** Returns the requested part of a long page. Short pages and frames are returned completely. */
 export async function treeOf(page: PageConnection, frame: PageFrame, part: Part | null): Promise<AxNode[]> {
   const length = () => readIn<number>(page, frame, "document.getElementsByTagName('*').length");
   readers.set(page, (readers.get(page) ?? 0) + 1);
@@ -36,7 +36,7 @@ export async function treeOf(page: PageConnection, frame: PageFrame, part: Part 
         "query" in part
           ? placesOf(page, frame, part.query)
           : (part.interactiveOnly ? controlsOf : beginningOf)(page, frame, part.isEnough);
-      // The page may change meanwhile.
+      // If the page changes during the read, the full tree is read instead.
       const nodes = await reading.catch(() => null);
       if (nodes) return nodes;
     }
@@ -51,7 +51,7 @@ export async function treeOf(page: PageConnection, frame: PageFrame, part: Part 
   }
 }
 
-/** Looks for some words, or for elements of a kind, and for all frames. */
+/** Returns handles of nodes that match a text or a selector, and of all frame elements. */
 async function search(page: PageConnection, frame: PageFrame, wanted: { query?: string; kind?: string; most: number }) {
   const { session } = frame;
   const expression = callOf(SEARCH, wanted);
@@ -61,7 +61,7 @@ async function search(page: PageConnection, frame: PageFrame, wanted: { query?: 
   return found.result.flatMap(({ name, value }) => (/^\d+$/.test(name) && value?.objectId ? value.objectId : []));
 }
 
-/** The places that may match, each with what it lies in, and those of all frames. */
+/** Returns the nodes that may match, with their ancestors, and all frame elements. */
 async function placesOf(page: PageConnection, frame: PageFrame, query: string): Promise<AxNode[]> {
   const { session } = frame;
   const places = await search(page, frame, { query, most: MAX_PLACES });
@@ -78,7 +78,7 @@ async function placesOf(page: PageConnection, frame: PageFrame, query: string): 
   return [...nodes.values()];
 }
 
-/** What can be acted on, one after the other right under the page itself. */
+/** Returns the interactive elements as direct children of the root. Returns null if there are too many. */
 async function controlsOf(page: PageConnection, frame: PageFrame, isEnough: IsEnough): Promise<AxNode[] | null> {
   const { session, id: frameId } = frame;
   const places = await search(page, frame, { kind: CONTROLS, most: MAX });
@@ -109,7 +109,7 @@ async function beginningOf(page: PageConnection, frame: PageFrame, isEnough: IsE
   const { id: frameId, session } = frame;
   const { node: root } = await page.send("Accessibility.getRootAXNode", { frameId }, session);
   const known = new Map([[root.nodeId, root as AxNode]]);
-  /** Those whose children are still to be read; the first of the page is the last here. */
+  /** Stack of nodes whose children weren't read yet; the next one in document order is last. */
   const open = [root.nodeId];
   let looked = 0;
   for (let next = 500; open.length; ) {
@@ -121,7 +121,7 @@ async function beginningOf(page: PageConnection, frame: PageFrame, isEnough: IsE
         // Chromium lists the children of an ignored child as well, so a node may come twice.
         if (known.has(child.nodeId)) continue;
         known.set(child.nodeId, child);
-        // The pieces of a run of text aren't needed.
+        // Children of text nodes (`InlineTextBox`) aren't needed.
         if (child.childIds?.length && child.role?.value !== "StaticText") open.push(child.nodeId);
       }
     }
@@ -134,7 +134,7 @@ async function beginningOf(page: PageConnection, frame: PageFrame, isEnough: IsE
   return upTo(root.nodeId, known, new Set());
 }
 
-/** The nodes in their order, up to the first that is not known whole. */
+/** Returns the nodes in document order, up to the first one whose children weren't read yet. */
 function upTo(root: string, known: ReadonlyMap<string, AxNode>, open: ReadonlySet<string>): AxNode[] {
   const nodes: AxNode[] = [];
   const ahead = [root];

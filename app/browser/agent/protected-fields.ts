@@ -1,4 +1,4 @@
-/** Fields that are the person's alone: the agent neither types into them nor learns what they hold. */
+/** Detects password, one-time code and card fields. The agent may neither type into them nor read their values. */
 import { HIDDEN } from "../../common/secret-masks.ts";
 
 export type FieldInfo = {
@@ -9,7 +9,7 @@ export type FieldInfo = {
   label: string;
   inputmode: string;
   maxlength: string;
-  /** One of several boxes beside each other for one sign each, as codes are often asked for. */
+  /** Whether the field is one of several single-character inputs in a row, as used for codes. */
   inCodeRow: boolean;
 };
 
@@ -17,7 +17,7 @@ const SENTENCE =
   "That is a password, one-time code or card field. Velmo never types into those: ask the user to fill it in themselves in the panel, then carry on.";
 const AUTOCOMPLETE = /^(?:current-password|new-password|one-time-code|cc-[a-z-]+)$/i;
 
-/** Whole words, in the languages that most sites are written in. Spaces stand for any gap, or none. */
+/** Labels of protected fields in common languages, matched as whole words. A space matches an optional space. */
 const WORDS = `
   secret|password|passwords|passwd|passcode|passphrase|pwd|pin|otp|totp|mfa|2fa|cvv|cvv2|cvc|cvc2|csc|ccnum|ccv
   one time( pass| security| verification)?( code| password| pin)|(verification|security|authentication|login|sms|access) code
@@ -33,7 +33,7 @@ const WORDS = `
   wachtwoord|(beveiligings|verificatie) code|kaart nummer
   hasło|haslo|kod (weryfikacyjny|bezpieczeństwa)|numer karty
   lösenord|adgangskode|passord|salasana|parola|şifre|пароль|код подтверждения|номер карты`;
-/** These languages put no space between words. */
+/** Labels in languages without spaces between words. */
 const WORDS_IN_A_ROW =
   "パスワード|暗証番号|確認コード|認証コード|カード番号|密码|密碼|验证码|驗證碼|卡号|卡號|비밀번호|인증번호|카드 ?번호";
 const anyOf = (all: string, inRow: string) =>
@@ -46,7 +46,10 @@ const anyOf = (all: string, inRow: string) =>
     "iu",
   );
 const PROTECTED = anyOf(WORDS, WORDS_IN_A_ROW);
-/** What opens an account or a wallet, or stands for a person. The agent may be asked to enter it; nobody keeps a copy. */
+/**
+ * Labels of other secrets, such as API keys and social security numbers. The agent may type into these fields, but their text is never
+ * stored.
+ */
 const NEVER_KEPT = anyOf(
   `
   (api|private|secret|access|recovery|encryption|master|signing|security|licen[cs]e|ssh) keys?|keys? (phrase|file)
@@ -61,21 +64,21 @@ const NEVER_KEPT = anyOf(
   (api|privé|geheime|herstel) sleutel|herstel (code|zin)|(geheim|beveiligings) antwoord|burgerservicenummer|bsn`,
   "秘密鍵|リカバリーフレーズ|私钥|私鑰|助记词|助記詞|개인 ?키|복구 ?구문",
 );
-/** In capitals, or alone: "tan" is a word of many languages. */
+/** TAN (transaction number): only in capitals or as the whole label, because "tan" is a word in many languages. */
 const TAN = /(?<![\p{L}\p{N}])TAN(?![\p{L}\p{N}])|^\s*[Tt]an\s*\d*\s*$/u;
-/** What a field may be called without holding a secret, and the word in it that would mean one elsewhere. */
+/** Exceptions: a label that is harmless, and the word in it that would otherwise match. */
 const HARMLESS: readonly [RegExp, RegExp][] = [
   [/palabras? ?clave/i, /clave/gi],
   [/parol[ae] ?chiave/i, /parola/gi],
   [/(?:library|loyalty|membership|student) ?card/i, /card ?(?:number|no|num|nr)/gi],
-  // India's postal codes have the name of what opens a phone.
+  // India's postal codes are called PIN codes.
   [/postal ?(?:code|pin)|post ?code|zip ?code|(?<!\p{L})pincode(?!\p{L})/iu, /pin ?code/gi],
   [/(?<!\p{L})cerca(?!\p{L})/iu, /parola/gi],
 ];
-/** A field for something else that has to do with a password. */
+/** Fields related to a password, such as "Password hint". */
 const BESIDES = /(?:user ?name|user|e ?mail|hint|search)\d*\s*$/i;
 const HARMLESS_TYPE = /^(?:email|search|url)$/i;
-/** Names in code run together: cardNumber, user_password2. */
+/** Splits identifiers such as `cardNumber` and `user_password2` into words. */
 const asWords = (name: string) =>
   name
     .slice(0, 300)
@@ -85,13 +88,13 @@ const asWords = (name: string) =>
     .replace(/[^\p{L}\p{N}]+/gu, " ");
 
 const CODE = /^(?:code|código|codigo|codice|kod)$/;
-/** Says nothing about what a code is for: "the code that we sent", and not "product code". */
+/** Words beside "code" that don't say what the code is for: "the code we sent", as opposed to "product code". */
 const SAYS_NOTHING =
   /^(?:\d+|digits?|stellig\p{L}*|chiffres|dígitos|cifre|cijfer\p{L}*|please|enter|type|in|insert|input|an?|the|your|this|that|we|here|below|from|to|sent|sms|received|bitte|eingeben|gib|geben|sie|den|der|ihren?|deinen?|ein|aus|per|von|saisir|saisissez|entrez|le|votre|à|reçu|par|de|que|el|tu|su|introduce|introduzca|ingresa|ingrese|enviado|il|tuo|di|che|inserisci|ricevuto|o|seu|digite|insira|recebido|voer|uw|je|die|wij)$/u;
 const ON_ITS_WAY =
   /(?<!\p{L})(?:sent|texted|sms|(?:to|on|from) your (?:phone|mobile|device)|\d ?(?:digit|stellig|chiffres|dígitos|cifre|cijfer)\p{L}*|geschickt|gesendet|envoyé|reçu|enviamos|enviado|inviato|ricevuto|recebido|gestuurd|ontvangen)(?!\p{L})/iu;
 const VOUCHER = /coupon|voucher|promo|discount|gift|referr|invit|gutschein|rabatt/i;
-/** Whether it is a code that came by phone or mail, which most pages just call "the code". */
+/** Whether the field takes a code sent by SMS or e-mail, which most pages just call "the code". */
 function asksForSentCode({ type, name, id, label, inputmode, maxlength }: FieldInfo): boolean {
   const said = (asWords(label).trim() || asWords(name).trim() || asWords(id).trim()).toLowerCase();
   const words = said.split(" ");
@@ -102,26 +105,27 @@ function asksForSentCode({ type, name, id, label, inputmode, maxlength }: FieldI
   return ON_ITS_WAY.test(said) || (isShort && words.every(isPlain));
 }
 
-/** Chromium itself tells passwords as dots. */
+/** Separators that are ignored when secrets are compared. Chromium reports masked passwords as "•". */
 const BETWEEN = /[\s•-]/;
 const squeeze = (text: string) => text.replace(/[\s•-]+/g, "");
-/** Between texts that follow each other. */
+/** Separator between adjacent texts. */
 const NEXT = "\u2028";
 const MIN_IN_PARTS = 6;
 
 /**
- * Hides what secret fields hold wherever it stands in other words of the page, however these space it. A few signs are hidden
- * only where they stand alone, unless the words are said to be those around a field.
+ * Returns functions that mask secret values in text, whatever spaces or hyphens the text has. Values of 1 or 2 characters are masked only
+ * if `isAround` is true (text around the field); values below 5 characters only as whole words.
  */
 export function hideHeld(held: readonly string[]) {
-  // One may begin with another. A page may hold endless ones to keep Velmo busy: their beginnings are looked for.
+  // Longest first, since one secret may be the beginning of another. Limits of 50 secrets and 200 compared characters: a page could
+  // otherwise block the application.
   const secrets = [...new Set(held.map(squeeze))]
     .filter(Boolean)
     .sort((one, other) => other.length - one.length)
     .slice(0, 50)
     .map((all) => ({ all, begin: all.slice(0, 200) }));
 
-  /** The places of the secrets in the words. */
+  /** Returns the positions of secrets in the text. */
   function placesIn(words: string, isAround: boolean) {
     const plain = squeeze(words);
     const found = secrets.filter(({ all, begin }) => (isAround || all.length > 2) && plain.includes(begin));
@@ -137,7 +141,7 @@ export function hideHeld(held: readonly string[]) {
       while (end < signs.length && plain[end] === secret[end - at]) end++;
       const [from, to] = [signs[at]!, signs[end - 1]! + 1];
       if (!isAround && secret.length < 5 && (isSign(from - 1) || isSign(to))) continue;
-      // The days of a calendar stand in a row too.
+      // Short matches across adjacent texts are ignored: the days of a calendar would match too.
       if (end - at < MIN_IN_PARTS && words.slice(from, to).includes(NEXT)) continue;
       places.push({ from, to });
       at = end - 1;
@@ -145,7 +149,7 @@ export function hideHeld(held: readonly string[]) {
     return places;
   }
 
-  /** Texts that follow each other: some pages draw each sign of a number by itself. */
+  /** Masks secrets that span adjacent texts: some pages render each digit as its own element. */
   function hideInRow(texts: readonly string[], isAround = false): string[] {
     const words = texts.join(NEXT);
     const places = placesIn(words, isAround);
@@ -168,23 +172,23 @@ export function hideHeld(held: readonly string[]) {
   return { hide: (words: string, isAround = false) => hideInRow([words], isAround)[0]!, hideInRow, isNone: !secrets.length };
 }
 
-/** What a card's fields ask for besides its number: whose it is, of which kind, and until when. */
+/** Labels of card fields that aren't secret: holder, type and expiry date. */
 const CARD_DETAIL =
   /(?<!\p{L})(?:name|(?:card)?holder|owner|type|kind|brand|exp(?:iry|iration|ires)?|valid|month|year|(?:karten)?inhaber|art|gültig|ablauf(?:datum)?|monat|jahr|titulaire|nom|mois|année|titular|nombre|caducidad|vencimiento|mes|año|tipo|titolare|nome|scadenza|mese|anno|validade|mês|ano|houder|naam|vervaldatum|maand|jaar|soort)(?!\p{L})/iu;
 const NAME_OR_DATE = /^(?:\D*|\d\d?|20\d\d|\d\d? ?[/.-] ?(?:20)?\d\d)$/;
-/** Whether what a protected field holds is a secret wherever it stands, and no word such as "Visa" or a year. */
+/** Whether the value must be masked everywhere in the tab. False for values such as "Visa" or a year. */
 export function isSecretAnywhere({ type, autocomplete, name, id, label }: FieldInfo, value: string): boolean {
   if (type === "password") return true;
   if (type === "select-one" || /(?:^|\s)cc-(?!number|csc)/i.test(autocomplete)) return false;
   return !(NAME_OR_DATE.test(value.trim()) && [name, id, label].some((text) => CARD_DETAIL.test(asWords(text))));
 }
 
-/** Why the agent may not type into a field; null when it may. */
+/** Returns why the agent may not type into the field, or null if it may. */
 export function protectedFieldReason(field: FieldInfo | null | undefined): string | null {
   if (!field) return null;
   const { type, inCodeRow, autocomplete, name, id, label } = field;
   const given = [name, id, label].map(asWords);
-  // Only what people read tells that a word is meant otherwise: in code a field may be called after the whole form.
+  // Only the visible label proves an exception: in code, a field may be named after the whole form.
   const harmless = HARMLESS.filter(([called]) => called.test(`${asWords(label)} ${asWords(autocomplete)}`));
   const words = given.map((text) => harmless.reduce((rest, [, word]) => rest.replace(word, ""), text));
   const isProtected =
@@ -196,6 +200,6 @@ export function protectedFieldReason(field: FieldInfo | null | undefined): strin
   return isProtected ? SENTENCE : null;
 }
 
-/** Whether nobody keeps a copy of what is written in a field. */
+/** Whether the field's text must never be stored. */
 export const isSecretField = (field: FieldInfo) =>
   protectedFieldReason(field) !== null || [field.name, field.id, field.label].some((text) => NEVER_KEPT.test(asWords(text)));

@@ -1,4 +1,4 @@
-/** Reads a page and the frames in it as one accessibility tree, without what the person typed into protected fields. */
+/** Reads a page with its frames as one accessibility tree. Values of protected fields are removed. */
 
 import { HIDDEN } from "../../common/secret-masks.ts";
 import type { PageConnection } from "../page-connection.ts";
@@ -13,13 +13,13 @@ import { siteOf } from "./site-policy.ts";
 
 type AccessTo = (url: string) => Access;
 
-/** The frames whose sites the agent may use; those of the page's own site are among them. */
+/** Returns the frames whose sites the agent may use, and whose parents are readable too. */
 export const readableFrames = (frames: readonly PageFrame[], access: AccessTo) => {
   const isOpen = (frame: PageFrame): boolean => !frame.parent || (isOpen(frame.parent) && access(addressOf(frame)) === "allowed");
   return frames.filter(isOpen);
 };
 
-/** What a page says, and the frames in it, for reading: their main parts. */
+/** Returns the main text of a page and its frames. */
 export async function readText(page: PageConnection, access: AccessTo): Promise<string> {
   const frames = await framesOf(page);
   const said = await Promise.all(
@@ -36,7 +36,7 @@ export async function readText(page: PageConnection, access: AccessTo): Promise<
   return hide(parts.join("\n\n"));
 }
 
-/** Whether a page or a frame in it says the words anywhere. Nobody finds out by this what is hidden from them. */
+/** Whether the text is anywhere on the page or in its frames. Masked secrets never match, so the agent can't confirm a guess. */
 export async function isSaid(page: PageConnection, access: AccessTo, words: string): Promise<boolean> {
   const frames = await framesOf(page);
   const texts = await Promise.all(
@@ -51,7 +51,7 @@ export async function isSaid(page: PageConnection, access: AccessTo, words: stri
   return text.includes(words) && (await secretsOf(page, frames)).hide(text).includes(words);
 }
 
-/** All of a page, or the wanted part of a long one. */
+/** Returns the accessibility tree of a page, or the requested part of a long one. */
 export async function readTree(page: PageConnection, access: AccessTo, part: Part | null = null): Promise<AxNode[]> {
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
@@ -77,7 +77,7 @@ export async function readTree(page: PageConnection, access: AccessTo, part: Par
   function ownerOf({ parent, owner }: PageFrame): AxNode | undefined {
     return all.find((node) => node.backendDOMNodeId === owner && (node.frame ?? readable[0]) === parent);
   }
-  /** Puts a frame's tree under the element that shows it. */
+  /** Adds a frame's tree below its frame element. */
   function hang(nodes: AxNode[], frame: PageFrame) {
     const place = ownerOf(frame);
     if (!place || !nodes.length) return;
@@ -91,7 +91,7 @@ export async function readTree(page: PageConnection, access: AccessTo, part: Par
   }
 }
 
-/** The runs of text in the order in which they are read. */
+/** Returns the text nodes in reading order. */
 function textsIn(nodes: readonly AxNode[], byId: ReadonlyMap<string, AxNode>): AxNode[] {
   const texts: AxNode[] = [];
   const open = nodes.slice(0, 1);
@@ -134,11 +134,11 @@ function withoutProtected(nodes: AxNode[], frame: PageFrame, { of, isNone, hide:
   const told = new Map(
     hideInRow(said).map((text, at) => {
       const node = texts[at]!;
-      // In a part of a page one text of several may be there that tell a secret together.
+      // If the page was read in part, this text may be one piece of a secret that spans several texts.
       return [node, text === said[at] && repeated.has(node.backendDOMNodeId!) ? HIDDEN : text];
     }),
   );
-  // Cells, headings and labels are called by what stands in them, also in a field.
+  // Accessible names of cells, headings and labels repeat their content, including field values.
   for (const node of nodes) {
     if (fields.has(node)) continue;
     for (const words of [node.name, node.value]) {

@@ -1,24 +1,24 @@
-/** Tells by its words whether a button does what can't be taken back, so that the person is asked before it is pressed. */
+/** Classifies buttons by their label. The person must confirm clicks that can't be undone, such as paying or deleting. */
 import { FORMS, THINGS, WORDS } from "./risky-labels.ts";
 
 export type Risk = {
   category: "delete" | "spend money" | "publish or send" | "merge or approve" | "unknown";
-  /** The words that say so, as the person reads them. */
+  /** The label as shown to the person. */
   name: string;
-  /** What is pressed there in place of the mouse, as in "Enter in". */
+  /** The key that is pressed instead of a click, as in "Enter in". */
   key?: string;
 };
 
 const SHOWN = 120;
 export const NO_NAME = "(no name)";
-/** A category that comes first wins. */
+/** In order of priority: the first match wins. */
 const CATEGORIES = ["delete", "spend money", "publish or send", "merge or approve"] as const;
 const LANGUAGES = new Set(Object.keys(WORDS));
 const wholeWords = (any: string[]) => new RegExp(`(?<![\\p{L}\\p{N}_])(?:${any.join("|")})(?![\\p{L}\\p{N}_])`, "giu");
 const rows = (words: string) => words.trim().split(/\s*\n\s*/);
-/** These may put the verb behind what it is about. */
+/** In these languages the verb may follow its object. */
 const VERB_LAST = new Set(["de", "nl"]);
-/** What stands between a verb and its thing: "your", "de l'", "meinen neuen". */
+/** Words between a verb and its object, such as "your", "de l'" and "meinen neuen". */
 const BETWEEN = "(?:[ '’](?!(?:and|or|und|oder|et|ou)(?!\\p{L}))\\p{L}{1,20}){0,2}[ '’]";
 function doneTo(things: string, verbs: string, language: string): string[] {
   const [verb, thing] = [`(?:${verbs})`, `(?:${things})(?:e?[ns])?`];
@@ -41,22 +41,28 @@ const patternsOf = (languages: Iterable<string>) =>
     (category) => [category, wholeWords([...languages].flatMap((language) => wordsFor(category, language)))] as const,
   );
 const ALL_PATTERNS = patternsOf(LANGUAGES);
-/** English is on pages of any language, and any language on pages that call themselves English. */
+/**
+ * Patterns by page language. English is always included, because pages of any language use it. Pages that say they are English may be in
+ * any language.
+ */
 const PATTERNS = new Map([...LANGUAGES].filter((language) => language !== "en").map((own) => [own, patternsOf(["en", own])]));
-/** Words that also name a thing or a way to sort: they say what a press does only where a label begins with them, or says that it is done at once. */
+/**
+ * Words that are both verb and noun, such as "order". They count as a verb only at the beginning of a label, or before a word such as
+ * "now".
+ */
 const ALSO_A_NAME =
   /^(?:order|purchase|transfer|reserve|book|upgrade|post|tweet|share|reply|comment|release|archive|compra|ordina)$/i;
 const AT_ONCE = /(?<!\p{L})(?:now|all|it|them|this|these|selected|everything|everyone|ora|subito|tutto|tutti)(?!\p{L})/iu;
-/** What somebody writes to another one, and nobody on a button. */
+/** "Please" before a verb occurs in messages between people, not on buttons. */
 const ASKED_FOR = /(?<!\p{L})(?:please|bitte|por favor|per favore)\s+$/iu;
-/** "Add comment" sends one, once it is written, and so does "Ask question". */
+/** Labels such as "Add comment" and "Ask question" submit the text beside them. */
 const COMMENT = "reply|comment|antwort|kommentar|réponse|commentaire|respuesta|comentario";
 const A_REMARK = wholeWords([
   COMMENT,
   ...Object.entries(WORDS).flatMap(([language, { remarks, gives }]) => doneTo(remarks, gives, language)),
 ]);
 const A_MESSAGE = wholeWords([COMMENT, "message|chat|nachricht|mensaje|messaggio|mensagem|bericht"]);
-/** Whether people write messages in a field of that name, where Enter sends. */
+/** Whether the field's label suggests a chat or comment field, where Enter sends. */
 export const isForMessages = (label: string) => label.search(A_MESSAGE) >= 0;
 const onlySaying = (any: "leadsOn" | "begins") =>
   new RegExp(
@@ -69,34 +75,34 @@ const LEADS_ON = onlySaying("leadsOn");
 const BEGINS = onlySaying("begins");
 const A_THING = wholeWords(rows(THINGS));
 const A_FORM = wholeWords([...rows(FORMS), ...Object.values(WORDS).map(({ joins }) => joins)]);
-/** A letter that none of these languages has. */
+/** Matches letters that none of the supported languages uses. */
 const OTHER_WRITING = /(?![a-zàâäáãæçéèêëíìîïñóòôöõœúùûüÿß])\p{L}/iu;
 
 type About = {
-  /** The language that the page says it is in. */
+  /** The page's `lang` attribute. */
   language?: string;
   isButton?: boolean;
-  /** Small, and pressed like a button. */
+  /** Whether it is a small clickable image. */
   isIcon?: boolean;
-  /** It leads to another page and does nothing else. */
+  /** Whether it is an ordinary link. */
   isLink?: boolean;
-  /** More is written on it than on a button, such as a mail in a list. */
+  /** Whether it has more text than a button, such as an e-mail in a list. */
   isRow?: boolean;
-  /** A letter is written beside it, which the press may send. */
+  /** Whether a message is written beside it, which the click may send. */
   isByLetter?: boolean;
-  /** One of the choices in a drop-down list. */
+  /** Whether it is an option of a drop-down list. */
   isOption?: boolean;
 };
 
-/** The risk that a button's words tell of; a button in a language that is not known here is one too. */
+/** Returns the risk of a button, or null. Buttons in unsupported languages have the category "unknown". */
 export function riskOf(words: string, about: About = {}): Risk | null {
   const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter } = about;
-  // Soft hyphens and the like are in the text and not on the screen.
+  // Remove soft hyphens and other invisible characters.
   const whole = words
     .replace(/\p{Cf}/gu, "")
     .replace(/\s+/g, " ")
     .trim();
-  // Whoever is asked about "Send" and "Place order" isn't asked about the way there.
+  // Labels that only lead to a later step need no confirmation: the later step does.
   const line = whole
     .split(" · ")
     .filter((part) => !LEADS_ON.test(part) && (isByLetter || !BEGINS.test(part)))
@@ -107,7 +113,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
   const blank = (words: string) => " ".repeat(words.length);
   const verbs = line.replace(A_THING, blank);
   const judged = isLink ? verbs.replace(A_FORM, blank) : verbs;
-  /** Whether the word says what a press does, and is not told in passing, as in a headline. */
+  /** Whether the matched word describes the action, rather than being mentioned in passing, as in a headline. */
   function isVerb({ 0: word, index }: RegExpExecArray) {
     const before = judged.slice(0, index).split("·").at(-1)!;
     const after = judged.slice(index + word.length).split("·")[0]!;
@@ -120,7 +126,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
   for (const [category, pattern] of PATTERNS.get(own) ?? ALL_PATTERNS) {
     const found = [...judged.matchAll(pattern)].find(isVerb);
     if (!found) continue;
-    // What was found has to be among the words that the person reads.
+    // Truncate the label so that it includes the matched word.
     const from = found.index + found[0].length <= SHOWN ? 0 : found.index;
     return { category, name: line.slice(from, from + SHOWN) };
   }
@@ -138,10 +144,10 @@ const EFFECTS: Record<Risk["category"], string> = {
   unknown: "",
 };
 
-/** What a page writes can't end the quotation that it stands in, nor go on as if it were Velmo. */
+/** Prevents spoofing: a label can't close the quotation marks and continue as if it were Velmo's text. */
 export const asQuoted = (said: string) => said.replace(/\p{Cf}/gu, "").replace(/[“”„‟]/g, "'");
 
-/** The question before it, in the person's words, with what they may read of the field that it sends. */
+/** Texts of the confirmation prompt. `written`: the text that the action would send. */
 export function describeRisk(
   { category, name: said, key }: Risk,
   site: string,

@@ -1,23 +1,23 @@
-/** What buttons say that do what can't be taken back, language by language. A language has all of its words, or is none of these. */
+/** Button labels of actions that can't be undone, as regular expressions per language. Each supported language defines all fields. */
 type Words = {
   delete: string;
   "spend money": string;
   "publish or send": string;
   "merge or approve": string;
-  /** Signs somebody up for something. A link of that name leads to the form for it. */
+  /** Registration. As a link, the label only leads to the form. */
   joins: string;
-  /** What binds somebody or moves their money: `concludes` makes it so, `ends` calls it off. */
+  /** Things that commit a person or move money. `concludes`: verbs that complete them; `ends`: verbs that cancel them. */
   deals: string;
   concludes: string;
   ends: string;
-  /** `closes` shuts one for good, and only a window of other things. */
+  /** `closes`: verbs that end an account for good, but only close a window when used with anything else. */
   accounts: string;
   closes: string;
-  /** Only leads on to the form in which something is decided. */
+  /** Labels that only lead to the form where the action happens. */
   leadsOn: string;
-  /** Only opens a letter, unless one is written already. */
+  /** Labels that only open a message field, unless a message is already written. */
   begins: string;
-  /** What others will read, once it is written: `gives` hands it in. */
+  /** Things that are published, such as reviews. `gives`: verbs that submit them. */
   remarks: string;
   gives: string;
 };
@@ -169,7 +169,7 @@ export const WORDS: Record<string, Words> = {
   },
 };
 
-/** What is called by such a word and done by none: where a link leads, or what a page explains. */
+/** Phrases that contain a risky word but name a thing, such as "order history". */
 export const THINGS = `
   (order|purchase|transfer|release|post|comment|reply|upgrade|archive|merge|pay|account|payment|booking|subscription|membership|appointment) (history|notes?|info|information|details|status|tracking|numbers?|dates?|forms?|complete|confirmed|summary|overview|policy|terms|conditions|rules|guides?|guidelines|help|faq|instructions|methods|fees|rates?|requests|archives?|news|window|gap|rise|offer|deal|talks|menu|settings|panel|dialog|list)
   (order|purchase|transfer|release|post|share|reply|pay) (by|of)|(order|release|post|comment|reply) (#|no\\.? ?|v)?\\d[\\d.]+|(post|pay|share|order|release|transfer|comment|reply)(:|-\\p{L}+)
@@ -185,7 +185,7 @@ export const THINGS = `
   fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+
   conferma dell['’]ordine|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
 
-/** Where only the form for it lies behind a link of that name. */
+/** Link labels that only lead to a form. */
 export const FORMS = `
   sell( (on|with) \\p{L}+)?|verkaufen|vendre|vender|vendi|verkopen
   (send|share|submit) (us )?(your |a |some )?(feedback|message|question)|feedback (senden|geben|geven|sturen)|nachricht (senden|schicken)

@@ -7,7 +7,7 @@ import { agentAccess, describeBlocked } from "./site-policy.ts";
 import { holdsTyped } from "./verify-typed-text.ts";
 
 const button = (language?: string) => ({ isButton: true, ...(language && { language }) });
-test("each serious button is asked about, once on the way to what it does, and no harmless one", () => {
+test("risky buttons need confirmation; harmless ones and earlier steps don't", () => {
   const serious = `Drop table|Factory reset|Give $50|Sell 100 shares|Sign document|Grant access|Disable two-factor authentication|Delete repository
     Place order|Pay now|Send|Publish post|Merge pull request|Cancel subscription|Transfer funds|Empty trash|Confirm booking|Make admin|Deploy|Turn off 2FA
     Yes, drop tables|Sign|Review and sign|Restore factory settings|Reset database|Clear all data|Allow access|Add as admin|Liquidate position|Cast vote|Bid
@@ -81,7 +81,7 @@ test.each([
   expect(risk?.category).toBe(category);
   if (risk) expect(risk.name.length).toBeLessThanOrEqual(120);
 });
-test("in a language without words of its own, buttons are asked about and links are not", () => {
+test("in an unsupported language, buttons need confirmation and links don't", () => {
   expect(riskOf("Jatka", button("fi-FI"))?.category).toBe("unknown");
   expect(riskOf("Jatka", { language: "fi" })).toBeNull();
 });
@@ -124,14 +124,14 @@ const BY_LANGUAGE: Record<string, { asked: string; free: string }> = {
   },
 };
 test.each(Object.entries(BY_LANGUAGE))(
-  "in %s what binds, pays, sends or ends something is asked about, and nothing else",
+  "in %s, only buttons that commit to, pay, send or end something need confirmation",
   (language, { asked, free }) => {
     const isAsked = (words: string) => riskOf(words, button(language)) !== null;
     expect(asked.split("|").filter((words) => !isAsked(words))).toEqual([]);
     expect(free.split("|").filter(isAsked)).toEqual([]);
   },
 );
-test("a link to a form does nothing yet", () => {
+test("links to forms need no confirmation", () => {
   const links = ["Send feedback", "Send feedback?", "Sign up", "Apply now", "Registrieren", "Feedback geben", "S'inscrire"];
   expect(links.filter((words) => riskOf(words, { isLink: true }))).toEqual([]);
 });
@@ -281,7 +281,7 @@ test.each([
   expect(protectedFieldReason({ ...field, ...about }) !== null).toBe(isProtected);
 });
 
-test("nobody keeps a copy of what secret fields hold, also where the agent may type", () => {
+test("text in secret fields is never stored, even where the agent may type", () => {
   const secret = `Password|API key|OPENAI_API_KEY|Private key|Recovery phrase|Seed phrase|Access token|Backup code|Security answer|Social Security Number|SSN
     recoveryPhrase|security_answer_1|API-Schlüssel|Wiederherstellungsphrase|Clé API|Frase de recuperación|Sozialversicherungsnummer`;
   const plain = `Letter|Message|Notes|Key points|Backup notes|Keyboard|Answer|Describe the problem|Social media|Security|Phrase|Recovery plan|Number|Town`;
@@ -296,10 +296,10 @@ test.each([
   ["411122223333", "[value hidden by Velmo]"],
   ["code 123, 1234 people", "code [value hidden by Velmo], 1234 people"],
   ["7 of 77", "7 of 77"],
-])("of %s the agent reads %s", (words, told) =>
+])("%s is masked as %s", (words, told) =>
   expect(hideHeld(["4111 2222", "4111 2222 3333", "123", "7", "•••"]).hide(words)).toBe(told),
 );
-test("a page can't keep Velmo busy with what it calls secrets", () => {
+test("masking stays fast when a page has many long secrets", () => {
   const { hide } = hideHeld(Array.from({ length: 200 }, (_, at) => `${"a".repeat(4_000)}${at}`));
   const begin = performance.now();
   expect(hide("a".repeat(100_000)).length).toBeLessThan(1_000);
@@ -326,7 +326,7 @@ test.each([
 ])("%s, with the product at %s: %s", (url, appUrl, access) => {
   expect(agentAccess(url, { appUrl, allowed: new Set(["tea.example", "blog.velmo.example"]) })).toBe(access);
 });
-test("a refused address of the product names the way to show the person's own site", () => {
+test("the error for a blocked Velmo URL suggests the preview of the person's own server", () => {
   const servers = ["a", "", "b", "c", "d", "e", "f"];
   const text = describeBlocked("https://blog.velmo.example", { appUrl: cloud, servers });
   expect(text).toContain('velmo_remote_preview (host: "a" or "b" or "c" or "d" or "e", url: "https://blog.velmo.example")');
@@ -356,7 +356,7 @@ test.each([
   ["Bath", "Bat", false],
 ])("a field holds %s as %s: %s", (text, held, holds) => expect(holdsTyped(held, text)).toBe(holds));
 
-test("secrets in addresses stay out, and a page can't end its envelope", () => {
+test("secrets in URLs are redacted, and a page can't close its page_content tag", () => {
   expect(redactUrl("https://a:b@x.example/p?page=2&access_token=1#/back?id_token=2&tab=3")).toBe(
     "https://x.example/p?page=2&access_token=REDACTED#/back?id_token=REDACTED&tab=3",
   );

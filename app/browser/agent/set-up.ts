@@ -17,7 +17,7 @@ import { createSiteConsent } from "./site-consent.ts";
 import { readAllowedSites, writeAllowedSites } from "./site-policy.ts";
 import { BROWSER_TOOLS } from "./tool-definitions.ts";
 
-/** A call may wait for the person's answer about a new site. */
+/** Timeout in ms for tool calls. Long, because the person may be asked about a new site. */
 const CALL_TIMEOUT = 600_000;
 
 type Collaborators = {
@@ -26,14 +26,14 @@ type Collaborators = {
   engine: Pick<LocalEngine, "lendTools" | "events" | "feed">;
   questions: Questions;
   appUrl: string;
-  /** The names of the person's saved servers. */
+  /** Names of the person's saved servers. */
   servers: () => string[];
   showOnServer: Parameters<typeof createBrowserAgent>[0]["showOnServer"];
-  /** The project folder that a call means. Fails with a sentence when it may not be used. */
+  /** Returns the project folder of a tool call. Throws if the folder may not be used. */
   resolveToolDir: (args: ToolArguments) => Promise<string>;
 };
 
-/** Lends the agent the browser of the window that it works in. */
+/** Gives the agent the browser tools and the screenshot tool. */
 export function setUpBrowserAgent({
   windows,
   browser,

@@ -1,11 +1,14 @@
-/** Lets the agent into the page that a tab shows, by the person's word about its site. */
+/** Checks whether the agent may use the page that a tab shows. */
 
 import { connectTo } from "../page-connection.ts";
 import { type ChosenTab, isStillThere } from "./chosen-tab.ts";
 import { framesOf, readIn } from "./page-frames.ts";
 import type { SiteConsent } from "./site-consent.ts";
 
-/** The address whose site the page belongs to: what a site writes itself, also into an empty window, is its own. Nothing for an empty tab. */
+/**
+ * URL or origin that decides which site a page belongs to. about:blank and `blob:` pages belong to the site that created them. Empty for an
+ * empty tab.
+ */
 export async function addressOf({ id, tabs, page }: ChosenTab): Promise<string> {
   const url = tabs.state(id)?.url ?? "";
   if (url && url !== "about:blank" && !url.startsWith("blob:")) return url;
@@ -15,11 +18,11 @@ export async function addressOf({ id, tabs, page }: ChosenTab): Promise<string> 
   return origin === "null" ? "" : origin;
 }
 
-/** Why the agent may not use the page; null when it may. */
+/** Returns why the agent may not use the page, or null if it may. */
 export async function refusalOf(tab: ChosenTab, permit: SiteConsent["permitAgentSite"]): Promise<string | null> {
   const url = await addressOf(tab);
   const answer = url ? await permit(url) : { ok: true as const };
   if (!answer.ok) return answer.reason;
-  // The person was asked about the page that was there.
+  // The person allowed the site of the previous page, not of a page loaded while the prompt was open.
   return isStillThere(tab) ? null : "The tab went to another page meanwhile, which you have not seen yet. Try again.";
 }

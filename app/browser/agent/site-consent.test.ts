@@ -26,7 +26,7 @@ function setUp() {
   return { ...consent, answers, signals, saved: () => saved };
 }
 
-test("calls for one site share one question; only what was allowed for good is kept", async () => {
+test("calls for one site share one prompt; only permanent permissions are stored", async () => {
   const { permitAgentSite, answers, endRun, access, saved, forget } = setUp();
   const calls = ["https://a.example/1", "https://www.a.example/2"].map(permitAgentSite);
   await vi.waitFor(() => expect(answers).toHaveLength(1));
@@ -49,7 +49,7 @@ test("calls for one site share one question; only what was allowed for good is k
   expect([access("https://tea.example"), saved()]).toEqual(["ask", { always: [] }]);
 });
 
-test("the question closes with the last call that waits for it", async () => {
+test("the prompt closes when the last waiting call is cancelled", async () => {
   const { permitAgentSite, signals } = setUp();
   const calls = [new AbortController(), new AbortController()];
   const answers = calls.map(({ signal }) => runToolCall(signal, () => permitAgentSite("https://a.example")));

@@ -1,4 +1,4 @@
-/** Asks the person before the agent first uses a site, and remembers what they allowed. */
+/** Asks the person for permission when the agent first uses a site, and stores permanent permissions. */
 import type { JsonFile } from "../../common/json-file.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { currentSignal } from "../../tools/call-context.ts";
@@ -7,15 +7,15 @@ import { type Access, agentAccess, describeBlocked, readAllowedSites, siteOf, wr
 export type Permit = { ok: true } | { ok: false; reason: string };
 type Collaborators = {
   appUrl: string;
-  /** The names of the person's saved servers. */
+  /** Names of the person's saved servers. */
   servers: () => string[];
-  /** The sites that are allowed for good. */
+  /** File with the permanently allowed sites. */
   file: Pick<JsonFile<ReturnType<typeof writeAllowedSites>>, "load" | "save">;
-  /** Asks in the chat on screen. */
+  /** Shows the prompt in the visible chat. */
   ask: (question: QuestionOptions, signal: AbortSignal) => Promise<QuestionAnswer>;
 };
 
-/** A question that several calls may wait for; it closes when the last of them was stopped. */
+/** An open prompt that several calls may share. It closes when the last of them is cancelled. */
 type Pending = { answer: Promise<boolean>; waiting: number; over: AbortController };
 
 export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators) {
@@ -24,7 +24,7 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
     saved ??= readAllowedSites(file.load());
     return saved;
   };
-  /** Until the engine stops. */
+  /** Sites that are allowed until the engine stops. */
   const runSites = new Set<string>();
   const questions = new Map<string, Pending>();
 
@@ -68,7 +68,7 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
     return true;
   }
 
-  /** Waits for the one question about a site, for as long as the tool call that needs it goes on. */
+  /** Opens or joins the prompt about a site. Stops waiting when the tool call is cancelled. */
   async function answerAbout(site: string): Promise<boolean> {
     let question = questions.get(site);
     if (!question) {
@@ -85,7 +85,7 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
     const stopped = () => {
       if (--asked.waiting) return;
       asked.over.abort();
-      // Whoever needs the site next has a question of their own.
+      // The next call opens a new prompt.
       if (questions.get(site) === asked) questions.delete(site);
     };
     if (signal?.aborted) stopped();
@@ -98,9 +98,9 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
   }
 
   return {
-    /** What is known without a question. */
+    /** Returns the stored decision, without asking. */
     access,
-    /** Whether the agent may use an address; asks the person when that isn't known. */
+    /** Whether the agent may use a URL. Asks the person if the site is new. */
     async permitAgentSite(url: string): Promise<Permit> {
       const known = access(url);
       if (known === "allowed") return { ok: true };
@@ -112,9 +112,9 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
         reason: `The user did not allow Velmo Code to use ${site}. Do not try it again unless they ask; carry on without it, or ask them.`,
       };
     },
-    /** The engine has stopped: what was allowed "this time" is over. */
+    /** Revokes temporary permissions when the engine stops. */
     endRun: () => runSites.clear(),
-    /** Takes back every permission. */
+    /** Revokes all permissions. */
     forget() {
       runSites.clear();
       always().clear();

@@ -1,10 +1,10 @@
-/** Which sites the agent may use: decided by the address alone, with the sites that the person allowed. */
+/** Decides from a URL whether the agent may use it, must ask, or is blocked. */
 import { servesThisComputer } from "../../common/loopback.ts";
 import { isVelmoAppHost } from "../addresses.ts";
 
 export type Access = "allowed" | "ask" | "blocked";
 
-/** The host of a web address; with and without www it is one site. */
+/** Returns the host of a web URL without "www.", or null for other URLs. */
 export function siteOf(url: string): string | null {
   if (!URL.canParse(url)) return null;
   const { protocol, hostname } = new URL(url);
@@ -16,7 +16,7 @@ const portOf = (url: string) => {
 };
 
 type Policy = {
-  /** The product's own server, where the person is signed in. */
+  /** URL of Velmo's server, where the person is signed in. */
   appUrl: string;
   allowed?: ReadonlySet<string>;
 };
@@ -26,14 +26,14 @@ export function agentAccess(url: string, { appUrl, allowed = new Set() }: Policy
   if (site === null) return url === "about:blank" ? "allowed" : "blocked";
   if (isVelmoAppHost(new URL(url).hostname) || isVelmoAppHost(site)) return "blocked";
   const app = siteOf(appUrl);
-  // On this computer the product is one port; elsewhere it is the whole domain.
+  // A local server is blocked by its port, a remote one with all subdomains.
   if (app !== null && servesThisComputer(app)) {
     if (servesThisComputer(site) && portOf(url) === portOf(appUrl)) return "blocked";
   } else if (app !== null && (site === app || site.endsWith(`.${app}`))) return "blocked";
   return servesThisComputer(site) || allowed.has(site) ? "allowed" : "ask";
 }
 
-/** What the agent reads about an address that it may never use, with the way to show the person such a page. */
+/** The error for a blocked URL. It tells the agent how else the page can be shown to the person. */
 export function describeBlocked(url: string, { appUrl, servers }: { appUrl: string; servers: readonly string[] }): string {
   const site = siteOf(url);
   if (site === null) return "Velmo Code may only use web pages (http and https).";
@@ -50,7 +50,7 @@ export function describeBlocked(url: string, { appUrl, servers }: { appUrl: stri
 }
 
 const SITE = /^[a-z0-9.-]{1,253}$/;
-/** The sites of the saved file; whatever in it is none is dropped. */
+/** Parses the stored file. Invalid entries are dropped. */
 export function readAllowedSites(saved: unknown): Set<string> {
   const always = (saved as { always?: unknown } | null)?.always;
   return new Set((Array.isArray(always) ? always : []).filter((site) => typeof site === "string" && SITE.test(site)));

@@ -1,4 +1,4 @@
-/** A picture of what a tab shows, without what is not the agent's to see. */
+/** Takes screenshots of a tab for the agent. Secrets and frames that the agent may not read are masked. */
 
 import type { PageConnection } from "../page-connection.ts";
 import { handleOf, on, type PageElement } from "./on-element.ts";
@@ -14,9 +14,12 @@ const MAX_TRIES = 4;
 type Area = { width: number; height: number; x: number; y: number };
 export type TabScreenshot = { data: string; width: number; height: number };
 
-/** The last picture that was asked for of each page. */
+/** The last queued screenshot of each page. */
 const last = new WeakMap<PageConnection, Promise<unknown>>();
-/** Pictures of one page are taken in turn: the end of one would show what the next has covered. */
+/**
+ * Takes a screenshot, optionally of the area around a point. Screenshots of a page are queued: one would remove the masks that the next one
+ * needs.
+ */
 export function captureTab(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabScreenshot | null> {
   const picture = (last.get(page) ?? Promise.resolve()).then(() => takePicture(page, access, around));
   last.set(
@@ -26,7 +29,7 @@ export function captureTab(page: PageConnection, access: (url: string) => Access
   return picture;
 }
 
-/** What is not the agent's to see: what secret fields hold, and the pages of sites that it may not use. */
+/** Returns the elements to mask: secret fields, texts that repeat them, and frames that the agent may not read. */
 async function hiddenOn(page: PageConnection, access: (url: string) => Access): Promise<PageElement[]> {
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
@@ -34,7 +37,7 @@ async function hiddenOn(page: PageConnection, access: (url: string) => Access): 
   const isOpen = (frame: PageFrame) => readable.includes(frame) && of(frame) !== null;
   const closed = frames.filter((frame) => !isOpen(frame) && isOpen(frame.parent!));
   const hidden = [
-    // Some pages repeat a card's number as they would print it.
+    // Some pages repeat secrets elsewhere, such as the card number on a drawn card.
     ...readable.flatMap((frame) =>
       [...(of(frame)?.fields ?? []), ...(of(frame)?.repeated ?? [])].map((node) => ({ frame, node })),
     ),
@@ -45,7 +48,7 @@ async function hiddenOn(page: PageConnection, access: (url: string) => Access): 
 
 async function takePicture(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabScreenshot | null> {
   const covered: PageElement[] = [];
-  /** Whether something was still to be covered. */
+  /** Masks the elements. Returns false if all of them were masked already. */
   async function cover(): Promise<boolean> {
     const found = await hiddenOn(page, access);
     covered.push(...found);
@@ -55,7 +58,7 @@ async function takePicture(page: PageConnection, access: (url: string) => Access
     await cover();
     for (let tries = 0; tries < MAX_TRIES; tries++) {
       const picture = await capture(page, around);
-      // Meanwhile the page may have put another field in the place of one that was covered.
+      // Take another screenshot if the page has replaced a masked field meanwhile.
       if (!(await cover())) return picture;
     }
     throw new Error("The page keeps rebuilding a field for secrets, so it can't be pictured now. Use read_page instead.");
@@ -64,7 +67,7 @@ async function takePicture(page: PageConnection, access: (url: string) => Access
   }
 }
 
-/** As much of a page as a question has room for: what is pressed stands beneath what it is about. */
+/** The area around a point that fits into a prompt. It extends further up: a button is usually below the content it belongs to. */
 function partAround({ width, height, x, y }: Area, at: Point): Area {
   const side = (middle: number, wanted: number, all: number) => {
     const length = Math.min(wanted, all);
@@ -80,7 +83,7 @@ async function capture(page: PageConnection, around?: Point): Promise<TabScreens
   const { dense, ...whole } = await readIn<Area & { dense: number }>(page, frame!, now);
   const area = around ? partAround(whole, around) : whole;
   const scale = Math.min(1, MAX_WIDTH / (area.width * dense));
-  // Only a picture that is too wide is drawn anew: the person may be looking at the page.
+  // Use `clip` only if needed: scaling makes Chromium redraw the page, which the person may be viewing.
   const clip = scale < 1 || around ? { clip: { ...area, scale } } : {};
   const { data } = await page.send("Page.captureScreenshot", { format: "jpeg", quality: 80, ...clip });
   const side = (length: number) => Math.round(length * dense * scale);

@@ -1,4 +1,4 @@
-/** The browser tools as the agent's model reads them. */
+/** Definitions of the agent's browser tools. */
 import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import type { ToolDescriptor } from "../../tools/tool-server.ts";
 
@@ -135,7 +135,7 @@ const ACT_TOOLS: readonly ToolDescriptor[] = [
   ),
   tool("reload", "Load the tab's current page again.", { tab_id }),
 ];
-/** Those that change what a page shows or does. */
+/** Tools that act on a page. */
 export const ACTING_TOOLS: ReadonlySet<string> = new Set(ACT_TOOLS.map(({ name }) => name));
 
 const TAB_TOOLS: readonly ToolDescriptor[] = [

@@ -1,4 +1,4 @@
-/** Types and presses keys in the field that is meant, beside what the person wrote there. */
+/** The tools `type` and `key`. Text is added to what the person wrote, not typed over it. */
 import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
@@ -14,13 +14,13 @@ import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import { holdsTyped, showsTyped } from "./verify-typed-text.ts";
 
 const MAX_TYPED = 5000;
-/** Fields that show a picker in place of a caret. */
+/** Input types that have a picker instead of a caret. */
 const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
 
-/** What the agent last did with the caret of a page, and in which document. */
+/** The agent's last input on each page, with the document's id. */
 export const lastActs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
 
-/** What Enter would do in a field, as far as its surroundings tell. */
+/** Returns the risk of pressing Enter in a field. */
 function riskOfEnter({ info, words }: { info: ElementInfo; words: Words }): Risk | null {
   if (!info.editable) return riskOf(words.words, words);
   if (info.submit !== null) return riskOf(info.submit, { ...info, isButton: true });
@@ -28,7 +28,7 @@ function riskOfEnter({ info, words }: { info: ElementInfo; words: Words }): Risk
   return { category: "publish or send", key: "Enter in", name: clean(info.label) || NO_NAME };
 }
 
-/** Gives what else is to be said of it. */
+/** Enters text into a field. Returns a note for the result, or an empty string. */
 async function enterInto(
   tab: Acting,
   element: PageElement,
@@ -55,13 +55,13 @@ async function enterInto(
   if (!isPlaced && !(await on<boolean>(connection, element, "mark", clear))) {
     await pressKey(tab, parseKey("End") as Key);
   }
-  // What it shows is marked by its own keys.
+  // A code editor's text can be selected only with its own shortcuts.
   if (isCode && clear) await pressKey(tab, parseKey("Control+a") as Key);
   refuseIfLost(tab);
-  // It may have become another kind of field with the focus.
+  // The page may change the field's type when it gets the focus.
   const reason = protectedFieldReason(await infoOf(connection, element));
   if (reason) refuse(reason);
-  // The page may have given the focus to another one, or to a page within it.
+  // The page may have moved the focus to another field or frame.
   if (!(await on<boolean>(connection, element, "isFocused"))) {
     refuseIfLost(tab);
     refuse("That field does not keep the focus. Nothing was typed.");
@@ -86,7 +86,7 @@ async function enterInto(
   );
 }
 
-/** Whether the agent has put the caret somewhere in an editor, where it goes on. */
+/** Whether the agent has placed the caret in this field. Typing then continues there. */
 async function hasPlacedCaret(tab: Acting, element: PageElement): Promise<boolean> {
   const last = lastActs.get(tab.page);
   return last?.visit === tab.visit && on<boolean>(tab.connection, element, "isPlaced", last.name);
@@ -125,7 +125,7 @@ export async function type(tab: Acting, { ref, text, clear, submit }: ToolArgume
   if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
   try {
     await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }), element);
-    // The focus may have gone elsewhere while the person was asked.
+    // The focus may have moved while the prompt was open.
     if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
     refuseIfLost(tab);
   } catch (error) {
@@ -138,7 +138,7 @@ export async function type(tab: Acting, { ref, text, clear, submit }: ToolArgume
 export async function key(tab: Acting, { ref, key: name }: ToolArguments): Promise<ToolResult> {
   const wanted = parseKey(name);
   if ("error" in wanted) return failure(wanted.error);
-  // What they copied may be a password, which a field would show.
+  // The clipboard may hold a password, which would be readable after a paste.
   if (usesClipboard(wanted)) return failure("The clipboard is the user's own. Use type to put text into a field.");
   const look = async (): Promise<Focus> => {
     if (!isGiven(ref)) return focusedElement(tab.connection, tab.frames);
@@ -157,7 +157,7 @@ export async function key(tab: Acting, { ref, key: name }: ToolArguments): Promi
   const presses = () => wanted.key === "Enter" || (wanted.key === " " && !focus?.info.editable);
   const riskNow = (): Risk | null => {
     if (/^(?:Delete|Backspace)$/.test(wanted.key) && !focus?.info.editable) {
-      // Lists delete what is marked in them.
+      // Outside of text fields, these keys delete selected list items.
       return { category: "delete", key: `${wanted.key} on`, name: clean(focus?.words.words ?? "").slice(0, 80) || "the page" };
     }
     return presses() && focus ? riskOfEnter(focus) : null;

@@ -1,9 +1,9 @@
-/** Whether a field holds what was typed into it, as far as its own way of writing allows. */
+/** Checks whether a field contains the typed text, allowing for reformatting by the page. */
 
-/** An amount may be written with signs of a currency, in groups of three and with a comma or a point before its decimals. */
+/** Matches an amount with optional currency symbol, thousands separators and decimals. */
 const AMOUNT = /^[\s\p{Sc}]*([-+−]?)[\s\p{Sc}]*((?:\d[\d.,'’\s]*)?\d)[\s\p{Sc}%]*$/u;
 
-/** What the text can mean as a number: "1,234" may be either of two. None for what is no amount, such as a date. */
+/** Returns the numbers that the text can mean: "1,234" has two. Empty for other texts, such as dates. */
 function amountsIn(text: string): number[] {
   const [, sign = "", written] = AMOUNT.exec(text.slice(0, 99)) ?? [];
   if (!written) return [];
@@ -24,7 +24,7 @@ function amountsIn(text: string): number[] {
 
 const plain = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
 
-/** `before` is what stood in front of the text. */
+/** Whether the field's value `held` contains the typed text. `before`: text before the typed text. */
 export function holdsTyped(held: string, text: string, before = ""): boolean {
   const wanted = amountsIn(before + text);
   const isAmount = wanted.length > 0 && /[.,\-−]/.test(text);
@@ -32,10 +32,10 @@ export function holdsTyped(held: string, text: string, before = ""): boolean {
   return amountsIn(held).some((amount) => wanted.includes(amount));
 }
 
-/** Whether lines that are shown begin where they were to: in Python this is what they mean. */
+/** Whether the visible lines have the intended indentation, which has a meaning in Python. */
 function isIndented(shown: readonly string[], text: string): boolean {
   const rows = shown.map((line) => line.replaceAll("\u00a0", " ").trimEnd());
-  // The first one goes on where the caret was, and editors show tabs as they like.
+  // Skip the first line, which continues an existing one, and lines with tabs, which editors render differently.
   const wanted = text
     .split(/\r?\n/)
     .slice(1)
@@ -44,8 +44,8 @@ function isIndented(shown: readonly string[], text: string): boolean {
 }
 
 /**
- * The same for a code editor, which shows only the lines near the caret, with their numbers. Of what stood there before and was to
- * be replaced, `gone`, nothing may be left.
+ * Like `holdsTyped`, for code editors: they render only the lines near the caret, with line numbers. `gone`: replaced text that must no
+ * longer be visible.
  */
 export function showsTyped(shown: string, text: string, gone = ""): boolean {
   const lines = (said: string) => said.split("\n").map(plain).filter(Boolean);

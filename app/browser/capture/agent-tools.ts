@@ -29,7 +29,7 @@ export const CAPTURE_TOOL: ToolDescriptor = {
 
 type Collaborators = {
   capture: (args: ToolArguments) => Promise<CaptureResult>;
-  /** An address can carry words to whoever owns it: outside this computer, the person has a say. */
+  /** Asks the person before a URL outside this computer is opened: a URL can leak data to its site. */
   permit: (url: string) => Promise<{ ok: true } | { ok: false; reason: string }>;
 };
 

@@ -1,4 +1,4 @@
-/** What a picture of a page may ask for. */
+/** Validates the arguments of the screenshot tool. */
 import type { ToolArguments } from "../../tools/tool-server.ts";
 
 const MIN_DIMENSION = 200;
@@ -12,13 +12,13 @@ export const MEDIA_TYPES = { png: "image/png", jpeg: "image/jpeg" } as const;
 
 export type CaptureRequest = {
   url: string;
-  /** The element to frame. */
+  /** CSS selector of the element to capture. */
   selector: string | null;
   fullPage: boolean;
   width: number;
   height: number;
   scale: number;
-  /** Around a selected element. */
+  /** Space in pixels around the selected element. */
   padding: number;
   colorScheme: "light" | "dark";
   format: keyof typeof MEDIA_TYPES;
@@ -42,7 +42,7 @@ function numberOf(name: string, value: unknown, usual: number, [least, most]: re
   return number;
 }
 
-/** The request with its defaults; fails with one sentence for the agent when a value is wrong. */
+/** Returns the request with defaults. Throws an error that the agent can read if a value is invalid. */
 export function normalizeCaptureRequest(args: ToolArguments = {}): CaptureRequest {
   const format = oneOf("format", args.format, ["png", "jpeg"]);
   const colorScheme = oneOf("colorScheme", args.colorScheme, ["light", "dark"]);

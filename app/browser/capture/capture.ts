@@ -1,4 +1,4 @@
-/** Pictures of web pages for the agent: each drawn afresh, in a session that holds nothing of the person's. */
+/** Screenshots of web pages for the agent. Each page is loaded in an empty session, without the person's cookies and logins. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { session, type WebContents } from "electron";
@@ -11,7 +11,7 @@ import SETTLE from "./page/settle.js?raw";
 const PARTITION = "velmo-capture";
 const ANIMATION_BUDGET_MS = 2_000;
 const QUIET_MS = 250;
-/** How long an element may come after the page. */
+/** Timeout in ms for the selected element to appear after the page has loaded. */
 const APPEARS_MS = 5_000;
 const BOOTSTRAP_PAGE = "data:text/html;charset=utf-8,%3C!doctype%20html%3E%3Ctitle%3EVelmo%3C/title%3E";
 
@@ -20,7 +20,7 @@ export type CaptureResult = {
   mediaType: string;
   framed: "viewport" | "element" | "full page";
   url: string;
-  /** The picture's own size. */
+  /** Size of the image in pixels. */
   width: number;
   height: number;
 };
@@ -29,7 +29,7 @@ type Commands = ProtocolMapping.Commands;
 
 let last: Promise<unknown> = Promise.resolve();
 
-/** Takes one picture; fails with a sentence for the agent. One at a time: each begins by emptying the session of all. */
+/** Takes a screenshot. Throws errors that the agent can read. Calls are queued, because each one clears the shared session first. */
 export async function capture(args: ToolArguments): Promise<CaptureResult> {
   const request = normalizeCaptureRequest(args);
   const mine = last.then(() => shoot(request));
@@ -61,12 +61,12 @@ async function shoot(request: CaptureRequest): Promise<CaptureResult> {
     return await Promise.race([picture(), late]);
   } finally {
     over.abort();
-    // Whatever still waits for the page fails with its window.
+    // Destroying the window also rejects all pending commands.
     if (!window.isDestroyed()) window.destroy();
   }
 
   async function picture(): Promise<CaptureResult> {
-    // A page with nothing loaded yet takes no commands.
+    // The debugger can't be used before a first page has loaded.
     await load(BOOTSTRAP_PAGE);
     webContents.debugger.attach("1.3");
     await dress(webContents, request);
@@ -92,7 +92,7 @@ const send = <Name extends keyof Commands>(
   params?: Commands[Name]["paramsType"][0],
 ): Promise<Commands[Name]["returnType"]> => page.debugger.sendCommand(method, params);
 
-/** Before the page is first drawn, so that it never shows itself in another size or theme. */
+/** Sets theme and size before the page loads, so that it is never rendered with others. */
 async function dress(page: WebContents, request: CaptureRequest) {
   const { colorScheme, height } = request;
   const features = [{ name: "prefers-color-scheme", value: colorScheme }];
@@ -103,12 +103,12 @@ async function dress(page: WebContents, request: CaptureRequest) {
 const resize = (page: WebContents, { width, scale }: CaptureRequest, height: number) =>
   send(page, "Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: scale, mobile: false });
 
-/** How much of a page lies hidden in a part that scrolls by itself and fills most of the window, as applications have it. */
+/** Hidden height in pixels of a scrollable element that fills most of the window, as in web applications. */
 const INNER_REST = `Math.max(0, ...[...document.querySelectorAll("body *")]
   .filter((part) => part.clientHeight > innerHeight / 2 && part.clientWidth > innerWidth / 2 && part.scrollHeight > part.clientHeight)
   .filter((part) => /auto|scroll/.test(getComputedStyle(part).overflowY)).map((part) => part.scrollHeight - part.clientHeight))`;
 
-/** In a world of its own: nothing that the page has changed takes part, or speaks in what fails. */
+/** Evaluates an expression in an isolated world: the page can't change the result or the error message. */
 async function run<Value>(page: WebContents, expression: string): Promise<Value> {
   const { frameTree } = await send(page, "Page.getFrameTree");
   const world = { frameId: frameTree.frame.id, worldName: "velmo-capture" };
@@ -124,7 +124,10 @@ async function run<Value>(page: WebContents, expression: string): Promise<Value>
   return result.value as Value;
 }
 
-/** Waits until the page stands still, and finds what of it to picture. The window keeps its size: a section as high as it stays so. */
+/**
+ * Waits until the page is stable and returns the area to capture. The viewport isn't resized to the full page: sections with a height of
+ * 100vh would grow.
+ */
 async function frame(page: WebContents, request: CaptureRequest): Promise<{ clip: Box; framed: CaptureResult["framed"] }> {
   const { selector, fullPage, width, height, padding, timeoutMs } = request;
   const settle = async (depth: number) => {
@@ -153,7 +156,7 @@ async function frame(page: WebContents, request: CaptureRequest): Promise<{ clip
     );
   const end = Date.now() + Math.min(APPEARS_MS, timeoutMs / 2);
   while (Date.now() < end && !(await find(""))?.height) await pause(100);
-  // What is around it loads when it comes into view. It is pictured from the top of the page, where nothing that sticks lies over it.
+  // Scroll to the element once to trigger lazy loading, then back to the top, where sticky headers don't cover the element.
   const isThere = await find('found.scrollIntoView({ block: "start", inline: "nearest", behavior: "instant" });');
   if (isThere) await settle(0);
   const box = isThere && (await find('scrollTo({ top: 0, left: 0, behavior: "instant" });'));

@@ -1,8 +1,8 @@
-// Runs beside the scripts of a web page: tells what a field is for, by which Velmo knows those that hold secrets.
+// Page script in an isolated world: describes form fields, so that Velmo can recognise those for secrets.
 (() => {
   const world = /** @type {any} */ (globalThis);
   if (world.velmoAbout) return;
-  /** Some pages show in clear what was typed, in the same field. */
+  /** Fields that were masked at any time: "Show password" buttons change the type of the same field. */
   const passwords = new WeakSet();
   const isDotted = (/** @type {any} */ field) =>
     field.type === "password" || !/^(?:none)?$/.test(getComputedStyle(field).getPropertyValue("-webkit-text-security"));
@@ -13,7 +13,7 @@
   for (const name of ["focusin", "input"])
     addEventListener(name, (event) => event.isTrusted && note(event.composedPath()[0]), true);
 
-  /** A code may have a box for each of its signs. */
+  /** The single-character inputs of a code, such as a one-time password. */
   world.velmoBoxes = (/** @type {any} */ field) =>
     field.maxLength === 1 ? [...field.getRootNode().querySelectorAll("input[maxlength='1']")] : [];
   world.velmoAbout = (/** @type {any} */ field) => {

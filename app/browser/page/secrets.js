@@ -1,4 +1,4 @@
-// Runs beside the scripts of a web page: tells Velmo what is typed into a field, which decides whether it is a secret.
+// Page script in an isolated world: reports text as it is typed. Velmo decides whether the text is a secret.
 (() => {
   const world = /** @type {any} */ (globalThis);
   if (world.isVelmoListening) return;

@@ -1,54 +1,65 @@
-// Runs beside the scripts of a web page: tells Velmo what the person writes and chooses there, so that it can be put back.
+// Page script in an isolated world: reports what the person types and selects in form fields, and restores it on request.
 (() => {
   const world = /** @type {any} */ (globalThis);
   if (world.velmoPutBack) return;
-  /** Of this document, which a reload ends. */
+  /** Random id of this document. A reload creates a new one. */
   const name = crypto.getRandomValues(new Uint32Array(4)).join("-");
   const address = () => location.href.split("#")[0];
   let here = address();
-  /** Of this frame, unless it is the page itself, whose address may change. One that opens empty keeps this script for its first page. */
+  /**
+   * URL of this frame; empty for the main frame, whose URL may change. A frame that starts as about:blank keeps this script for its first
+   * page.
+   */
   function frameAddress() {
     if (self === top) return "";
     if (here === "about:blank") here = address();
     return here;
   }
   /** @typedef {{ id: number, at: number, field: any, place: string, about: object, old: string, words: string, byPerson: boolean }} Entry */
-  /** What the person has written and chosen, by the fields that it stands in. @type {Map<any, Entry>} */
+  /** Current input of the person, by field. @type {Map<any, Entry>} */
   const entries = new Map();
-  /** What has left its field, and not by the person's own deleting. Nobody can tell whether it has arrived anywhere. @type {Entry[]} */
+  /**
+   * Texts that disappeared from their field without being deleted by the person. Whether they were submitted is unknown. @type {Entry[]}
+   */
   let gone = [];
   const MAX_GONE = 20;
   let count = 0;
   let told = "";
-  /** Letters that were begun on a free line: what stands behind them, and where in an editor they end. @type {WeakMap<any, { rest: string, end: Range | null }>} */
+  /**
+   * Texts that were started on an empty line: what follows each text, and its end in a rich-text editor.
+   * @type {WeakMap<any, { rest: string, end: Range | null }>}
+   */
   const places = new WeakMap();
   world.velmoPlaces = places;
-  /** When the agent said that it writes next, and whether it was the last to use a key or the pointer. */
+  /** When the agent announced its next input, and whether the last key press or click was the agent's. */
   let announced = 0;
   let isAgent = false;
-  /** The field in which the person's last key deletes or takes back. @type {any} */
+  /** The field in which the person's last key press deletes text or undoes a change. @type {any} */
   let deletesIn = null;
-  /** Looks at what became of the last press. @type {ReturnType<typeof setTimeout>[]} */
+  /** Timers that check the fields after the last key press or click. @type {ReturnType<typeof setTimeout>[]} */
   let due = [];
-  /** The fields that the person types in now, with what stood there before. @type {Map<any, { old: string, place: string }>} */
+  /** Fields with input that wasn't checked yet, with their previous text. @type {Map<any, { old: string, place: string }>} */
   const typed = new Map();
 
-  /** Whether kept choices are being made again. */
+  /** True while stored input is being restored. */
   let isPutting = false;
-  /** The field that the person was last in, with the caret of an editor. @type {{ field: any, caret: Range | null } | null} */
+  /**
+   * The person's last focused field, with the caret position if the field is a rich-text editor. @type {{ field: any, caret: Range | null }
+   * | null}
+   */
   let own = null;
 
-  /** What people look for and sign in with is soon typed again. */
+  /** Search terms and user names aren't stored: they are quickly typed again. */
   const SOON_AGAIN =
     ":is(search, [role=search]) *, [type=search], [role=searchbox], [enterkeyhint=search], [autocomplete~=username], form:has([autocomplete=current-password]) *";
   const CHOICE =
     "select, [type=checkbox], [type=radio], [type=range], [type=color], [type^=date], [type=time], [type=month], [type=week]";
 
-  /** Editors leave signs in themselves that nobody sees. Those that join letters and pictures are the person's. */
+  /** Removes invisible characters that rich-text editors insert. Zero-width joiners stay: emoji and some scripts need them. */
   const plain = (/** @type {string} */ text) => text.replace(/[\u200b\u2060\ufeff]/g, "").trim();
   const isTicked = (/** @type {any} */ field) => /^(?:checkbox|radio)$/.test(field.type);
   const isLow = (/** @type {any} */ part) => part?.offsetHeight < 8 && getComputedStyle(part).display !== "contents";
-  /** Some editors take their text in a field that nobody sees, and show it themselves. @returns {any} */
+  /** Returns the visible part of a code editor that takes its input in a hidden textarea, otherwise null. @returns {any} */
   function editorOf(/** @type {any} */ field) {
     if (
       field.localName !== "textarea" ||
@@ -60,9 +71,9 @@
     while (at?.parentElement && (at.offsetHeight < 24 || at.offsetWidth < 24)) at = at.parentElement;
     return at;
   }
-  /** Whether an editor may show only those lines that are in sight. */
+  /** Whether the field belongs to an editor that may render only the visible lines. */
   const isPart = (/** @type {any} */ field) => editorOf(field) !== null || field.querySelector(".cm-gap") !== null;
-  /** What an editor shows, without the numbers of its lines. */
+  /** Visible text of a code editor, without line numbers. */
   const linesOf = (/** @type {any} */ editor) =>
     // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
     plain(editor.innerText.replaceAll("\u00a0", " ").replace(/^\d+\n/gm, ""));
@@ -74,7 +85,7 @@
     // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
     return plain(field.value ?? (field.isContentEditable ? field.innerText : ""));
   }
-  /** What a choice was before anybody made it. */
+  /** Default value of a field. */
   const first = (/** @type {any} */ field) =>
     isTicked(field)
       ? field.defaultChecked
@@ -87,12 +98,15 @@
       ...(inner.matches("input, textarea, select, [contenteditable]") ? [inner] : []),
       ...(inner.shadowRoot ? fieldsIn(inner.shadowRoot) : []),
     ]);
-  /** What a field is called, which the next load of the page calls it too. */
+  /** Identifies a field by its type, name and label, which stay the same after a reload. */
   function callOf(/** @type {any} */ field) {
     const { type, name, id, label } = world.velmoAbout(field);
     return JSON.stringify([field.localName, type, name, label || id, isTicked(field) ? field.value : ""]);
   }
-  /** All fields with their names, for one look: a page may have many. @type {{ field: any, call: string }[] | null} */
+  /**
+   * Cache of all fields with their keys, valid for one check: a page may have many fields.
+   * @type {{ field: any, call: string }[] | null}
+   */
   let called = null;
   function alike(/** @type {string} */ call) {
     called ??= fieldsIn(document).map((field) => ({ field, call: callOf(field) }));
@@ -107,7 +121,7 @@
     return alike(place.slice(at.length + 1))[Number(at)];
   }
 
-  /** An editor is one field, whatever the caret is in there. */
+  /** Returns the field of an event: for a rich-text editor its outermost editable element. */
   function fieldOf(/** @type {Event} */ event) {
     let field = /** @type {any} */ (event.composedPath()[0]);
     while (field !== document.body && field.parentElement?.isContentEditable) field = field.parentElement;
@@ -118,19 +132,19 @@
   function act(/** @type {any} */ event) {
     const { isTrusted, type, key = "" } = event;
     if (!isTrusted) return;
-    // The last moment at which the page can say what is still there. Chromium would forget to ask a page about leaving in whose
-    // window somebody listened for that before it came.
+    // Report the fields once more before the page unloads. The listener is added only after user input: Chromium skips the "Leave site?"
+    // dialog if a `beforeunload` listener was added to the window before its document.
     addEventListener("beforeunload", world.velmoLook, true);
     for (const timer of due) clearTimeout(timer);
-    // With this press what stands there now may go, or somebody else begins to act.
+    // Check the fields before this key press or click takes effect: it may clear them, or change between agent and person.
     if (type === "pointerdown" || /^(?:Enter|Escape|Tab)$/.test(key) || isAgent || (deletesIn && !isDeleting(event))) look();
     isAgent = Date.now() - announced < 1_000;
     announced = 0;
-    // Some editors delete by themselves, and tell of no input.
+    // Some editors handle deletion themselves and emit no input event.
     deletesIn = !isAgent && isDeleting(event) ? fieldOf(event) : null;
-    // The press has moved the caret once the page has heard of it.
+    // Wait until the page has handled the click and the caret has moved.
     if (type === "pointerdown" && !isAgent) setTimeout(enter);
-    // What the page makes of it may take a moment.
+    // Check again later: pages may clear or redraw fields with a delay.
     due = (entries.size ? [50, 500, 3_000] : []).map((wait) => setTimeout(look, wait));
   }
   const isField = (/** @type {any} */ part) =>
@@ -143,7 +157,7 @@
     while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement;
     return at;
   }
-  /** The person puts their caret somewhere. */
+  /** Reports that the person placed their caret in a field. */
   function enter() {
     const field = focused();
     own = isField(field) ? { field, caret: null } : null;
@@ -171,11 +185,11 @@
     if (!isAgent) {
       deletesIn = /^(?:delete|history)/.test(event.inputType) ? field : null;
       own = { field: event.composedPath()[0], caret: null };
-      // What an input method enters comes with no keys.
+      // Input methods (IME) and dictation enter text without key events.
       world.velmoWrites?.('"caret"');
     }
     const isBegun = isFreeLine(field);
-    // Some pages draw a field anew for each key.
+    // Some pages replace the field element on each key press.
     if ([...typed.keys()].some((other) => !other.isConnected)) look();
     if (!isAgent && !typed.size) setTimeout(look, 100);
     if (!isAgent && !typed.has(field)) {
@@ -214,11 +228,11 @@
     else if (deletesIn === field) entries.delete(field);
   }
   const signsOf = (/** @type {string} */ text) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
-  /** Whether words are still there, among others or written another way, as pages do with numbers. */
+  /** Whether `now` still contains `words`, ignoring case and punctuation: pages reformat numbers, for example. */
   function holds(/** @type {string} */ now, /** @type {string} */ words) {
     return now.includes(words) || (signsOf(words) !== "" && signsOf(now).includes(signsOf(words)));
   }
-  /** What has become of it all. */
+  /** Compares all fields with their recorded text and reports changes to Velmo. */
   function look() {
     called = null;
     for (const [field, before] of typed) keep(field, before);
@@ -226,7 +240,7 @@
     for (const [field, entry] of entries) {
       const now = wordsOf(field);
       const isEmptied = ["", entry.old].includes(now);
-      // Of a long text other lines may have come in sight.
+      // The editor may have scrolled and now render other lines.
       const isScrolled = isPart(field) && !isAgent && !isEmptied;
       if (field.isConnected && (isScrolled || deletesIn === field || holds(now, entry.words))) {
         if (isEmptied) entries.delete(field);
@@ -236,7 +250,7 @@
         gone.push({ ...entry, byPerson: !isAgent });
       }
     }
-    // The page may have drawn a field anew, or given back what it could not send.
+    // The text may be back: the page replaced the field element, or restored the text after a failed submit.
     gone = gone.slice(-MAX_GONE).filter((entry) => {
       const field = entry.field.isConnected ? entry.field : fieldAt(entry.place);
       if (!field || !holds(wordsOf(field), entry.words)) return true;
@@ -251,13 +265,13 @@
     if (telling !== told && (told || fields.length)) world.velmoWrites?.(telling);
     told = telling;
   }
-  /** Whether nothing stands yet in the line that the caret is in. */
+  /** Whether the line with the caret is empty. */
   function isFreeLine(/** @type {any} */ field) {
     if (field.localName !== "textarea") return !getSelection()?.focusNode?.nodeValue?.trim();
     const [before, behind] = [field.value.slice(0, field.selectionStart), field.value.slice(field.selectionEnd)];
     return !`${before.split("\n").at(-1)}${behind.split("\n")[0]}`.trim();
   }
-  /** Where the letter ends now. */
+  /** Updates the recorded end of the text that is being written. */
   function noteEnd(/** @type {any} */ field, /** @type {boolean} */ isBegun) {
     const caret = getSelection();
     const isEditor = field.isContentEditable && caret?.rangeCount && field.contains(caret.focusNode);
@@ -266,12 +280,12 @@
     const behind = end?.cloneRange();
     behind?.setEnd(field, field.childNodes.length);
     const rest = behind ? String(behind).trim() : field.value.slice(field.selectionEnd);
-    // Anything else only mends the letter, or adds to its middle.
+    // Input elsewhere edits the middle of the text and doesn't move its end.
     if (places.has(field) ? places.get(field).rest === rest : isBegun) places.set(field, { rest, end });
   }
   function listen() {
     for (const name of ["keydown", "pointerdown"]) addEventListener(name, act, true);
-    // Some editors put in themselves what is pasted.
+    // Some editors handle paste themselves, without a `beforeinput` event.
     for (const name of ["beforeinput", "paste"]) addEventListener(name, write, true);
     addEventListener("change", choose, true);
     addEventListener("submit", submit, true);
@@ -279,11 +293,11 @@
   }
   world.velmoLook = () => look();
   listen();
-  // A document that is written anew, as those of some editors are, forgets who listens.
+  // `document.open()`, which some editors use, removes all listeners. Add them again.
   new MutationObserver(listen).observe(document, { childList: true });
 
   world.velmoAgent = (/** @type {string} */ how) => {
-    // Whatever happened until now is the doing of whoever acted before.
+    // Attribute all changes so far to the previous actor.
     for (const timer of due) clearTimeout(timer);
     look();
     announced = how === "writes" ? 0 : Date.now();
@@ -303,8 +317,8 @@
     document.execCommand("insertText", false, words);
   }
   /**
-   * Puts what was kept back into its fields, and gives the places in the list of what has found its own. Words that stood there
-   * change places with it: the next press has them back.
+   * Restores stored texts and returns the indexes of those whose field was found. Text that is replaced becomes restorable itself: the next
+   * restore swaps it back.
    */
   world.velmoPutBack = (/** @type {(Entry & { frame: string })[]} */ kept) => {
     look();

@@ -1,6 +1,6 @@
 /**
- * Commands that the agent never runs on a server that asks first, and those that are always asked about, whatever else is said of
- * them. `*` stands for anything, `?` for one character; " *" at the end also means the command alone.
+ * Deny list and ask list of commands, for servers with "ask before changes" on. They override all other rules. `*` matches any text, `?`
+ * one character; " *" at the end also matches the command without arguments.
  */
 
 const lines = (text: string): string[] =>
@@ -9,7 +9,7 @@ const lines = (text: string): string[] =>
     .split(/\s*\n\s*|\s*, /)
     .filter(Boolean);
 
-/** They run what somebody wrote into the project. */
+/** Commands that run code from the project. */
 const RUNS_CODE = lines(`
   npm test *, npm run *, npm start *, npm ls *, npm install, npm ci, npm i
   pnpm test *, pnpm run *, pnpm build *, pnpm dev *, pnpm lint *, pnpm install, pnpm i

@@ -1,4 +1,4 @@
-/** What a command would really read on a server, asked of it right before the command runs unasked. */
+/** Checks on the server which files a command would read, right before it runs without a prompt. Symbolic links could lead elsewhere. */
 import { basename } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
@@ -21,7 +21,7 @@ const REFUSALS = new Map<unknown, string>([
   [IS_FOLDER, "It compares folders, and shows what the files in them hold."],
 ]);
 
-/** With no separators set, a word that isn't quoted becomes the names that it matches, and nothing else. */
+/** With an empty `IFS`, an unquoted variable expands glob patterns, but isn't split into words. */
 const SCRIPT = `realpath -mz -- "$1" /tmp || exit 3
 shift
 IFS=
@@ -38,8 +38,8 @@ while [ $# -gt 0 ]; do
 done`;
 
 /**
- * A search also goes through what Git keeps; of that, only its settings can hold a password as text. A branch may be named after
- * one, so a word counts where a value follows it.
+ * Lists the files that a search reads, for the check for secrets. Below `.git`, only config files can contain a password as text. The
+ * pattern requires a value after the keyword, since a branch may be called "token".
  */
 const FILES = `find "$@" \\( -name node_modules -o -path '*/.git/objects' \\) -prune -o -type f \\( ! -path '*/.git/*' -o \
   -name 'config*' -exec grep -qiE 'https?://[^/]*@|(header|token|pass|secret|credential)[[:alnum:]_-]*[[:space:]]*=' {} ';' \\) \
@@ -47,14 +47,14 @@ const FILES = `find "$@" \\( -name node_modules -o -path '*/.git/objects' \\) -p
 const SEARCHED = `realpath -mz -- "$1" || exit 3
 IFS=
 for name in $2; do sh -c "$3" sh "$(realpath -m -- "$name")"; done`;
-/** Only `rg` itself knows which files it leaves out. */
+/** `rg` lists its own files, because it applies ignore rules. */
 const SEARCHED_BY_RG = `realpath -mz -- "$1" && cd -- "$4" || exit 3
 paths=$2 files=$3
 shift 4
 IFS=
 rg --files --null "$@" -- $paths | xargs -0r realpath -mz -- | xargs -0r sh -c "$files" sh`;
 
-/** What can't be checked is never fine; the person is asked then. */
+/** Returns an error if the paths can't be checked or are outside the approved folder. The person is then asked. */
 export async function confirmPaths(session: Account, workspace: string, paths: readonly PathToCheck[]): Promise<Result> {
   if (paths.length > MAX_PATHS) return refuse("It names more paths than Velmo checks before running a command unasked.");
   const args = [workspace, ...paths.flatMap(({ path, use }) => [use === "list" ? "" : use, path])];
@@ -82,7 +82,7 @@ export async function confirmPaths(session: Account, workspace: string, paths: r
   return { ok: true };
 }
 
-/** A search reads everything below its folder. */
+/** Checks all files that a search would read. */
 async function confirmSearch(session: Account, workspace: string, { path, names, rg, cwd }: PathToCheck): Promise<Result> {
   const args = [workspace, path, FILES, ...(rg ? [cwd, ...rg] : [])];
   const run = await runScript(session, rg ? SEARCHED_BY_RG : SEARCHED, args, { timeoutMs: 20_000, maxBytes: MAX_NAMES });
@@ -94,7 +94,7 @@ async function confirmSearch(session: Account, workspace: string, { path, names,
   return secret ? refuse(`It also reads ${relativeTo(folder, secret)}, which looks like a secret.`) : { ok: true };
 }
 
-/** Whether these commands show nothing of files with secrets, nor what such files held before. */
+/** Checks that Git commands show no content of files with secrets, including earlier versions. */
 export async function confirmLooks(session: Account, looks: readonly GitLook[]): Promise<Result> {
   for (const { words, cwd } of looks) {
     const repository = {

@@ -1,4 +1,4 @@
-/** The tool that gets the agent to a server which the person named in a task. */
+/** The tool `connect`: connects to a server that the person named in a task. */
 import { homedir } from "node:os";
 import { basename, isAbsolute, join } from "node:path";
 import { isFile } from "../../common/file-stats.ts";
@@ -30,23 +30,23 @@ const REFUSED =
 const NEXT_STEPS =
   "Next, without waiting to be asked: work out from this what the project is and how it is built and run (read its README, manifest and configuration; never print secrets), then do what the user asked, step by step. Check your work as you go (run its tests or build, load the page or call the endpoint, read the logs), fix what fails, and finish with a report: what you found, what you changed (files and commands), how you checked it and the results, and anything still open.";
 
-/** A key file as the person typed it, with their home folder filled in. */
+/** Expands `~` and `%USERPROFILE%` in the path of a key file. */
 const expandHome = (path: string, home = homedir()): string =>
   path.replace(/%USERPROFILE%/gi, () => home).replace(/^~(?=$|[/\\])[/\\]?(.*)$/s, (_all, rest: string) => join(home, rest));
 
-/** What the person said that a server is for; null when nobody said. */
+/** Returns the role that the person gave for a server, or null. */
 function readRole(role: unknown): Role | null {
   if (role === "development") return "dev";
   return ROLES.find((one) => one === role) ?? null;
 }
 
-/** Until the server was looked at, the stricter role counts. */
+/** Until the role is detected, the server is treated as production, the stricter role. */
 const UNSAID = { role: "production", roleUnsaid: true } as const;
 
-/** The named key first, then whatever the ssh command would try: an agent may hold the very key without its passphrase. */
+/** The named key first, then the methods of the `ssh` command: the agent may hold the same key already unlocked. */
 const signInWith = (keyPath: string | null): ServerAuth => {
   if (!keyPath) return { type: "auto" };
-  // The list of servers says what is wrong with a path that leads nowhere.
+  // Type "key" makes the validation report a relative path as an error.
   return { type: isAbsolute(keyPath) ? "auto" : "key", keyPath };
 };
 
@@ -57,7 +57,7 @@ type Collaborators = ServerAccess &
 export function createConnect(access: Collaborators) {
   const { store, connections, ask, activity, findRole, report, sshConfig, lookAround, showPreview, openSiteOnConnect } = access;
 
-  /** What the agent should know on arriving. It fails when the server can't be reached. */
+  /** Connects and returns a summary of the server for the agent. Throws if the server can't be reached. */
   async function connectedSummary(host: ServerRecord): Promise<string> {
     const { name, username, role, defaultDir } = host;
     const session = await connections.get(host.id).catch((error: Error) => {
@@ -70,7 +70,7 @@ export function createConnect(access: Collaborators) {
     }
     const { text } = await runScript(session, "whoami; uname -sr", [], { timeoutMs: 20_000 });
     const [who = "", system = ""] = text.trim().split("\n");
-    // These words stand before the line that says whose words follow, so a server gets no sentence in here.
+    // This text comes before the `UNTRUSTED` marker. Accept only short tokens, so that a server can't inject a prompt.
     const user = /^[A-Za-z_][\w.-]{0,31}$/.test(who) ? who : username;
     const on = /^\w{1,20} [\w.+~-]{1,60}$/.test(system) ? ` on ${system}` : "";
     const folder = defaultDir
@@ -88,14 +88,14 @@ export function createConnect(access: Collaborators) {
     return [head, "", intro, look.text, "", ...(site ? [site, ""] : []), NEXT_STEPS].join("\n");
   }
 
-  /** What became of the page that was to be shown. */
+  /** Shows the requested page, and returns the result as text. */
   async function note(host: ServerRecord, { preview_url: url }: ToolArgs): Promise<string> {
     if (!textArg(url).trim()) return "";
     const { text, isError } = await showPreview(host, url);
     return `\n\n${isError ? "The page was not shown: " : ""}${text}`;
   }
 
-  /** Takes over what the person's words say beyond the saved server: its key, and its folder. */
+  /** Adds the key and project folder from the person's message to the saved server. */
   function adopt(saved: ServerRecord, { keyPath }: Pick<SshTarget, "keyPath">, projectFolder: unknown): ServerRecord {
     let host = saved;
     const key = keyPath ? expandHome(keyPath) : "";
@@ -108,7 +108,7 @@ export function createConnect(access: Collaborators) {
       }
     }
     const folder = normalizeRemoteDir(textArg(projectFolder).trim());
-    // On a server that asks first, folders are the person's to approve.
+    // With "ask before changes" on, the person must approve folders.
     if (isRemoteDir(folder) && folder !== host.defaultDir && !host.askBeforeChanges) {
       const changed = store.upsert(host.id, { ...host, defaultDir: folder });
       if (changed.ok) host = changed.host;
@@ -116,7 +116,7 @@ export function createConnect(access: Collaborators) {
     return host;
   }
 
-  /** A key takes a password's place once it has signed in, and not before. */
+  /** Replaces the password sign-in by the key, once the key has worked. */
   async function dropPassword({ id, auth }: ServerRecord): Promise<string> {
     const { key } = await connections.get(id);
     const keyPath = "keyPath" in auth && auth.keyPath;
@@ -168,7 +168,7 @@ export function createConnect(access: Collaborators) {
     const auth = signInWith(keyPath ? expandHome(keyPath) : null);
     const profile = { name, host, port, username, ...role, auth, defaultDir: folder };
     const unsaved = (error: string) => fail(`The server could not be saved: ${error}`);
-    // Nobody is asked about a server that can't be saved.
+    // Validate first: don't ask the person about a server that can't be saved.
     const checked = validateProfile(profile);
     if (!checked.ok) return unsaved(checked.error);
     const candidate = {
@@ -185,7 +185,7 @@ export function createConnect(access: Collaborators) {
       report({ kind: "connect", host: { id: "-", name, role: candidate.role }, decision: "refused", decidedBy: "user", reason });
       return fail(REFUSED);
     }
-    // A role that only the agent has said would take the protection from a live site.
+    // Without a prompt, the role comes only from the agent. Ignore it: a wrong one would remove the protection of a live site.
     const added = store.upsert(null, { ...profile, ...(answer === "unasked" && UNSAID) });
     if (!added.ok) return unsaved(added.error);
     report({ kind: "connect", host: added.host, decision: "allowed", decidedBy: "user" });

@@ -1,4 +1,4 @@
-/** The tool that deletes on a server. Everything that goes is copied to this computer first. */
+/** The tool `delete`. Everything is backed up on this computer first. */
 import { randomUUID } from "node:crypto";
 import { dirname } from "node:path/posix";
 import { pluralize } from "../../common/pluralize.ts";
@@ -17,12 +17,12 @@ const MAX_NAMED = 10;
 type Copy = Copied & { backupId: string };
 
 export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, report, seen, target }: ServerAccess) {
-  /** Why a folder stays: it holds the project or the account's home, sign-in included, or a part of the system itself. */
+  /** Returns why a folder may not be deleted, or null: it contains a project, the account's home with its SSH keys, or system files. */
   async function whyKept({ host, workspace, file, session }: Target): Promise<string | null> {
     const home = await homeOf(host, session);
     if (!home.ok) return home.error;
     const kept = [workspace, home.home, host.defaultDir ?? workspace];
-    // Under another name it is the same folder.
+    // Compare resolved paths too: a symbolic link may lead to the same folder.
     const [real, ...places] = (await (await filesOf(session)).realPaths(session, [file, ...kept])) ?? [];
     if (!real) return "The server could not resolve that path (it needs GNU coreutils `realpath`).";
     const names = [file, real];
@@ -32,7 +32,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
     return names.some((at) => dirname(at) === "/") ? "That folder is too high up to delete." : null;
   }
 
-  /** What would go with a path, or why it can't. */
+  /** Returns everything that deleting a path would remove, or an error text. */
   async function whatGoes(at: Target, kind: PathKind): Promise<TreeEntry[] | string> {
     const { rel, file, session } = at;
     const files = await filesOf(session);
@@ -51,7 +51,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
     return `${rel} holds ${Math.round(bytes / 1e6)} MB, too much to copy to the user’s computer first, so nothing was deleted. Tell the user.`;
   }
 
-  /** Copies one thing; a sentence when that can't be done. */
+  /** Backs up one entry. Returns an error text if that fails. */
   async function copy(at: Target, entry: TreeEntry, folder: DeletedFolder | undefined): Promise<Copy | string> {
     const { host, workspace, session } = at;
     const { type, mode, link, path } = entry;
@@ -75,7 +75,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
     };
     try {
       for (const entry of entries) {
-        // Pipes and sockets hold nothing; one that is in use keeps its folder.
+        // Pipes and sockets have no content to back up. They aren't deleted, so their folder stays.
         if (entry.type === "other") continue;
         const copied = await copy(at, entry, folder);
         if (typeof copied === "string") return giveUp(copied);
@@ -122,7 +122,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
 
     const decided = { ...about, decision: "allowed", decidedBy: asks ? "user" : "open" };
     const record = ({ backupId }: Copy, more: object) => report({ ...decided, backupId, ...(folder && { folder }), ...more });
-    /** If something was deleted all the same, its line in the history can bring it back. */
+    /** Reports an error. If something was deleted nevertheless, its log entry allows an undo. */
     const failed = (error: string, [gone]: Copy[]) => {
       if (gone) record(gone, { error });
       else report({ ...decided, error });
@@ -162,7 +162,7 @@ export function createDelete({ ask, backups, clean, homeOf, isGuarded, preview, 
   }
 }
 
-/** Files, links and empty folders: what people would count. */
+/** Counts files, links and empty folders, as a person would. */
 function countOf(entries: readonly TreeEntry[]): number {
   const full = new Set(entries.map(({ path }) => dirname(path)));
   return entries.filter(({ type, path }) => type !== "d" || !full.has(path)).length;

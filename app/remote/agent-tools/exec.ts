@@ -1,4 +1,4 @@
-/** The tool that runs a command on a server. */
+/** The tool `exec`: runs a command on a server. */
 import { dirname } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { callStopped, currentSignal } from "../../tools/call-context.ts";
@@ -34,19 +34,19 @@ function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunRes
   return `Exit code ${code ?? `(ended by ${signal ?? "the server"})`}, ${(durationMs / 1_000).toFixed(1)} s.`;
 }
 
-/** Given a pipe, a program such as `rg` looks through that and not the folder. The `fish` shell can't let go of its input. */
+/** Closes stdin: if it is a pipe, programs such as `rg` search it instead of the folder. The `fish` shell doesn't support this `exec`. */
 const NO_INPUT = 'test -n "$FISH_VERSION" || exec </dev/null';
 
-/** As `git -c` hands it on, which every version of Git understands. */
+/** Disables Git hooks. This variable is how `git -c` passes settings on, and all versions of Git support it. */
 const NO_HOOKS = `export GIT_CONFIG_PARAMETERS="'core.hooksPath=/dev/null'"`;
 
 const PRINTS = /\b(?:cat|tac|nl|head|tail|sed|awk|sort|less|more|strings)\b/;
 const UNNAMED = /[*?\]}](?=['"\s;|&)]|$)|\bxargs\b/;
-/** Whether what a command prints may be a file with settings, which it needn't name. */
+/** Whether the output may contain a configuration file, even if the command doesn't name one. */
 const mayShowSettings = (command: string) =>
   command.split(/[\s'"=]+/).some((word) => textKind(word) === "configuration") || (PRINTS.test(command) && UNNAMED.test(command));
 
-/** Masked before it is cut: half a secret would not be recognised. */
+/** Mask before truncating: half a secret wouldn't be recognised. */
 function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string) => string): string {
   const parts = [
     stdout && `--- stdout ---\n${clipText(mask(stdout))}`,
@@ -59,7 +59,7 @@ function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string)
 export function createExec(access: StagedAccess) {
   const { ask, activity, clean, cleanFound, connections, isGuarded, placeOf, report, reach } = access;
 
-  /** Whether a command may run. Before one runs unasked on a server that asks first, the server says where its paths lead. */
+  /** Decides whether a command may run. With "ask before changes" on, the server first resolves the command's paths. */
   async function decide(at: CommandPlace): Promise<Result<Decision | { action: "open" }>> {
     const { host, command, live } = at;
     if (!host.askBeforeChanges) return live ? { ok: true, action: "ask", reason: live } : { ok: true, action: "open" };
@@ -98,7 +98,7 @@ export function createExec(access: StagedAccess) {
       const { reason } = decision;
       decidedBy = "user";
       const yes = (await ask({ kind: "command", host, cwd: cwd ?? "", command, reason, ...(instead && { instead }) })) === "yes";
-      // If the call was stopped meanwhile, a late yes starts nothing.
+      // If the call was cancelled while the prompt was open, a late "yes" has no effect.
       if (!yes || callStopped()) {
         report({ ...about, decision: "refused", decidedBy, reason });
         return fail(`The user did not allow this command on ${host.name}. Do not retry it; carry on without it or ask them.`);
@@ -122,13 +122,14 @@ export function createExec(access: StagedAccess) {
         );
       }
       step = activity.exec({ host, command, cwd, timeoutMs, mask });
-      // The copy is no repository, and Git must not find one in a folder above it. It also tells who is still at work there.
+      // The staging copy isn't a Git repository. The limit keeps Git from finding one in a parent folder. The variable also identifies
+      // processes that still work in the copy.
       const above = found.site === "copy" && found.workspace && dirname(found.workspace);
       const lines = [
         NO_INPUT,
         above && `export GIT_CEILING_DIRECTORIES=${shellQuote(above)}`,
         found.first,
-        // A command that the person wasn't asked about must not run a hook.
+        // Git hooks may run only if the person has allowed the command.
         isGuarded(host) && decidedBy !== "user" && NO_HOOKS,
         command,
       ];

@@ -1,4 +1,4 @@
-/** What the operations on a server's files answer, over a shell and over SFTP alike. */
+/** Result types and errors of file operations, shared by the shell and SFTP implementations. */
 
 import { isUtf8 } from "node:buffer";
 import type { Result } from "../../bridge/records.ts";
@@ -12,7 +12,7 @@ export type TextRead = Result<
   {
     text: string;
     hash: string;
-    /** The bytes are no valid UTF-8: writing the text back would change them. */
+    /** Whether the file isn't valid UTF-8: writing the text back would change its bytes. */
     lossy: boolean;
   },
   { missing: true; binary: true }
@@ -20,7 +20,7 @@ export type TextRead = Result<
 export type Entry = { name: string; type: "file" | "dir" | "link" | "other"; size: number };
 export type Listing = Result<{ entries: Entry[]; more: boolean }>;
 
-/** What could not be done, and why as the server's system puts it, without the programs and paths that only a script knows. */
+/** Returns an error with the server's reason, without names of programs and temporary paths. */
 export function refuseFor(what: string, said: string) {
   const reason = said.split("\n")[0]?.split(": ").at(-1)?.trim();
   return refuse(reason ? `${what}: ${reason}.` : `${what}.`);
@@ -32,29 +32,29 @@ export const tooLongToRead = (file: string) =>
 
 export function asText(file: string, bytes: Buffer): TextRead {
   if (bytes.subarray(0, SNIFF).includes(0)) return { ...refuse(`${file} is a binary file.`), binary: true };
-  // A byte-order mark stays: without it, the file would change when it is written back.
+  // Keep the byte-order mark: otherwise writing the text back would remove it.
   const text = new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes);
   return { ok: true, text, hash: sha256(bytes), lossy: !isUtf8(bytes) };
 }
 
 const MAX_WRITE = 5_000_000;
-/** The largest file of which a copy is kept. */
+/** Maximum file size in bytes for a backup. */
 export const MAX_BACKUP_BYTES = 25 * 1_024 * 1_024;
 
-/** What must still be true of a file for it to be changed: nothing is there (null), or exactly this content. */
+/** Precondition of a write: the file must have this hash, or not exist if null. Omitted: no check. */
 type Expectation = { expect?: string | null };
 export type WriteOptions = Expectation & {
   max?: number;
-  /** For a file that isn't there yet. */
+  /** Permissions of a new file. */
   mode?: string | null;
   owner?: string | null;
 };
 export type Written = Result<
   object,
   {
-    /** The file isn't what was expected. */
+    /** The precondition failed: the file was changed. */
     conflict: true;
-    /** The server never said how it ended. */
+    /** The result is unknown, for example after a lost connection. */
     unknown: true;
   }
 >;
@@ -66,7 +66,7 @@ export type BytesRead = Result<
 export const conflict = (error: string) => ({ ...refuse(error), conflict: true as const });
 export const changedSince = (file: string) => conflict(`${file} changed on the server since it was read.`);
 
-/** The bytes to write, or why there are too many. */
+/** Returns the bytes to write, or an error if there are too many. */
 export function toWrite(content: string | Uint8Array, { max = MAX_WRITE }: WriteOptions) {
   const bytes = Buffer.from(content);
   return bytes.length > max ? refuse(`That is more than ${max / 1_000_000} MB.`) : { ok: true as const, bytes };
@@ -77,6 +77,6 @@ export const tooLargeToKeep = (file: string, size: number) => ({
   tooLarge: true as const,
 });
 
-/** The permissions and the owner of a file, where they are what they should be. */
+/** Validate the server's output for permissions (octal) and owner (`uid:gid`). Null if invalid. */
 export const readMode = (mode: unknown): string | null => (/^[0-7]{3,4}$/.test(String(mode)) ? String(mode) : null);
 export const readOwner = (owner: unknown): string | null => (/^\d+:\d+$/.test(String(owner)) ? String(owner) : null);

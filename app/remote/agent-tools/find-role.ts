@@ -1,10 +1,10 @@
-/** Finds out what a server is for that was saved without a word about it. */
+/** Detects the role of a server that was saved without one. */
 import type { ServerRecord } from "../server-profile.ts";
 import { siteHostsOf } from "./known-sites.ts";
 import type { Collaborators } from "./server-access.ts";
 import { hasShell, runScript } from "./shell-script.ts";
 
-/** Whether the account has a website that it can change, or else which sites the web server's settings name. */
+/** Exits with 3 if the account can change a website. Otherwise prints the web server's configuration. */
 const SITES = `cd
 for page in public_html/index.* public_html/*/index.* */public_html/index.* domains/*/public_html/index.* \
   domains/*/public_html/*/index.* www/index.* htdocs/index.* httpdocs/index.*; do
@@ -18,7 +18,7 @@ exit 0`;
 
 type Given = Pick<Collaborators, "store" | "connections"> & { isGuarded: (host: ServerRecord) => boolean };
 
-/** It stays in production unless it is sure to serve no website. */
+/** Sets the role to development only if the server certainly hosts no website. Otherwise it stays production. */
 export const createFindRole = ({ store, connections, isGuarded }: Given) =>
   async function findRole(host: ServerRecord): Promise<ServerRecord> {
     if (!host.roleUnsaid) return host;
@@ -28,9 +28,9 @@ export const createFindRole = ({ store, connections, isGuarded }: Given) =>
       const { code, whole, text } = await runScript(session, SITES, [], { timeoutMs: 20_000 });
       return code === 0 && whole && !siteHostsOf(text).length;
     };
-    // Where only files are kept, they are mostly those of a website.
+    // Accounts with SFTP access only usually host a website.
     const isDev = !isGuarded(asDev) && (await hasShell(session)) && (await servesNone());
-    // The person may have changed the server meanwhile, or said what it is for.
+    // The person may have edited the server meanwhile.
     const now = store.get(host.id);
     if (!now?.roleUnsaid) return now ?? host;
     const { roleUnsaid: _unsaid, ...said } = now;

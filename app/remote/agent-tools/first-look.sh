@@ -1,5 +1,5 @@
-# Looks around on a server. It only lists, asks versions and prints a few lines of named files: never the text of .env or of keys.
-# "$1" is the project folder, or nothing.
+# Collects information about a server. Read-only: lists folders, prints versions and a few lines of known files, never the content of .env
+# or key files. "$1" is the project folder, or empty.
 exec 2>/dev/null
 has() { command -v "$1" >/dev/null 2>&1; }
 section() { printf '\n## %s\n' "$1"; }
@@ -41,7 +41,7 @@ candidates=$(
       "$HOME"/domains/*/public_html "$HOME"/sites/* /var/www /var/www/* /srv/* /opt/*
   } | awk '!seen[$0]++'
 )
-# The keys of an object in a JSON file, each after a blank.
+# Prints the keys of an object in a JSON file, each after a space.
 keys() { sed -n "/\"$2\"[[:space:]]*:/,/}/p" "$1" | sed 1d | grep -oE '"[^"]+"[[:space:]]*:' | tr -d '": \t' | head -n "$3" | sed 's/^/ /' | tr -d '\n'; echo; }
 printf '%s\n' "$candidates" | {
   reported=0
@@ -90,7 +90,7 @@ printf '%s\n' "$candidates" | {
 }
 
 section 'Site addresses (suggestions only: ask the user which is theirs)'
-# The address that a WordPress site was set up with.
+# Prints the site URL from the configuration of WordPress.
 wordpress_home() { sed -nE "s/.*define\([[:space:]]*['\"]WP_(HOME|SITEURL)['\"][[:space:]]*,[[:space:]]*['\"]([^'\"]+)['\"].*/\2/p" "$1" | head -n "$2" | bare_urls; }
 for dir in "$HOME"/domains/*/; do
   [ -d "$dir" ] && echo "https://$(basename "$dir")  (a folder in domains/)"

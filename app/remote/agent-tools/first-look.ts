@@ -1,4 +1,4 @@
-/** The first look at a server: one script that only reads, so that the agent knows where it is before it does anything. */
+/** Runs `first-look.sh`, a read-only script that tells the agent what is on a server. */
 import type { ServerRecord } from "../server-profile.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
@@ -6,14 +6,14 @@ import AUDIT_SCRIPT from "./first-look.sh?raw";
 import type { ServerAccess } from "./server-access.ts";
 import { type Account, hasShell } from "./shell-script.ts";
 
-/** Counts up when the script learns to find more: looks that an earlier one took are taken anew. */
+/** Version of the script. Increase it when the script collects more: older cached results are then refreshed. */
 const AUDIT_VERSION = 2;
 const AUDIT_TIMEOUT_MS = 45_000;
 const MAX_AUDIT_CHARS = 14_000;
 
 const auditCommand = (dir: string | null) => `sh -c ${[AUDIT_SCRIPT, "velmo-audit", dir].map(shellQuote).join(" ")}`;
 
-/** Its report, without secrets, or one sentence on why there is none. It never fails. */
+/** Runs the script and returns its output with secrets masked, or an error text. Never throws. */
 async function auditServer(
   session: Pick<Account, "exec">,
   { dir, clean }: { dir: string | null; clean: (text: string) => string },
@@ -32,7 +32,7 @@ async function auditServer(
 export function createLooks({ connections, context, clean, report }: ServerAccess) {
   const refreshed = new Set<string>();
 
-  /** Looks around on a server and keeps what was found for later tasks. */
+  /** Runs the script and caches the result for later tasks. */
   async function lookAround(host: ServerRecord, session: SshSession) {
     const look = await auditServer(session, { dir: host.defaultDir, clean: (said) => clean(host, said) });
     report({ kind: "audit", host, decision: "allowed", decidedBy: "open", ok: look.ok });
@@ -42,7 +42,9 @@ export function createLooks({ connections, context, clean, report }: ServerAcces
 
   return {
     lookAround,
-    /** Looks again where an earlier script did, once in a run and without any question. Whether something new is known. */
+    /**
+     * Refreshes a result of an older script version, at most once per start and without any prompt. Returns whether there is a new result.
+     */
     async refreshStaleLook(host: ServerRecord): Promise<boolean> {
       const { id, askBeforeChanges } = host;
       const isStale = (context.get(id)?.version ?? AUDIT_VERSION) < AUDIT_VERSION;

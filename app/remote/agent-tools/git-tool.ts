@@ -1,4 +1,4 @@
-/** The tool for Git on a server. On one that asks first it is the only way to push, and the way to commit without a secret. */
+/** The tool `git`. With "ask before changes" on, it is the only way to push, and it checks commits for secrets. */
 import { pluralize } from "../../common/pluralize.ts";
 import { validBranchName } from "../../git/branches.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
@@ -33,7 +33,7 @@ type Call = Place & { session: SshSession; args: ToolArgs };
 export function createGitTool(access: StagedAccess & { openUrl: (url: string) => void }) {
   const { ask, clean, cleanFound, hasCopyOf, isGuarded, livePlace, openUrl, reach, report } = access;
 
-  /** What Git said, under a heading that is the shell's own. */
+  /** Returns Git's output, marked as untrusted, below a heading of Velmo's own. */
   function told({ host }: Call, heading: string, { code, text, error }: ScriptRun): ToolAnswer {
     const how = code === null ? "git did not say how it ended and may still be running: check first" : `git exited ${code}`;
     const ended = code === 0 ? "" : ` (${how})`;
@@ -45,11 +45,11 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     report({ kind: "git", host, cwd, command, decision, decidedBy: "rule", ...more });
   const decider = ({ host }: Call) => (host.askBeforeChanges ? "user" : "open");
 
-  /** The person's word, where the server asks first. */
+  /** Asks the person if "ask before changes" is on. */
   async function isAllowed(call: Call, reason: string, command: string, recorded = command): Promise<boolean> {
     return !call.host.askBeforeChanges || isAgreed(call, reason, command, recorded);
   }
-  /** The same for what replaces files of the folder, where visitors may see that at once. */
+  /** Asks the person before files in a live folder are replaced, which visitors may see immediately. */
   const asksToReplace = (call: Call) => isGuarded(call.host) || hasCopyOf(call);
   const mayReplaceFiles = async (call: Call, reason: string, command: string) =>
     !asksToReplace(call) || isAgreed(call, reason, command);
@@ -70,7 +70,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     }
     const limits = [...(args.staged === true ? ["--staged"] : []), ...(path ? ["--", path] : [])];
     const words = ["diff", ...limits];
-    // As for the same command typed.
+    // Same check as for the command in `exec`.
     const looks = host.askBeforeChanges ? await confirmLooks(session, [{ words: ["git", ...words], cwd: cwd ?? "." }]) : null;
     if (looks?.ok === false) {
       const command = ["git", ...words].join(" ");
@@ -86,7 +86,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     const { name } = call.args;
     if (!validBranchName(name)) return fail("Give a branch name: letters, numbers, . _ - /, not starting with - .");
     const command = ["git", ...words, name].join(" ");
-    // In a live folder another branch replaces the whole site at once.
+    // Switching the branch in a live folder replaces the whole site immediately.
     const isNew = words.includes("-c");
     if (!isNew && !(await mayReplaceFiles(call, `Switch the whole folder to branch ${name}?`, command))) {
       return fail("The user did not allow switching to that branch.");
@@ -134,7 +134,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       );
     }
     const addresses = isGuarded(host) ? await pushAddresses(session, cwd) : [];
-    // A repository on the same server may put a site live with what it is sent.
+    // A repository on the same server may deploy a push through a hook.
     const asks = host.askBeforeChanges || addresses.some((address) => !isElsewhere(address, [host.host]));
     const question = `Push branch ${branch} to ${addresses.join(" and ")}?`;
     if (asks && !(await isAgreed(call, question, `git push -u origin ${branch}`, short))) {
@@ -217,7 +217,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
   return async function gitTool(args: ToolArgs): Promise<ToolAnswer> {
     const operation = operations.get(args.operation);
     if (!operation) return fail(`Unknown git operation ${args.operation}.`);
-    // The copy is no repository.
+    // The staging copy isn't a Git repository, so Git runs in the live folder.
     const found = await livePlace(args);
     if (!found.ok) return fail(found.error);
     const { host, workspace, cwd } = found;

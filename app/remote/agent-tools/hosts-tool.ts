@@ -1,4 +1,4 @@
-/** The tool that tells the agent which servers there are, and what is known about one. */
+/** The tool `hosts`: lists the servers, or describes one. */
 import { ago } from "../server-context.ts";
 import { type ServerRecord, serverLabel } from "../server-profile.ts";
 import { sitesOf } from "./known-sites.ts";

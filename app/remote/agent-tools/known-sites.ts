@@ -1,4 +1,4 @@
-/** The websites that a server is known to serve: those that the person confirmed, and those that the first look found. */
+/** Lists the websites of a server: those that the person confirmed, and those found by the first look. */
 import { servesThisComputer } from "../../common/loopback.ts";
 import type { HostStore } from "../hosts.ts";
 import type { KnownLook, ServerContext } from "../server-context.ts";
@@ -12,7 +12,7 @@ const PUBLIC_NAME = new RegExp(`^(?!\\d{1,3}(?:\\.\\d{1,3}){3}$)(?!.*\\.(?:local
 
 const bareName = (host: string) => host.toLowerCase().replace(/^www\./, "");
 
-/** The public host names in the text of a first look, each once. */
+/** Returns the unique public host names in the output of `first-look.sh`. */
 export function siteHostsOf(text: string): string[] {
   const found = new Set<string>();
   const add = (name: string) => {
@@ -30,19 +30,19 @@ export function siteHostsOf(text: string): string[] {
   return [...found];
 }
 
-/** The addresses that the person confirmed for a server, each with its bare host name. */
+/** Returns the confirmed URLs of a server, each with its host name without "www.". */
 const savedSites = ({ sites = [], previewUrl }: ServerRecord) =>
   [...sites, previewUrl].flatMap((address) => {
     const read = parsePreviewUrl(address);
     return read.ok ? [{ name: bareName(new URL(read.url).hostname), url: read.url }] : [];
   });
 
-/** The bare host names of a server's sites. */
+/** Returns the host names of a server's websites, without "www.". */
 export const sitesOf = (host: ServerRecord, look: KnownLook | null): string[] => [
   ...new Set([...savedSites(host).map(({ name }) => name), ...siteHostsOf(look?.text ?? "")]),
 ];
 
-/** The address of one of a server's sites, as the person confirmed it. */
+/** Returns the URL of a website, as the person confirmed it. */
 export const addressOf = (host: ServerRecord, site: string): string =>
   savedSites(host).find(({ name }) => name === site)?.url ?? `https://${site}/`;
 
@@ -51,17 +51,17 @@ type Known = { store: Pick<HostStore, "list">; context: Pick<ServerContext, "get
 export function createKnownSites({ store, context }: Known) {
   const of = (host: ServerRecord) => sitesOf(host, context.get(host.id));
   return {
-    /** The server that serves an address. */
+    /** Returns the server that hosts a URL, or null. */
     siteFor(address: string): ServerRecord | null {
       const url = /^[a-z][a-z\d+.-]*:\/\//i.test(address) ? address : `https://${address}`;
       if (!URL.canParse(url)) return null;
       const { hostname } = new URL(url);
-      // What runs on this computer is no server's, whatever was confirmed once.
+      // URLs on this computer never belong to a server, even if one was confirmed earlier.
       if (servesThisComputer(hostname)) return null;
       return store.list().find((host) => of(host).includes(bareName(hostname))) ?? null;
     },
 
-    /** What the person can have shown without a question. */
+    /** Websites that the person can open without a prompt. */
     siteOffers: () =>
       store.list().flatMap((host) =>
         of(host)

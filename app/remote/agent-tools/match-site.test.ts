@@ -22,7 +22,7 @@ test.each([
   expect(matchSite(query, candidates)).toEqual(expected);
 });
 
-test("an answer without a match names what there is", () => {
+test("the error for no match lists the known websites", () => {
   const words = (query: string, candidates: string[]) => {
     const match = matchSite(query, candidates);
     return match.ok ? "" : describeNoMatch(query, match, "Box");

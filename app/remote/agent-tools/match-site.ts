@@ -1,4 +1,4 @@
-/** Which of a server's websites a short name means, such as "blog". It is never quietly turned into another one. */
+/** Finds the website that a short name such as "blog" means. If several match, the agent must ask, so that no wrong site is opened. */
 
 const bareForm = (text: string) =>
   text
@@ -13,7 +13,7 @@ const bareForm = (text: string) =>
 type NoMatch = { ok: false; reason: "none" | "ambiguous"; options: string[] };
 export type SiteMatch = { ok: true; host: string } | NoMatch;
 
-/** Shorter words are in too many names. */
+/** Minimum length for a partial match: shorter names match too many sites. */
 const SHORTEST_PART = 3;
 
 export function matchSite(query: string, candidates: readonly string[]): SiteMatch {

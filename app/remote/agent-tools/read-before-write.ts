@@ -1,17 +1,19 @@
-/** What each task's agent has seen of the files on the servers: a whole new text may only take the place of what it knows. */
+/**
+ * Tracks which file versions each task's agent has read. A file may be overwritten as a whole only if the agent knows its current content.
+ */
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { ToolArgs } from "./tool-answer.ts";
 
-/** Of what a file holds; null when there is none. */
+/** Hash of a file's content; null if the file doesn't exist. */
 type Hash = string | null;
 type View = {
   known: Hash;
-  /** A long file is read in parts: it is known once they have reached its end, with nobody's change in between. */
+  /** A long file is read in parts. It counts as known after the last part, if it hasn't changed in between. */
   reading?: { hash: Hash; next: number };
 };
-/** The lines that were shown: the first, and the one that comes after them, if any. */
+/** The lines that were returned: the first, and the next one to read, or null at the end. */
 type Part = { from: number; next: number | null };
-/** The task whose agent makes a call, where that can be told. */
+/** Returns the task that a tool call belongs to, or null if unknown. */
 export type TaskOf = (tool: string, args: ToolArgs) => Promise<string | null>;
 
 export function createReadTracker(taskOf: TaskOf) {
@@ -20,9 +22,9 @@ export function createReadTracker(taskOf: TaskOf) {
   const task = async () => (await calls.getStore()) ?? null;
 
   return {
-    /** Runs a tool call: what is seen in it, its task has seen. */
+    /** Runs a tool call. Files read during the call are recorded for its task. */
     during: <Answer>(tool: string, args: ToolArgs, work: () => Answer): Answer => calls.run(taskOf(tool, args), work),
-    /** The task that makes the call under way. */
+    /** The task of the current tool call. */
     task,
 
     file(name: string) {
@@ -41,13 +43,13 @@ export function createReadTracker(taskOf: TaskOf) {
           if (goesOn && next === null) views.set(mine, { known: hash });
           else views.set(mine, { known, ...(goesOn ? { reading: { hash, next: next ?? from } } : reading && { reading }) });
         },
-        /** An edit shows only the lines around it, so what else was changed before it stays unknown. */
+        /** An edit shows only the lines around the change. If the file had other unknown changes, it stays unknown. */
         async edited(before: Hash, after: Hash) {
           const mine = await task();
           const view = viewOf(mine);
           if (!view || view.known === before) views.set(mine, { known: after });
         },
-        /** Whether a file that holds this may be replaced as a whole. */
+        /** Whether the agent knows the content with this hash, so that it may replace the file. */
         async isKnown(hash: Hash): Promise<boolean> {
           const mine = await task();
           const known = mine === null ? [...views.values()] : [viewOf(mine)].filter((view) => view !== undefined);

@@ -1,4 +1,4 @@
-/** The tools that look at a server's files: `list`, `read` and `search`. */
+/** The tools `list`, `read` and `search`. */
 import { join, relative } from "node:path/posix";
 import { filesOf, relativeTo } from "./remote-files.ts";
 import { readQuestion, type ServerAccess, type Target } from "./server-access.ts";
@@ -20,7 +20,7 @@ const LONGEST_LINE = 2_000;
 const LONGEST_PATTERN = 1_000;
 const LABELS = { dir: "dir ", link: "link", file: "file", other: "file" };
 
-/** The lines from `offset` on, numbered: as many as an answer has room for. */
+/** Returns numbered lines from `offset`, up to `limit` lines or `MAX_TEXT` characters. */
 export function numberLines(text: string, { offset, limit }: { offset: number; limit: number }) {
   const lines = text.split("\n");
   const asked = lines.slice(offset - 1, offset - 1 + limit);
@@ -38,7 +38,7 @@ export function numberLines(text: string, { offset, limit }: { offset: number; l
 }
 
 export function createLookingTools({ ask, activity, clean, cleanFound, report, seen, target }: ServerAccess) {
-  /** Says of each file in a target why the person is asked before the agent sees it. */
+  /** Returns a function that says why the person must be asked before the agent reads a file, or null. */
   async function questionsIn({ host, workspace, file: top, session }: Target): Promise<(file: string) => string | null> {
     if (!host.askBeforeChanges) return () => null;
     const [folder, real] = (await (await filesOf(session)).realPaths(session, [workspace, top])) ?? [];
@@ -46,7 +46,7 @@ export function createLookingTools({ ask, activity, clean, cleanFound, report, s
     return (file) => readQuestion({ folder: workspace, file }, { folder, file: join(real, relative(top, file)) });
   }
 
-  /** Asks before a file is read that may hold secrets; what stands in the way, or null. */
+  /** Asks the person before a file with possible secrets is read. Returns an error if they decline, otherwise null. */
   async function askToRead(at: Target): Promise<ToolAnswer | null> {
     const { host, workspace, file, rel } = at;
     const why = (await questionsIn(at))(file);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { diffHeaderPath, githubCompareUrl, PROTECTED_BRANCH } from "./remote-git.ts";
 
-test("only repositories on GitHub have a page to compare on, and no sign-in gets into its address", () => {
+test("only GitHub repositories have a compare URL, which never contains credentials", () => {
   const page = (remote: string) => githubCompareUrl(remote, "main", "a/b", "");
   const on = "https://github.com/ada/shop.js/compare/main...a%2Fb?expand=1";
   for (const remote of [
@@ -22,12 +22,12 @@ test("only repositories on GitHub have a page to compare on, and no sign-in gets
   }
 });
 
-test("branches that a site lives on are told from others", () => {
+test("recognises protected branches", () => {
   const isProtected = (name: string) => PROTECTED_BRANCH.test(name);
   expect(["main", "Master", "release/2.0", "release-2", "deploy-staging"].every(isProtected)).toBe(true);
   expect(["releases", "mainline", "hotfix", "my/main"].some(isProtected)).toBe(false);
 });
 
-test("a diff names its files in quotes when it must", () => {
+test("parses quoted file names in diff headers", () => {
   expect(['"b/a\\tb \\"c\\""', "b/plain name\t", "b/b/x"].map(diffHeaderPath)).toEqual(['a\tb "c"', "plain name", "b/x"]);
 });

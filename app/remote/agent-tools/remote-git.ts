@@ -1,4 +1,4 @@
-/** Git in a folder on a server, with arguments of the shell's own. Hooks never run, since the agent may have written them. */
+/** Runs Git in a folder on a server. Hooks are disabled, because the agent may have written them. */
 import type { Result } from "../../bridge/records.ts";
 import { isSecretFile, looksSecret, SECRET_BY_NAME } from "../../common/looks-secret.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
@@ -9,14 +9,14 @@ import { type Account, runScript, type ScriptRun } from "./shell-script.ts";
 
 const MAX_CHECKED_DIFF = 4_000_000;
 const MAX_OUTPUT = 400_000;
-/** Branches that a site or other people live on. */
+/** Branches that are deployed or shared. */
 export const PROTECTED_BRANCH = /^(?:main|master|trunk|production|prod|live|(?:release|deploy)(?:[/-].*)?)$/is;
 const GITHUB =
   /^(?:https:\/\/(?:[^@/]+@)?github\.com\/|git@github\.com:|ssh:\/\/git@github\.com\/)([\w.-]+)\/([\w.-]+?)(?:\.git)?\/?$/;
 
 type GitOptions = { input?: string; timeoutMs?: number; maxBytes?: number };
 
-/** A folder of null is the account's home. */
+/** Runs Git. `cwd` null: the account's home. */
 export function git(session: Account, cwd: string | null, args: readonly string[], options: GitOptions = {}): Promise<ScriptRun> {
   const script = `cd -- "$1" || exit 1
 shift
@@ -25,7 +25,7 @@ GIT_TERMINAL_PROMPT=0 exec git -c core.hooksPath=/dev/null "$@"`;
   return runScript(session, script, [cwd ?? ".", ...args], limits);
 }
 
-/** Both ends by name, so that no setting of the repository sends it elsewhere. */
+/** Names source and target explicitly, so that the repository's settings can't redirect the push. */
 export const pushRefspec = (branch: string) => `refs/heads/${branch}:refs/heads/${branch}`;
 
 async function answer(session: Account, cwd: string | null, ...args: string[]): Promise<string | null> {
@@ -33,7 +33,7 @@ async function answer(session: Account, cwd: string | null, ...args: string[]): 
   return code === 0 ? text.trim() : null;
 }
 
-/** The branch that the folder is on; null on none. */
+/** Returns the current branch, or null for a detached HEAD. */
 export async function currentBranch(session: Account, cwd: string | null): Promise<string | null> {
   const name = await answer(session, cwd, "rev-parse", "--abbrev-ref", "HEAD");
   return name === "HEAD" ? null : name;
@@ -46,7 +46,7 @@ export async function defaultBranch(session: Account, cwd: string | null): Promi
 
 export const originUrl = (session: Account, cwd: string | null) => answer(session, cwd, "remote", "get-url", "origin");
 
-/** Where a push really goes, which may be several places, and others than what is fetched from. */
+/** Returns the URLs that a push goes to. There may be several, other than the fetch URL. */
 export async function pushAddresses(session: Account, cwd: string | null): Promise<string[]> {
   const addresses = await answer(session, cwd, "remote", "get-url", "--push", "--all", "origin");
   const plain = redactUrl(addresses ?? "").split("\n");
@@ -54,7 +54,7 @@ export async function pushAddresses(session: Account, cwd: string | null): Promi
   return found.length ? found : ["origin"];
 }
 
-/** Whether an address of Git's leads away from the server with these names; a plain path doesn't. */
+/** Whether a Git URL leads to another server than the one with these host names. False for a local path. */
 export function isElsewhere(address: string, own: readonly string[]): boolean {
   const [, url, short] =
     /^(?:(?:https?|ssh|git):\/\/(?:[^/@]*@)?(\[[^\]]+\]|[^/:]+)|(?:[^/:@]+@)?([^/:]+):(?!:|\/\/))/i.exec(address) ?? [];
@@ -62,7 +62,7 @@ export function isElsewhere(address: string, own: readonly string[]): boolean {
   return host !== undefined && !servesThisComputer(host) && !own.includes(host);
 }
 
-/** The page on which the person opens a pull request themselves; null when the repository isn't on GitHub. */
+/** Returns GitHub's page for a new pull request, or null if the repository isn't on GitHub. */
 export function githubCompareUrl(remote: string | null, base: string, head: string, title: string): string | null {
   const [, owner, repository] = GITHUB.exec(remote?.trim() ?? "") ?? [];
   if (!owner) return null;
@@ -74,7 +74,7 @@ export function githubCompareUrl(remote: string | null, base: string, head: stri
 const names = (list: string) => list.split("\0").filter(Boolean);
 const isWhole = ({ code, whole }: ScriptRun) => code === 0 && whole;
 
-/** Stages everything and names the files. */
+/** Stages all changes and returns the file names. */
 export async function stageAll(session: Account, cwd: string | null): Promise<Result<{ files: string[] }>> {
   const added = await git(session, cwd, ["add", "-A"]);
   if (added.code !== 0) return refuse(added.error || "git add failed.");
@@ -84,8 +84,8 @@ export async function stageAll(session: Account, cwd: string | null): Promise<Re
 }
 
 /**
- * The same, unless what would be committed looks like a secret or can't be looked through: then nothing stays staged but what was
- * taken out of Git before.
+ * Like `stageAll`, but fails if the changes look like secrets or can't be checked. Everything is then unstaged again, except files that
+ * were removed from the index before.
  */
 export async function stageChecked(session: Account, cwd: string | null): Promise<Result<{ files: string[] }>> {
   const removed = await git(session, cwd, "diff --cached --name-only --no-renames --diff-filter=D -z".split(" "));
@@ -105,7 +105,7 @@ export async function stageChecked(session: Account, cwd: string | null): Promis
   if (!files.length) return { ok: true, files };
   const kept = await git(session, cwd, ["diff", "--cached", "--name-only", "--diff-filter=d", "-z"]);
   if (!isWhole(kept)) return undo("Velmo could not list the staged files to check them for secrets.");
-  // Whatever the repository says about its files, their lines are shown as they would be committed.
+  // These options override the repository's diff settings, so that the check sees the text as committed.
   const asked = "diff --cached --text --no-color --no-ext-diff --no-textconv -U0 --src-prefix=a/ --dst-prefix=b/".split(" ");
   const diff = await git(session, cwd, ["-c", "core.quotePath=false", ...asked], { maxBytes: MAX_CHECKED_DIFF });
   if (!isWhole(diff)) {
@@ -134,7 +134,7 @@ function findSecrets(files: readonly string[], diff: string): string[] {
   return [...hits.values()];
 }
 
-/** The path that a diff's header names. */
+/** Returns the path in a `+++` line of a diff. */
 export function diffHeaderPath(header: string): string {
   const path = header.replace(/\t$/, "");
   const quoted = /^"(.*)"$/s.exec(path)?.[1];

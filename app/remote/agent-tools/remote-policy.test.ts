@@ -25,7 +25,7 @@ test.each([
   "node --version && npm -v",
   "[ -d vendor ] && sed -n '10,20p;30p' a.php",
   "mkdir -p new/folder && touch new/folder/a",
-])("%s looks, and runs", (command) => expect(decide(command).action).toBe("allow"));
+])("%s is read-only and runs without a prompt", (command) => expect(decide(command).action).toBe("allow"));
 
 test.each([
   ["npm test", "It runs code from the project"],
@@ -61,12 +61,12 @@ test.each([
   ["ls (./x.sh)", "written in a way that Velmo cannot follow"],
   ["ls *(e:./x.sh:)", "written in a way that Velmo cannot follow"],
   ["cat 'a", "written in a way that Velmo cannot follow"],
-  // Where it can't be entered, the rest would run in the folder above.
+  // If `cd` fails, the rest would run in the parent folder.
   ["cd src; cat ../../x", "not on the list"],
   ["cd src && ls\ncat ../x", "not on the list"],
   ["ls | cd src && cat ../x", "not on the list"],
   ["cd /etc && ls", "outside the approved folder"],
-])("%s is asked about", (command, reason) => {
+])("%s needs a prompt", (command, reason) => {
   expect(decide(command)).toEqual({ action: "ask", reason: expect.stringContaining(reason) });
 });
 
@@ -81,11 +81,11 @@ test.each([
   ["rm -rf $HOME", "(rule: rm -* $HOME)"],
   ["  ", "There is no command to run."],
   [`ls${" ".repeat(6_000)}; rm x`, "too long"],
-])("%s never runs", (command, reason) => {
+])("%s is denied", (command, reason) => {
   expect(decide(command)).toEqual({ action: "deny", reason: expect.stringContaining(reason) });
 });
 
-test("a long command is judged quickly", () => {
+test("checking a long command is fast", () => {
   const begin = performance.now();
   for (const piece of ["A=1 ", "if ", "$(", "'\"", "`", "*", "a*;", "\\"]) decide(piece.repeat(6_000 / piece.length));
   expect(performance.now() - begin).toBeLessThan(3_000);

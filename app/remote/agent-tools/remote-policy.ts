@@ -1,6 +1,6 @@
 /**
- * Decides about a command on a server that asks first: it runs, the person is asked, or it is refused. Only what is understood
- * whole and known to look runs unasked; every doubt is a question.
+ * Decides whether a command is allowed, denied or needs a prompt, on servers with "ask before changes" on. Only commands that are fully
+ * parsed and known to be read-only run without a prompt.
  */
 import { join } from "node:path/posix";
 import { matchesRule } from "../../common/command-pattern.ts";
@@ -11,32 +11,32 @@ import { isInsideRemoteDir } from "../server-folders.ts";
 import { ASKED, DENIED } from "./command-lists.ts";
 import { plainPath } from "./remote-files.ts";
 
-/** A path that the server has to follow before the command runs: links may lead anywhere. */
+/** A path that must be resolved on the server before the command runs, because of symbolic links. */
 export type PathToCheck = Pick<Used, "path" | "names" | "rg"> & {
   use: "read" | "compare" | "search" | "list";
-  /** Where the command runs. */
+  /** Working directory of the command. */
   cwd: string;
 };
-/** A Git command, and where it runs: only the server can tell which files it shows. */
+/** A Git command with its working directory. Which files it shows can be checked only on the server. */
 export type GitLook = { words: string[]; cwd: string };
 export type Decision =
   { action: "allow"; reason: string; check: PathToCheck[]; looks: GitLook[] } | { action: "ask" | "deny"; reason: string };
 
-/** More than a question shows whole. */
+/** Maximum length in characters. Longer commands wouldn't fit into a prompt. */
 const MAX_COMMAND = 6_000;
 const EXPANDS = "It uses a $variable or a command substitution: Velmo cannot tell from the text what it will expand to.";
-/** The letter among options without a dash, before any that takes a value. */
+/** Matches the `e` option of `ps` (show the environment) among options without a dash, before any option that takes a value. */
 const ENVIRONMENT = /^[A-Za-z]*e[A-Za-z]*?(?:$|[\dOUkopqt])/;
-/** Letters that `ps` takes for such options when they name no user or group. */
+/** Matches arguments such as `-aux…`, which `ps` may read as options without a dash if they name no user or group. */
 const JOINED = /^-(?=\w*e)\w*[gu]\w/;
 const ENVIRONMENTS = "ps with the e option shows every process’s environment, where secrets live.";
 
-/** Of the words that are no value of an option with a dash; one that ends in "o" has the columns after it. */
+/** Whether `ps` would show environment variables. A word that ends in "o" is followed by column names, which are skipped. */
 const showsEnvironment = (words: readonly string[]) =>
   words.some((word, at) => ENVIRONMENT.test(word) && !/^[aflruwx]*o$/.test(words[at - 1] ?? ""));
 
 const none = () => [];
-/** What else only looks on a server. */
+/** Further read-only commands that are allowed on servers. */
 export const SERVER_LOOKS: ReadonlyMap<string, CommandRule> = new Map<string, CommandRule>([
   ["whoami", { files: none }],
   ["command", { flags: "vV", files: (_names, options) => (options.size ? [] : null) }],
@@ -82,7 +82,7 @@ export const SERVER_LOOKS: ReadonlyMap<string, CommandRule> = new Map<string, Co
   ]),
 ]);
 
-/** Whether the shell would put something else in the text's place. */
+/** Whether the command contains a variable or command substitution. */
 function hasExpansion(command: string): boolean {
   const outside = command.replace(/\\.|'[^']*'|"(?:\\.|[^"\\])*"/gs, (piece) =>
     piece.startsWith('"') ? piece.replace(/\\./gs, "") : "",
@@ -90,12 +90,12 @@ function hasExpansion(command: string): boolean {
   return /[$`]/.test(outside);
 }
 
-/** What may stand before a command, variables that are set for it among them. */
+/** Matches keywords, wrappers and variable assignments before a command name. */
 const BEFORE_COMMAND = /^(?:(?:[!{]|if|then|else|elif|do|while|until|time|exec|command|builtin|nohup|env|\w+=\S*)\s+)+/;
 
 /**
- * The single commands in a text, unquoted, with what stands before each, also where the whole can't be followed. A blank in quotes ends
- * no word, and so is written "_".
+ * Splits a shell text into its commands, with quotes removed, even if it can't be fully parsed. Spaces inside quotes become "_", so that
+ * they don't separate words.
  */
 function wholeParts(command: string): string[] {
   const parts = [""];
@@ -120,7 +120,7 @@ function wholeParts(command: string): string[] {
   }
   return parts.map((part) => part.trim());
 }
-/** The same by their own names: what is never run is found in them, and a word in quotes doesn't count as one. */
+/** Like `wholeParts`, without keywords and assignments before the command name. Used to match the deny and ask lists. */
 export const commandParts = (command: string): string[] =>
   wholeParts(command)
     .map((part) => part.replace(BEFORE_COMMAND, ""))
@@ -131,17 +131,17 @@ const outside = (path: string) => ask(`It refers to ${path}, outside the approve
 const unlisted = (part: string) => ask(`“${part.slice(0, 80)}” is not on the list of commands that run without asking.`);
 const textOf = ({ words }: ShellCommand) => words.map(({ text }) => text).join(" ");
 
-/** The files that one command uses; null when it has to be asked about. */
+/** Returns the files that a command uses, or null if the person must be asked. */
 function usedBy(words: string[]): Used[] | null {
-  // On a live site these change what people see, and keep no copy of it.
+  // On a live site, `cp` and `mv` change what visitors see, without a backup.
   if (words[0] === "cp" || words[0] === "mv") return null;
   if (words[0] !== "git") return filesUsedBy(words, SERVER_LOOKS);
-  // `HEAD:path` names a file of the past.
+  // `HEAD:path` names a committed version of a file.
   const paths = lookedAtByGit(words)?.map((word) => word.replace(/^[^:]*:/, ""));
   return paths?.filter(Boolean).map((path) => ({ use: "read", path })) ?? null;
 }
 
-/** What a command that was read whole may do; "allow" when nothing speaks against it. */
+/** Decides about a fully parsed command: "allow" if no rule objects. */
 function judge(commands: ShellCommand[], workspace: string, cwd: string): Decision {
   const check: PathToCheck[] = [{ path: cwd, use: "list", cwd }];
   const looks: GitLook[] = [];
@@ -158,10 +158,10 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
     const redirected = [...reads, ...writes].filter(({ text }) => text !== "/dev/null");
     if (redirected.length) return ask(`It reads or writes a file through a redirect (${part}).`);
     if (words[0]?.pattern) return unlisted(part);
-    // A folder that can't be entered leaves the shell where it was: what follows must then not run.
+    // If `cd` fails, the shell stays in the previous folder. So the next command must be joined with `&&`.
     if (moves && command !== last && joint !== "&&" && joint !== "|") return unlisted(part);
     const globs = words.filter(({ pattern }) => pattern);
-    // The names that it stands for may be made by the same line.
+    // Earlier commands on the same line may create files that a glob pattern matches later.
     const odd = globs.find(({ text }) => /(?:^|\/)\.[*?]/.test(text) || (creates && /^[*?]/.test(text)));
     if (odd) return outside(odd.text);
 
@@ -169,7 +169,7 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
     piped = joint === "|";
     const used: Used[] | null = enters ? [{ use: "list", path: rest[0]! }] : usedBy(plain);
     if (name === "ps" && (rest.some((word) => JOINED.test(word)) || (!used && showsEnvironment(rest)))) return ask(ENVIRONMENTS);
-    // A path that is never opened, such as one after an unknown option, still says where the command would go.
+    // Paths in unsupported commands are checked too, to give a better reason.
     if (!used) return pathOutside(rest, at, workspace) ?? unlisted(part);
     if (name === "git") looks.push({ words: plain, cwd: at });
     for (const { use, path, ...search } of used) {
@@ -180,7 +180,7 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
       const file = plainPath(written);
       if (path.includes("\\") || !isAllowed(file, workspace)) return outside(path);
       creates ||= isWriting(use);
-      // As it was written: only the server knows what lies above a folder that may be a link.
+      // Check the path as written: with symbolic links, only the server can resolve "..".
       check.push({ path: written, use: isWriting(use) ? "list" : use, cwd: at, ...search });
     }
     if (name === "cd") at = plainPath(join(at, rest[0]!));
@@ -199,7 +199,7 @@ function pathOutside(words: string[], at: string, workspace: string): Decision |
   return path === undefined ? null : outside(path);
 }
 
-/** `workspace` is the approved folder, `cwd` the one in it that the command runs in. */
+/** `workspace`: the approved folder. `cwd`: the working directory inside it. */
 export function decideRemoteCommand(command: string, { workspace, cwd }: { workspace: string; cwd: string }): Decision {
   const text = command.trim();
   if (!text) return { action: "deny", reason: "There is no command to run." };

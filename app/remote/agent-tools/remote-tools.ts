@@ -1,4 +1,4 @@
-/** The tools that the agent works on the person's servers with. */
+/** Creates the agent's tools for the person's servers. */
 import { createStagedAccess } from "../staging/staged-access.ts";
 import type { Staging } from "../staging/staging.ts";
 import { createConnect, type ReadSshConfig } from "./connect.ts";
@@ -19,7 +19,7 @@ import { createChangingTools } from "./write-tools.ts";
 type More = {
   staging: Staging;
   sshConfig: ReadSshConfig;
-  /** Opens a page of GitHub in the person's browser. */
+  /** Opens a GitHub page in the person's browser. */
   openUrl: (url: string) => void;
 };
 
@@ -43,7 +43,7 @@ export function createRemoteTools({ sshConfig, openUrl, staging, ...collaborator
   );
 
   return {
-    /** Puts a file back as it was before one of the agent's changes. */
+    /** Undoes one of the agent's changes. */
     undo: createUndo(access),
     showSite,
     turnEnded: access.turnEnded,

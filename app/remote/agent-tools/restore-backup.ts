@@ -1,11 +1,11 @@
-/** Puts a path on a server back as it was before one of the agent's changes, if it still is what that change made of it. */
+/** Restores a path on a server from a backup, if it hasn't changed since the agent's change. */
 import type { BackupStore, Kept } from "../change-backups.ts";
 import { MAX_BACKUP_BYTES, type Written } from "./file-results.ts";
 import { filesOf } from "./remote-files.ts";
 import type { Account } from "./shell-script.ts";
 
 export function createBackupRestore(backups: BackupStore) {
-  /** The folders that were deleted around a path come back first, each with its own permissions. */
+  /** Recreates deleted parent folders first, with their permissions. */
   async function makeFolders(session: Account, { hostId, file }: Kept): Promise<Written> {
     const around = new Map<string, string | null>();
     for (const entry of backups.list()) {
@@ -20,7 +20,10 @@ export function createBackupRestore(backups: BackupStore) {
     return { ok: true };
   }
 
-  /** The hash of what a write left that broke off: a part of the new text, or of the old one on its way back, or no file. */
+  /**
+   * After an interrupted write, returns the hash of the incomplete file, or null if there is no file. Returns undefined if the file has
+   * other content.
+   */
   async function brokenPart(session: Account, { file, attempt, bytes }: Kept): Promise<string | null | undefined> {
     const now = attempt && (await (await filesOf(session)).readBytes(session, file));
     if (!now?.ok) return now?.missing ? null : undefined;
@@ -42,7 +45,7 @@ export function createBackupRestore(backups: BackupStore) {
     const part = await brokenPart(session, backup);
     const expect = part !== undefined ? part : kind === "delete" ? null : made;
     const written = await files.writeFile(session, file, bytes, { max: MAX_BACKUP_BYTES, expect, mode, owner });
-    // It can be tried again, whatever part of it arrived.
+    // Record the interrupted write, so that a retry accepts the incomplete file.
     if (!written.ok && written.unknown && !backup.attempt) await backups.brokeOff(id, bytes);
     return written;
   };

@@ -1,4 +1,4 @@
-/** Which server and which folder a call means, and whether the agent may work there. */
+/** Resolves the server and folder of a tool call, and checks whether the agent may work there. */
 
 import { dirname, join } from "node:path/posix";
 import type { LiveSite, Result } from "../../bridge/records.ts";
@@ -21,14 +21,14 @@ import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } fro
 import { CHANGED_FILE, FOUND_SETTING, type ToolArgs, textArg, textKind } from "./tool-answer.ts";
 import { createReports } from "./tool-call-log.ts";
 
-/** The Preview of the window that the agent works in. */
+/** The Preview panel of the window in which the agent works. */
 export type PreviewPanel = {
-  /** With an `error`, that is shown in place of the page. */
+  /** Opens a page. If `error` is set, the error is shown instead. */
   open: (host: ServerRecord, url: string, tunnel?: LiveSite["tunnel"], error?: string) => Result;
   close: () => void;
-  /** A file of the server was changed; its page loads anew, unless that would send a form again: then it stays, and this is true. */
+  /** Reloads the page after a file on the server was changed. Returns true if it wasn't reloaded because that would submit a form again. */
   changed: (host: Pick<ServerRecord, "id">) => boolean;
-  /** The page of a server that is shown. */
+  /** The visible page of a server, or null. */
   showing: (id: string) => Pick<LiveSite, "url" | "tunnel"> | null;
 };
 
@@ -37,7 +37,7 @@ export type Collaborators = {
   connections: {
     get: (id: string, options?: { user?: boolean }) => Promise<SshSession>;
     isConnected: (id: string) => boolean;
-    /** The passwords in use for a server, which no answer may hold. */
+    /** Passwords in use for a server, which must be masked in all results. */
     secretsFor: (id: string) => string[];
     renew: (id: string) => void;
   };
@@ -45,32 +45,32 @@ export type Collaborators = {
   ask: (question: ServerQuestion) => Promise<ServerAnswer>;
   taskOf: TaskOf;
   activity: ActivityReports;
-  /** What was found on each server at the last first look. */
+  /** Cached results of the first look at each server. */
   context: ServerContext;
   backups: BackupStore;
   tunnels: Tunnels;
   preview: PreviewPanel;
 };
 
-/** Where a command runs; a folder of null is where the account lands. */
+/** Where a command runs. `cwd` null: the folder in which the account's shell starts. */
 export type Place = { host: ServerRecord; workspace: string | null; cwd: string | null } & InStaging;
 type InStaging = {
-  /** Set in a site that has a staging copy: "live" for files that are never copied. */
+  /** Set if the path is in a website with a staging copy. "live": the file is never copied. */
   site?: "copy" | "live";
-  /** What would spare the person a question. */
+  /** An alternative that would need no prompt. */
   instead?: string;
 };
 export type Target = InStaging & {
   host: ServerRecord;
-  /** The folder that relative paths are taken from. */
+  /** Base folder of relative paths. */
   workspace: string;
   file: string;
-  /** The path as messages show it. */
+  /** The path for messages. */
   rel: string;
   session: SshSession;
 };
 
-/** Why the person is asked before the agent reads or changes a file; null when they aren't. */
+/** Returns why the person must be asked before the agent reads or changes a file, or null. */
 export function fileQuestion(kind: "read" | "write", rel: string): string | null {
   const path = `/${rel}`;
   if (isSecretFile(path) || /\/\.ssh(?:\/|$)/.test(path)) return `${rel} looks like a secret (keys, passwords, .env).`;
@@ -81,8 +81,8 @@ export function fileQuestion(kind: "read" | "write", rel: string): string | null
 }
 
 /**
- * Why the agent sees what a file holds only with the person's word; null when it may. Every way of reading asks here, with the path
- * as it was written and with the place that it leads to.
+ * Returns why the person must be asked before the agent reads a file, or null. All ways of reading use this check, for the path as written
+ * and for the resolved one.
  */
 export const readQuestion = (...paths: { folder: string; file: string }[]): string | null =>
   paths.map(({ folder, file }) => fileQuestion("read", relativeTo(folder, file))).find(Boolean) ?? null;
@@ -93,11 +93,11 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
   const homes = new Map<string, string>();
   const seenFiles = createReadTracker(given.taskOf);
 
-  /** A server's text as the agent may see it. */
+  /** Masks secrets in text from a server. */
   const clean = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
     maskSecretValues(scrubSecrets(text, connections.secretsFor(host.id)), kind);
 
-  /** The same for what may be lines of several files, each behind its file's name, or what changed in them. */
+  /** Like `clean`, for search results and diffs: each line is masked by the rules of its file's type. */
   const cleanFound = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
     hideKeyLines(clean(host, text, kind))
       .replace(CHANGED_FILE, (part, name) => maskSecretValues(part, textKind(name.replace(/"$/, ""))))
@@ -119,9 +119,9 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     }
   }
 
-  /** The account's home. Only one that was found is kept: a guess would send later changes to another place. */
+  /** Returns the account's home folder. Cached only if the server reported it: a guess would send later changes to a wrong folder. */
   async function homeOf(host: ServerRecord, session: SshSession): Promise<Result<{ home: string }>> {
-    // Another account of the same server has another home.
+    // The cache key includes the account, since each has its own home.
     const key = `${host.id} ${host.username}@${host.host}:${host.port}`;
     const known = homes.get(key);
     if (known) return { ok: true, home: known };
@@ -137,7 +137,7 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     }
   }
 
-  /** The approved folder that holds this one; the person is asked about a new one. */
+  /** Returns the approved folder that contains `cwd`. Asks the person to approve a new one. */
   async function approve(host: ServerRecord, cwd: string): Promise<Result<{ workspace: string }>> {
     const approved = store.workspaceFor(host.id, cwd);
     if (approved) return { ok: true, workspace: approved };
@@ -147,7 +147,7 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     return refuse(`The user did not approve ${cwd} on ${host.name}. Work in an approved folder, or ask the user.`);
   }
 
-  /** The folder of a command. */
+  /** Resolves the server and working directory of a command. */
   async function place({ host: name, cwd }: ToolArgs): Promise<Result<Place>> {
     const found = usableHost(name);
     if (!found.ok) return found;
@@ -164,7 +164,7 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     return approved.ok ? { ok: true, host, workspace: approved.workspace, cwd: folder } : approved;
   }
 
-  /** The file or folder of a file tool. `folder`: without a path, the project folder is meant. */
+  /** Resolves the server and path of a file tool. `folder`: without a path, the project folder is used. */
   async function target({ host: name, path }: ToolArgs, { folder = false } = {}): Promise<Result<Target>> {
     const found = usableHost(name);
     if (!found.ok) return found;
@@ -174,7 +174,7 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     return host.askBeforeChanges ? fencedTarget(host, given, folder) : openTarget(host, given);
   }
 
-  /** A path with "~" in front means the account's home, and never a folder of that name. */
+  /** Expands a leading "~" to the account's home. */
   async function fromHome(host: ServerRecord, session: SshSession, path: string): Promise<Result<{ path: string }>> {
     if (!/^~(?:\/|$)/.test(path)) return { ok: true, path };
     const found = await homeOf(host, session);
@@ -225,7 +225,7 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     return { ok: true, host, workspace, file, rel: relativeTo(workspace, file), session: reached.session };
   }
 
-  /** The other saved servers whose files this one can change, under whatever name, address and purpose each of them was saved. */
+  /** Returns other saved servers that are the same machine, by address or host key, and whose files this account can change. */
   function sameFiles({ id, host, port, username }: ServerRecord): ServerRecord[] {
     const key = store.get(id)?.hostKey?.fingerprint;
     return store
@@ -238,7 +238,10 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
       );
   }
 
-  /** Whether visitors may see at once what is changed there. */
+  /**
+   * Whether changes need protection, because the server or another entry for the same machine is in production or has "ask before changes"
+   * on.
+   */
   const isGuarded = (host: ServerRecord): boolean =>
     [host, ...sameFiles(host)].some(({ askBeforeChanges, role }) => askBeforeChanges || role === "production");
 
@@ -248,7 +251,7 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     sameFiles,
     isGuarded,
     findRole: createFindRole({ store, connections, isGuarded }),
-    /** What the agent knows of a file. */
+    /** Tracks which version of a file the agent has read. */
     seen: (host: ServerRecord, file: string) => seenFiles.file(`${host.id} ${file}`),
     ...given,
     report,

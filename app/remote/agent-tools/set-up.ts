@@ -1,4 +1,4 @@
-/** Lends the server tools to the agent. */
+/** Gives the agent the server tools. */
 import { join } from "node:path";
 import { app, safeStorage } from "electron";
 import { createSealing } from "../../common/sealing.ts";
@@ -13,9 +13,9 @@ import { createRemoteTools } from "./remote-tools.ts";
 import type { PreviewPanel } from "./server-access.ts";
 import { REMOTE_TOOLS } from "./tool-definitions.ts";
 
-/** A call may wait for the person, and then run a command for half an hour. */
+/** Timeout in ms of a tool call: a prompt, then up to 30 minutes for a command. */
 const CALL_TIMEOUT_MS = 2_400_000;
-/** A deleted folder may take 200 of them. */
+/** Maximum number of log records to read. One deleted folder may have 200. */
 const MAX_RECORDS = 2_000;
 
 type Collaborators = {

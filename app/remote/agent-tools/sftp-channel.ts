@@ -1,11 +1,11 @@
-/** What a server is asked over SFTP, for accounts that keep files and run no commands. */
+/** SFTP requests, for accounts that can't run commands. */
 import { dirname } from "node:path/posix";
 import type { SFTPWrapper, Stats } from "ssh2";
 import type { Account } from "./shell-script.ts";
 
 type Done<Value> = (error: Error | null | undefined, value: Value) => void;
 const BROKEN = "The connection to the server was lost.";
-/** One request to the server. The library may refuse it at once, and never answers one on a channel that has ended. */
+/** Sends one SFTP request. Rejects if the channel has ended, because `ssh2` would never respond. */
 export const ask = <Value = void>(sftp: SFTPWrapper, request: (done: Done<Value>) => unknown): Promise<Value> =>
   new Promise<Value>((resolve, reject) => {
     const ended = () => reject(new Error(BROKEN));
@@ -21,7 +21,7 @@ export const ask = <Value = void>(sftp: SFTPWrapper, request: (done: Done<Value>
 export const messageOf = (error: unknown) => (error as Error).message;
 export const isMissing = (error: unknown) => (error as { code?: unknown }).code === 2 || /no such file/i.test(messageOf(error));
 
-/** Each piece of work has a channel of its own. */
+/** Runs `work` on a new SFTP channel, and closes the channel afterwards. */
 export async function withSftp<Value>(session: Account, work: (sftp: SFTPWrapper) => Promise<Value>): Promise<Value> {
   const sftp = await session.sftp();
   try {

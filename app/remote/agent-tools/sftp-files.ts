@@ -1,4 +1,4 @@
-/** Files of a server whose account keeps files and runs no commands. */
+/** File operations over SFTP, for accounts that can't run commands. */
 import { randomBytes } from "node:crypto";
 import { basename, dirname, join } from "node:path/posix";
 import type { SFTPWrapper, Stats } from "ssh2";
@@ -27,7 +27,7 @@ import {
 import { ask, isMissing, messageOf, mkdirp, statOrNull, withSftp } from "./sftp-channel.ts";
 import type { Account } from "./shell-script.ts";
 
-/** Where a path really leads; a server follows only what exists, so the rest is put behind it again. */
+/** Resolves symbolic links. Servers resolve only existing paths, so missing parts are appended again. */
 async function realPath(sftp: SFTPWrapper, path: string): Promise<string> {
   try {
     return await ask<string>(sftp, (done) => sftp.realpath(path, done));
@@ -75,12 +75,12 @@ function listDir(session: Account, dir: string, { limit = 500 } = {}): Promise<L
   });
 }
 
-/** Puts a file in the place of another; without the server's help there is a moment in which neither is there. */
+/** Replaces a file. Atomic if the server supports `posix-rename`; otherwise the file is missing for a moment. */
 async function swap(sftp: SFTPWrapper, temporary: string, file: string) {
   try {
     return await ask(sftp, (done) => sftp.ext_openssh_rename(temporary, file, done));
   } catch {
-    // An older server, or one of another make.
+    // The server doesn't support this OpenSSH extension.
   }
   const aside = `${temporary}.old`;
   const moved = await ask(sftp, (done) => sftp.rename(file, aside, done)).then(
@@ -99,7 +99,7 @@ async function swap(sftp: SFTPWrapper, temporary: string, file: string) {
   if (moved) await ask(sftp, (done) => sftp.unlink(aside, done)).catch(() => {});
 }
 
-/** Whether the account may write into a file, which it may not need to replace it. */
+/** Whether the account may write to the file itself. Replacing it needs only permission for the folder. */
 const isWritable = (sftp: SFTPWrapper, file: string): Promise<boolean> =>
   ask<Buffer>(sftp, (done) => sftp.open(file, "r+", done)).then(
     async (handle) => {
@@ -109,7 +109,7 @@ const isWritable = (sftp: SFTPWrapper, file: string): Promise<boolean> =>
     () => false,
   );
 
-/** Whether a new file can stand for the old one: with its owner, and with no other name left behind. */
+/** Whether the file can be replaced by a new one: the owner can be preserved, and there are no other hard links. */
 async function canReplace(sftp: SFTPWrapper, name: string, file: string, { uid, gid }: Stats): Promise<boolean> {
   await ask(sftp, (done) => sftp.chown(name, uid, gid, done)).catch(() => {});
   const made = await ask<Stats>(sftp, (done) => sftp.stat(name, done));
@@ -119,7 +119,7 @@ async function canReplace(sftp: SFTPWrapper, name: string, file: string, { uid, 
   return Number(/^\S+\s+(\d+)\s/.exec(line)?.[1] ?? 1) === 1;
 }
 
-/** Writes the file itself, and what it held again if that fails. */
+/** Overwrites the file in place. Restores the old content if that fails. */
 async function overwrite(sftp: SFTPWrapper, file: string, bytes: Buffer) {
   const before = await ask<Buffer>(sftp, (done) => sftp.readFile(file, done));
   try {
@@ -130,12 +130,12 @@ async function overwrite(sftp: SFTPWrapper, file: string, bytes: Buffer) {
   }
 }
 
-/** What writes left behind whose line broke. It goes with the next write in its folder. */
+/** Temporary files left after a lost connection. They are deleted at the next write in the same folder. */
 const abandoned = new Set<string>();
 
 async function tidy(sftp: SFTPWrapper, dir: string) {
   for (const name of abandoned) {
-    // Another server may have such a folder too.
+    // The folder may be on another server. Then the deletion fails, and the entry stays.
     const remove = () => ask(sftp, (done) => sftp.unlink(name, done));
     if (dirname(name) === dir)
       await remove().then(
@@ -158,7 +158,7 @@ async function writeFile(
     let temporary = "";
     let swapping = false;
     try {
-      // A link stays, and what it leads to is changed.
+      // Resolve symbolic links, so that the link stays and its target is changed.
       const file = await realPath(sftp, path);
       const check = async (): Promise<{ problem?: Written; found: Stats | null }> => {
         const found = await statOrNull(sftp, file);
@@ -193,7 +193,7 @@ async function writeFile(
     } catch (error) {
       const why = `Could not write ${path}: ${messageOf(error)}`;
       if (!swapping) return refuse(why);
-      // A connection that broke here doesn't say what is there now.
+      // If the connection was lost here, the file's state is unknown.
       const state = "It may hold the old text, the new one or only a part of it: read it again before you go on.";
       return { ...refuse(`${why} ${state}`), unknown: true };
     } finally {

@@ -1,4 +1,4 @@
-/** Folders and links of a server whose account keeps files and runs no commands. */
+/** Folder and symbolic link operations over SFTP, for accounts that can't run commands. */
 import { dirname, join } from "node:path/posix";
 import type { SFTPWrapper, Stats } from "ssh2";
 import type { Result } from "../../bridge/records.ts";
@@ -9,7 +9,7 @@ import { ask, isMissing, messageOf, mkdirp, withSftp } from "./sftp-channel.ts";
 import type { Account } from "./shell-script.ts";
 import { type Copied, inOrderOfRemoval, MAX_RECORDS, type PathKind, type TreeEntry } from "./shell-trees.ts";
 
-/** What is at a path itself, links not followed; null when nothing is. */
+/** Returns the attributes of a path without following links, or null if nothing is there. */
 const found = (sftp: SFTPWrapper, path: string): Promise<Stats | null> =>
   ask<Stats>(sftp, (done) => sftp.lstat(path, done)).catch((error) => {
     if (isMissing(error)) return null;
@@ -27,7 +27,7 @@ const kindOf = (session: Account, path: string): Promise<PathKind | null> =>
 const readLink = (session: Account, path: string): Promise<string | null> =>
   withSftp(session, (sftp) => linkOf(sftp, path)).catch(() => null);
 
-/** Everything in a folder and the folder itself, or nothing. */
+/** Lists a folder and everything in it. Fails if the list would be incomplete. */
 function listTree(session: Account, dir: string): Promise<Result<{ entries: TreeEntry[] }, { more: true }>> {
   return withSftp(session, async (sftp) => {
     const entries: TreeEntry[] = [];
@@ -68,14 +68,14 @@ const removeCopied = (session: Account, entries: readonly Copied[]): Promise<str
   withSftp(session, async (sftp) => {
     const left: string[] = [];
     for (const entry of inOrderOfRemoval(entries)) {
-      // Whatever the server would not remove is still there.
+      // Errors are ignored: the check below finds what wasn't removed.
       await removeOne(sftp, entry).catch(() => {});
       if (await found(sftp, entry.path)) left.push(entry.path);
     }
     return left;
   }).catch(() => null);
 
-/** Makes something where nothing is. */
+/** Creates a link or folder. Fails if the path exists. */
 const make = (session: Account, path: string, what: string, work: (sftp: SFTPWrapper) => Promise<unknown>): Promise<Written> =>
   withSftp(session, async (sftp) => {
     try {

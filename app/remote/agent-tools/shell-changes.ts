@@ -1,4 +1,4 @@
-/** Changes files on a server whose account runs commands: whole or not at all, and only while they are what they were. */
+/** Writes files over a shell: atomically, and only if the file hasn't changed since it was read. */
 import { refuse } from "../../common/refuse.ts";
 import { sha256 } from "../../common/sha256.ts";
 import {
@@ -19,9 +19,9 @@ import {
 import { type Account, runScript } from "./shell-script.ts";
 
 /**
- * Links are followed, so that what they lead to is changed. The last look comes right before the new content takes its place. Where
- * a new file would have another owner, or not the other names of the old one, all of the content is there before the old file itself
- * is written, and what it held is put back if that fails. One that the account may only replace becomes its own.
+ * Writes stdin to a temporary file, checks the precondition again, then renames the file. Symbolic links are followed.
+ * If a rename would lose the owner or hard links, the file is overwritten in place, and restored if that fails. If the account can't write
+ * to the file but may replace it, the new file gets the account as owner.
  */
 const WRITE_SCRIPT = `f=$(realpath -m -- "$1") || exit 5
 check() {
@@ -89,14 +89,14 @@ export async function writeFile(
     return { ...refuse(why), unknown: true };
   }
   if (code !== null) return refuseFor(`Could not write ${file}`, error);
-  // It may have been written all the same, or be written yet.
+  // No exit code: the file may have been written, or may still be.
   const now = await runScript(session, 'sha256sum < "$1"', [file], { timeoutMs: 30_000 }).catch(() => null);
   if (now?.code === 0 && now.text.startsWith(sha256(bytes))) return { ok: true };
   const why = `The server did not answer while ${file} was being written, so it may have changed or not: read it again before you go on.`;
   return { ...refuse(why), unknown: true };
 }
 
-/** What isn't there counts as removed. Links are followed and stay, as they are when a file is written. */
+/** Deletes a file. A missing file counts as deleted. Symbolic links are followed: the target is deleted, and the link stays. */
 export async function removeFile(session: Account, file: string, { expect }: { expect?: string } = {}): Promise<Written> {
   const script = `f=$(realpath -m -- "$1") || exit 5
 [ -e "$f" ] || exit 0
@@ -108,7 +108,7 @@ rm -f -- "$f"`;
   return { ...refuseFor(`Could not remove ${file}`, error), ...(code === null && { unknown: true }) };
 }
 
-/** A file's bytes, to be kept before it is changed. */
+/** Reads a file for a backup. */
 export async function readBytes(session: Account, file: string): Promise<BytesRead> {
   const script = `if [ -d "$1" ]; then exit 3; fi
 [ -e "$1" ] || exit 2

@@ -1,4 +1,4 @@
-/** Files of a server whose account runs commands. The server needs the GNU tools that any common Linux has. */
+/** File operations over a shell. They need the GNU tools of common Linux distributions. */
 
 import { refuse } from "../../common/refuse.ts";
 import { currentSignal } from "../../tools/call-context.ts";
@@ -18,14 +18,14 @@ import { type Account, runScript } from "./shell-script.ts";
 
 const TYPES: Record<string, Entry["type"]> = { f: "file", d: "dir", l: "link" };
 
-/** Where paths really lead, links followed; what doesn't exist yet may be part of them. Null when the server can't tell. */
+/** Resolves symbolic links in paths, which may not exist yet. Returns null if the server can't. */
 async function realPaths(session: Account, paths: readonly string[]): Promise<string[] | null> {
   const { code, text } = await runScript(session, 'realpath -mz -- "$@"', paths, { timeoutMs: 20_000 });
   const real = text.split("\0").slice(0, -1);
   return code === 0 && real.length === paths.length && real.every((path) => path.startsWith("/")) ? real : null;
 }
 
-/** The folder that the account starts in; null when it can't be told. */
+/** Returns the account's home folder, or null if unknown. */
 export async function homeFolder(session: Account): Promise<string | null> {
   const { code, text } = await runScript(session, `printf %s "\${HOME:-$PWD}"`, [], { timeoutMs: 20_000 });
   return code === 0 ? text : null;
@@ -54,9 +54,9 @@ LC_ALL=C sort -z -t "$(printf '\\t')" -k3 | head -z -n ${limit + 1}`;
   return { ok: true, entries: entries.slice(0, limit), more: entries.length > limit || !whole };
 }
 
-/** Lines that match an extended regular expression, in the form line:text, each with its file. */
+/** Returns lines that match an extended regular expression, each with its file and line number. */
 export async function search(session: Account, place: string, pattern: string, { maxLines = 200 } = {}) {
-  // The pipe would give the status of its last command, so the search's own travels beside its complaints.
+  // The exit code of a pipe is that of `head`, so the search prints its own to stderr.
   const script = `{ if command -v rg >/dev/null 2>&1; then
   rg --null --line-number --with-filename --no-heading --color never --max-count 20 --max-columns 300 --glob '!node_modules' --glob '!.git' -e "$2" -- "$1"
 else

@@ -1,25 +1,25 @@
-/** Runs a script on a server and tells what it printed from what the account's start-up files print before it. */
+/** Runs shell scripts on a server. Separates their output from what the account's start-up files print. */
 import { randomBytes } from "node:crypto";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { RunOptions, SshSession } from "../ssh/ssh-session.ts";
 
 export type Account = Pick<SshSession, "exec" | "sftp">;
 export type ScriptRun = {
-  /** Null when it didn't end in time, or without a word. */
+  /** Exit code; null after a timeout or without a response. */
   code: number | null;
   bytes: Buffer;
   text: string;
-  /** What it said of its trouble. */
+  /** Output on stderr. */
   error: string;
-  /** Whether all of it arrived. */
+  /** Whether the output is complete. */
   whole: boolean;
-  /** Whether the script was run at all. */
+  /** Whether the script was started. */
   began: boolean;
 };
 
 const START_UP = 50_000;
 
-/** The script is for a POSIX shell, whichever the account signs in with, and finds `args` in "$1" and the following. */
+/** Runs a script with `sh`, whatever the account's login shell is. `args` are "$1" and following. */
 export async function runScript(
   session: Account,
   script: string,
@@ -41,13 +41,13 @@ export async function runScript(
   };
 }
 
-/** "small": it lacks the GNU tools that files are changed with, as BusyBox does. */
+/** Shell access of an account. "small": without the GNU tools that file changes need, such as BusyBox. */
 type Shell = "full" | "small" | "none";
 const shells = new WeakMap<Account, Shell>();
 const NO_COMMANDS = /administratively prohibited|exec request|unable to exec/i;
 const TOOLS = "realpath -mz / > /dev/null 2>&1 && find / -maxdepth 0 -printf x > /dev/null 2>&1 && echo full";
 
-/** Asked once for each connection, and only a clear answer is kept. */
+/** Detects the shell once per connection. Only a definite result is cached. */
 async function shellOf(session: Account): Promise<Shell> {
   const known = shells.get(session);
   if (known) return known;
@@ -61,7 +61,7 @@ async function shellOf(session: Account): Promise<Shell> {
   }
   if (shell !== "full") {
     const sftp = await session.sftp().catch((error: Error) => (shell === "none" ? Promise.reject(error) : null));
-    // Without it, the small tools have to do.
+    // Without SFTP there is no alternative, so use the shell anyway.
     if (!sftp) shell = "full";
     sftp?.end();
   }
@@ -69,7 +69,7 @@ async function shellOf(session: Account): Promise<Shell> {
   return shell;
 }
 
-/** Whether an account runs commands; some only keep files. */
+/** Whether the account can run commands. Some have SFTP access only. */
 export const hasShell = async (session: Account): Promise<boolean> => (await shellOf(session)) !== "none";
-/** Whether it has the tools of any common Linux as well. */
+/** Whether the account can run commands, and the server has GNU tools. */
 export const hasGnuTools = async (session: Account): Promise<boolean> => (await shellOf(session)) === "full";

@@ -1,18 +1,18 @@
-/** Links and folders on a server whose account runs commands, and what lies in a folder. */
+/** Folder and symbolic link operations over a shell. */
 import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
 import { conflict, refuseFor, type Written } from "./file-results.ts";
 import { type Account, runScript } from "./shell-script.ts";
 
 export const MAX_RECORDS = 4_000;
-/** A server's system takes no longer word than 128 KB, and a command is one. */
+/** Maximum length of a command in bytes. Linux limits one argument to 128 KB. */
 const LONGEST_COMMAND = 90_000;
 
 export type TreeEntry = {
   type: "f" | "l" | "d" | "other";
   size: number;
   mode: string;
-  /** Where a link points. */
+  /** Target of a symbolic link. */
   link: string;
   path: string;
 };
@@ -25,7 +25,7 @@ async function kindOf(session: Account, path: string): Promise<PathKind | null> 
   return (code === 0 && kinds.find((kind) => kind === text.trim())) || null;
 }
 
-/** Everything in a folder and the folder itself. Unless all of it is sure to be listed, nothing is: it may be about to go. */
+/** Lists a folder and everything in it. Fails if the list may be incomplete, because the folder may be deleted based on it. */
 async function listTree(session: Account, dir: string): Promise<Result<{ entries: TreeEntry[] }, { more: true }>> {
   const script = `{ find "$1" -printf '%y\\0%s\\0%m\\0%l\\0%p\\0'; echo "status:$?" >&2; } | head -z -n ${MAX_RECORDS * 5}`;
   const options = { timeoutMs: 60_000, maxBytes: 8_000_000 };
@@ -53,7 +53,7 @@ const done = (code: number | null, error: string, otherwise: string, taken: stri
   return code === 4 ? conflict(taken) : refuseFor(otherwise, error);
 };
 
-/** Makes a link where nothing is. */
+/** Creates a symbolic link. Fails if the path exists. */
 async function makeLink(session: Account, target: string, path: string): Promise<Written> {
   const script = `if [ -e "$2" ] || [ -L "$2" ]; then exit 4; fi
 mkdir -p -- "$(dirname -- "$2")" && ln -s -- "$1" "$2"`;
@@ -61,7 +61,7 @@ mkdir -p -- "$(dirname -- "$2")" && ln -s -- "$1" "$2"`;
   return done(code, error, `Could not make the link ${path}`, `${path} exists now.`);
 }
 
-/** Makes a folder with its permissions; one that is there stays as it is. */
+/** Creates a folder with permissions. An existing folder is unchanged. */
 async function makeDir(session: Account, dir: string, mode: string | null): Promise<Written> {
   const script = `[ ! -d "$1" ] || exit 0
 if [ -e "$1" ] || [ -L "$1" ]; then exit 4; fi
@@ -70,10 +70,10 @@ mkdir -p -- "$1" && { [ -z "$2" ] || chmod "$2" -- "$1"; }`;
   return done(code, error, `Could not make the folder ${dir}`, `${dir} exists now.`);
 }
 
-/** One thing to be removed, if it still is what was copied: a file's hash, or where a link points. */
+/** An entry to delete if it is unchanged since the backup. `was`: the file's hash, or the link's target. */
 export type Copied = { type: "f" | "l" | "d"; was: string; path: string };
 
-/** What is in a folder goes before the folder. */
+/** Sorts entries so that a folder comes after its content. */
 export function inOrderOfRemoval(entries: readonly Copied[]): Copied[] {
   const folders = entries.filter(({ type }) => type === "d").sort((a, b) => b.path.length - a.path.length);
   return [...entries.filter(({ type }) => type !== "d"), ...folders];
@@ -91,8 +91,8 @@ done 2>/dev/null
 exit 0`;
 
 /**
- * Removes what was copied, and folders that are empty then. What came or changed in the meantime stays. Gives the paths that
- * are still there; null when the server didn't say.
+ * Deletes entries that were backed up and haven't changed, and folders that are then empty. Returns the paths that still exist, or null if
+ * the server didn't respond.
  */
 async function removeCopied(session: Account, entries: readonly Copied[]): Promise<string[] | null> {
   const waiting = inOrderOfRemoval(entries);

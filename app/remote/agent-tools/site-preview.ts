@@ -1,4 +1,4 @@
-/** Shows what a server serves in the Preview, after the person's one word for each of its sites. */
+/** The tool `preview`: shows a server's website in the Preview panel. The person confirms each site once. */
 
 import type { Result } from "../../bridge/records.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
@@ -31,14 +31,14 @@ export function createSitePreview(access: Collaborators) {
   const shown = (host: ServerRecord, more: object = {}) =>
     report({ kind: "preview", host, ...more, decision: "allowed", decidedBy: "user" });
 
-  /** Asks about a site that the person has not confirmed, and remembers it with its server. */
+  /** Asks the person to confirm a new site, and stores it with the server. */
   async function confirm(host: ServerRecord, url: string): Promise<Result<{ host: ServerRecord }>> {
     if ([host.previewUrl, ...(host.sites ?? [])].some((saved) => isConfirmed(saved, url))) return { ok: true, host };
     if ((await ask({ kind: "preview", host, url })) !== "yes") {
       report({ kind: "preview", host, decision: "refused", decidedBy: "user" });
       return refuse("The user did not allow showing that page. Do not retry; ask them what address to show.");
     }
-    // The server may have been changed while the question was open.
+    // The server may have been edited while the prompt was open.
     const now = store.get(host.id) ?? host;
     const saved = store.upsert(now.id, { ...now, previewUrl: url, sites: [...(now.sites ?? []), url] });
     return saved.ok ? saved : refuse(`The address could not be saved: ${saved.error}`);
@@ -118,7 +118,7 @@ export function createSitePreview(access: Collaborators) {
       );
     },
 
-    /** For the person, who pressed the button of a site: that is their word for it. */
+    /** Shows a site that the person clicked. The click counts as confirmation. */
     async showSite(hostId: unknown, address: unknown): Promise<Result> {
       const host = typeof hostId === "string" ? store.get(hostId) : null;
       if (!host) return refuse("That server is no longer in the list.");
@@ -142,7 +142,7 @@ export function createSitePreview(access: Collaborators) {
       return opened;
     },
 
-    /** Shows the site of a server that the agent has just connected to, when there is no doubt which one. */
+    /** Shows the site of a server that the agent has just connected to, if the server has only one or a saved one. */
     async openSiteOnConnect({ id }: ServerRecord): Promise<string | null> {
       const host = store.get(id);
       if (!host || preview.showing(id)) return null;

@@ -1,4 +1,4 @@
-/** Writes down what the agent did on a server, and shows it in the activity panel from the same place. */
+/** Writes the agent's actions on servers to the audit log and the activity panel. */
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
 import type { AuditEntry, AuditLog } from "../audit-log.ts";
 
@@ -11,7 +11,7 @@ function show(activity: ActivityReports, host: NonNullable<AuditEntry["host"]>, 
     const why = decision === "refused" ? "You did not allow it." : text(error);
     activity.file({ host, op, path: text(file), ok: !why, ...(why && { error: why }) });
   } else if (kind === "git" && decision === "allowed" && command) {
-    // A task that is tried again finds in it that a push was made already.
+    // Retried tasks use this entry to see that a push was already made.
     const step = activity.exec({ host, command: text(command), cwd: text(entry.cwd) });
     step.end({ code: typeof exitCode === "number" ? exitCode : 0 });
   }

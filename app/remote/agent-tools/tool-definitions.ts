@@ -1,4 +1,4 @@
-/** The server tools as the agent sees them. */
+/** Definitions of the agent's server tools. */
 import { PRODUCTION_SERVER } from "../../flavor.ts";
 import type { ToolDescriptor } from "../../tools/tool-server.ts";
 
@@ -26,7 +26,7 @@ const path = text(
 );
 
 const LOOKS = { readOnlyHint: true, openWorldHint: false };
-/** Of a tool that changes files itself: the first such change of a live site makes its staging copy. */
+/** Annotations of tools that change files. Their first change to a live site creates its staging copy. */
 const CHANGES = { readOnlyHint: false, destructiveHint: true, openWorldHint: false };
 
 const tool = (
@@ -207,5 +207,5 @@ export const REMOTE_TOOLS: readonly Table[] = [
   ),
 ];
 
-/** The tools that change files on a server themselves. */
+/** Names of the tools that change files. */
 export const FILE_TOOLS = new Set(REMOTE_TOOLS.filter(({ annotations }) => annotations === CHANGES).map(({ name }) => name));

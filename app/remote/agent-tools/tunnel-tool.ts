@@ -1,4 +1,4 @@
-/** The tool that makes a private port of a server reachable on this computer. */
+/** The tool `tunnel`: makes a private port of a server available on this computer. */
 
 import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
@@ -12,7 +12,7 @@ const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 
 export type EnsureTunnel = (host: ServerRecord, remotePort: unknown, localPort?: unknown) => Promise<Opened>;
 
 export function createTunnelTool({ store, ask, report, tunnels, usableHost }: ServerAccess) {
-  /** The person's word for a port of a server, which they give once. */
+  /** Asks the person to approve a port of a server, once. */
   async function approve(given: ServerRecord, port: number): Promise<Result<{ host: ServerRecord }>> {
     const host = store.get(given.id) ?? given;
     if (host.tunnelPorts?.includes(port)) return { ok: true, host };
@@ -23,7 +23,7 @@ export function createTunnelTool({ store, ask, report, tunnels, usableHost }: Se
         `The user did not allow a tunnel to port ${port} on ${host.name}. Do not retry; ask them what they would like instead.`,
       );
     }
-    // The server may have been changed while the question was open.
+    // The server may have been edited while the prompt was open.
     const now = store.get(host.id) ?? host;
     const saved = store.upsert(now.id, { ...now, tunnelPorts: [...(now.tunnelPorts ?? []), port] });
     return saved.ok ? saved : refuse(`The approval could not be saved: ${saved.error}`);

@@ -1,4 +1,4 @@
-/** Puts back what the agent changed on a server, for the person alone. */
+/** Undoes the agent's changes on a server. Only the person can do this. */
 
 import { isUtf8 } from "node:buffer";
 import type { Result } from "../../bridge/records.ts";
@@ -31,8 +31,8 @@ export function createUndo(access: StagedAccess) {
   const putBack = createBackupRestore(backups);
 
   /**
-   * Offers the old text in place of what came after it. The present one is kept, and comes back by its own Undo. Null when there is
-   * no text to offer, or the person would rather keep what is there.
+   * Asks whether to restore the old content although the file was changed again. The current content is backed up and can be restored with
+   * its own Undo. Returns null if there is no content to restore, or the person declines.
    */
   async function putBackAllTheSame(session: SshSession, host: ServerRecord, { file, bytes, mode, owner }: Kept) {
     const files = await filesOf(session);
@@ -49,18 +49,18 @@ export function createUndo(access: StagedAccess) {
     return written;
   }
 
-  /** Whether a change of the staging copy was deployed: taken back in the copy, the live site goes on with it. */
+  /** Whether a change in the staging copy was deployed. An undo in the copy doesn't change the live site. */
   async function isLive(session: SshSession, host: ServerRecord, { id, hostId, file, kind }: Kept): Promise<boolean> {
     if (!isStaged(host, file)) return false;
     const live = await (await filesOf(session)).readBytes(session, livePath(host.id, file));
     if (kind !== "write") return !live.ok && live.missing === true;
-    // A later version of the file holds the change as well.
+    // The live file may be a later version, which includes the change.
     const all = backups.list();
     const since = all.slice(all.findIndex((one) => one.id === id));
     return live.ok && since.some((one) => one.hostId === hostId && one.file === file && one.afterHash === live.hash);
   }
 
-  /** The server that was changed, also when it was removed from the list and set up again; never one that moved elsewhere. */
+  /** Returns the server of a backup. Finds it by address if it was removed and added again. Fails if the server's address has changed. */
   function serverOf({ hostId, address }: Kept): Result<{ host: ServerRecord }> {
     const saved = store.get(hostId);
     const found = address ? store.list().filter((one) => one.host === address.host && one.port === address.port) : [];
@@ -91,7 +91,7 @@ export function createUndo(access: StagedAccess) {
     const { host } = server;
     const { file, kind } = backup;
     if (isInSomeCopy(file) && !isStaged(host, file) && !(await takeUpAgain(host, file))) return refuse(COPY_IS_OFF);
-    // What was changed while the server was open never needed an approved folder.
+    // Changes made while "ask before changes" was off needed no approved folder.
     const isFenced = host.askBeforeChanges && backup.fenced;
     const workspace = isFenced ? store.workspaceFor(host.id, file) : null;
     if (isFenced && !workspace) return refuse("That folder is no longer approved.");
@@ -101,11 +101,11 @@ export function createUndo(access: StagedAccess) {
       const inside = workspace ? await confirmInside(session, workspace, file) : null;
       if (inside?.ok === false) return inside;
       let done = await putBack(session, backup);
-      // Of a folder, whatever came in its place stays.
+      // New files in place of a deleted folder aren't overwritten.
       if (!done.ok && done.conflict && !backup.folder) done = (await putBackAllTheSame(session, host, backup)) ?? done;
       if (!done.ok) return refuse(done.conflict ? (kind === "write" ? CHANGED_SINCE : MADE_SINCE) : done.error);
       if (isStaged(host, file)) await meant(host, [file]);
-      // It was undone, whatever becomes of this question.
+      // The undo has succeeded, even if this check fails.
       stillLive = await isLive(session, host, backup).catch(() => false);
     } catch (error) {
       return refuse((error as Error).message);
@@ -114,7 +114,7 @@ export function createUndo(access: StagedAccess) {
     return { ok: true, host, stillLive };
   }
 
-  /** Takes back one change, or a deleted folder with all that is kept of it: what can't come back doesn't hold up the rest. */
+  /** Undoes one change, or restores a deleted folder. Files that can't be restored don't stop the others. */
   return async function undo(id: unknown): Promise<Result<{ note?: string }>> {
     if (typeof id !== "string") return refuse("Nothing to undo.");
     const pieces = backups.list().filter(({ folder }) => folder?.id === id);
@@ -135,7 +135,7 @@ export function createUndo(access: StagedAccess) {
       }
     }
     const missing = `${failed.length} of ${waiting.length} files did not come back`;
-    // Folders alone, without any of their files, are no undone change.
+    // If only folders were restored, but none of their files, it doesn't count as an undo.
     if (changed && (cameBack || !failed.length)) {
       preview.changed(changed);
       const file = pieces[0]?.folder?.file ?? backups.list().find((backup) => backup.id === id)?.file;

@@ -1,4 +1,4 @@
-/** The tools that change files on a server: `write` and `edit`. What was there is copied to this computer first. */
+/** The tools `write` and `edit`. The previous content is backed up on this computer first. */
 
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { lineDiff } from "../../common/line-diff.ts";
@@ -14,7 +14,7 @@ const STAYS =
 
 type Text = { text: string; hash: string } | null;
 
-/** The agent never sees how a line ends, so what it writes takes the ends that the file has. */
+/** Converts the agent's text to the file's line endings, which the agent doesn't see. */
 function withItsEnds(text: string, given: string, wanted: string): [string, string] {
   const isMixed = /(?<!\r)\n/.test(text);
   if (!text.includes("\r\n") || (isMixed && text.includes(given))) return [given, wanted];
@@ -31,10 +31,10 @@ export function createChangingTools(access: ServerAccess) {
 
   const putBack = createBackupRestore(backups);
   const queue = createKeyedQueue();
-  /** Changes of one file are made one after the other, so that none is lost when the agent makes several at once. */
+  /** Queues changes per file: parallel edits by the agent would overwrite each other. */
   const inTurn = (at: Target, work: () => Promise<ToolAnswer>) => queue(`${at.host.id} ${at.file}`, work);
 
-  /** The file's text, null when there is none, or the answer that stands in the way. */
+  /** Returns the file's text (null if there is no file), or an error. */
   async function current({ host, file, rel, session }: Target): Promise<{ before: Text } | { answer: ToolAnswer }> {
     const read = await (await filesOf(session)).readFile(session, file);
     if (!read.ok) return read.missing ? { before: null } : { answer: fail(clean(host, read.error)) };
@@ -46,7 +46,7 @@ export function createChangingTools(access: ServerAccess) {
     };
   }
 
-  /** Has the person decide about a live file, with the change before them. What stands in the way, or null. */
+  /** Asks the person to approve a change to a live file, with the diff. Returns an error if they decline, otherwise null. */
   async function askToChange(at: Target, before: Text, after: string): Promise<ToolAnswer | null> {
     const { host, workspace, file, rel, session, instead } = at;
     const live = host.role === "production" ? "on a production server" : "on a server set to ask before changes";
@@ -59,14 +59,14 @@ export function createChangingTools(access: ServerAccess) {
       report({ kind: "write", host, file, decision: "refused", decidedBy: "user" });
       return fail(`The user did not allow changing ${rel}. Do not try to change it another way.`);
     }
-    // While the question was open, a link may have come to lead elsewhere.
+    // A symbolic link may have changed while the prompt was open.
     const inside = host.askBeforeChanges ? await confirmInside(session, workspace, file) : null;
     return inside?.ok === false ? fail(inside.error) : null;
   }
 
   /**
-   * After a connection that broke while a file was written: whether all of it arrived. If not, what was there comes back at once,
-   * or at the latest with the person's Undo. Null when that can't be told; a shell on the server goes on without the connection.
+   * After a connection was lost during a write: checks whether the file is complete, otherwise restores the old content. Returns null if
+   * the state is unknown. A script on the server may continue without the connection, so then nothing is restored.
    */
   async function afterBreak({ host, file }: Target, backupId: string, after: string): Promise<"written" | "unchanged" | null> {
     await backups.brokeOff(backupId, after);
@@ -92,7 +92,7 @@ export function createChangingTools(access: ServerAccess) {
     if (!written.ok && ending !== "written") {
       const unchanged = `The connection to ${host.name} was lost while ${rel} was being written, so it was left as it was. Make the change again.`;
       const error = ending ? unchanged : written.error;
-      // Where nobody knows whether the old content is still there, its copy stays.
+      // If the file's state is unknown, keep the backup for Undo.
       const isOpen = written.unknown && !ending;
       if (!isOpen) backups.discard(backupId);
       report({ ...about, error, ...(isOpen && { backupId }) });
@@ -103,7 +103,7 @@ export function createChangingTools(access: ServerAccess) {
     const stays = preview.changed(host) ? `\n\n${STAYS}` : "";
     report({ ...about, how, backupId, created: before === null });
 
-    // Masked before they are compared: a few lines out of a key's middle are not known for what they are.
+    // Mask before comparing: a few lines from the middle of a key wouldn't be recognised.
     const masked = (text: string) => clean(host, text, textKind(file));
     const diff = lineDiff(before && masked(before.text), masked(after));
     const shown = diff === "(no changes)" && before?.text !== after ? "(only hidden values changed)" : diff;
@@ -114,7 +114,7 @@ export function createChangingTools(access: ServerAccess) {
   async function replace(at: Target, content: string): Promise<ToolAnswer> {
     const found = await current(at);
     if ("answer" in found) return found.answer;
-    // A whole new text replaces everything, so it must be made from what the file holds now.
+    // `write` replaces the whole file, so the agent must know the current content.
     if (!(await seen(at.host, at.file).isKnown(found.before?.hash ?? null))) return conflicted(at);
     return change(at, found.before, content, "write");
   }

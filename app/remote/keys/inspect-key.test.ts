@@ -3,7 +3,7 @@ import ssh2 from "ssh2";
 import { expect, test } from "vitest";
 import { inspectKey, normalizeKeyText } from "./inspect-key.ts";
 
-/** The library makes one now and then that nobody can read. */
+/** `ssh2` occasionally generates a key that can't be parsed. */
 function newKeys(options?: { passphrase: string; cipher: string; rounds: number }): { private: string; public: string } {
   const keys = ssh2.utils.generateKeyPairSync("ed25519", options as object);
   return ssh2.utils.parseKey(keys.private, options?.passphrase) instanceof Error ? newKeys(options) : keys;
@@ -21,7 +21,7 @@ const plain = { type: "pkcs8", format: "pem" } as const;
 const sealed = { ...plain, cipher: "aes-256-cbc", passphrase: "open" };
 const oldLocked = rsa.export({ type: "pkcs1", format: "pem", cipher: "aes-128-cbc", passphrase: "open" }) as string;
 
-test("a sound key stays as it is, and one that was quoted or joined is put right", () => {
+test("a valid key is unchanged; one with quote marks or missing line breaks is repaired", () => {
   const key = openssh.private;
   expect(inspectKey(key)).toEqual({ state: "ok", privateKey: key });
   const mangled = [key.replace(/^/gm, "> | "), key.trim().replace(/\n/g, " "), key.replace(/\n/g, "\r\n  ")];
@@ -48,7 +48,7 @@ test.each([
   ["RSA", rsa, "BEGIN RSA PRIVATE KEY"],
   ["EC", ec, "BEGIN EC PRIVATE KEY"],
   ["Ed25519", ed25519, "BEGIN OPENSSH PRIVATE KEY"],
-])("an %s key of OpenSSL becomes one that the library reads, without its passphrase", (_type, key, header) => {
+])("an %s key in PKCS#8 format is converted for ssh2, without its passphrase", (_type, key, header) => {
   for (const text of [key.export(plain), key.export(sealed)] as string[]) {
     const found = inspectKey(text, "open");
     if (found.state !== "ok") throw new Error(found.state);
@@ -65,6 +65,6 @@ test.each([
   [generateKeyPairSync("ed448").privateKey.export(plain) as string, "Keys of type ed448 are not supported for SSH."],
   [(rsa.export(plain) as string).slice(0, 400), "That is not a private key Velmo can read."],
   [openssh.private.replace(/\n.{40}/, "\n"), "That is not a valid SSH private key (damaged, cut off, or not a type SSH uses)."],
-])("what is no key is refused (%#)", (text, reason) => {
+])("an invalid key is rejected (%#)", (text, reason) => {
   for (const passphrase of ["", "open"]) expect(inspectKey(text, passphrase)).toEqual({ state: "invalid", reason });
 });

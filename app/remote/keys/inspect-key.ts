@@ -1,9 +1,12 @@
-/** Says what a private key text is, never what it holds, and makes it one that the SSH library can read. Nothing is written. */
+/**
+ * Checks a private key and converts it to a format that `ssh2` can read. Results never contain key text, except `privateKey`. Nothing is
+ * written to disk.
+ */
 import { createPrivateKey, type KeyObject, randomBytes } from "node:crypto";
 import ssh2 from "ssh2";
 
 export type KeyInspection =
-  /** `privateKey` is for the SSH library, with the passphrase where the text still needs it. */
+  /** `privateKey`: key text for `ssh2`. `passphrase` is set if the text is still encrypted. */
   | { state: "ok"; privateKey: string; passphrase?: string }
   | { state: "locked" }
   | { state: "bad-passphrase" }
@@ -16,7 +19,10 @@ const PKCS8 = /-----BEGIN (?:ENCRYPTED )?PRIVATE KEY-----/;
 const inLines = (base64: string) => base64.match(/.{1,70}/g) ?? [];
 const invalid = (reason: string): KeyInspection => ({ state: "invalid", reason });
 
-/** The first key of a text, free of what mails, tables and single-line boxes do to it; a text without one comes back trimmed. */
+/**
+ * Returns the first key in a text, without quote marks, indentation and broken lines from e-mails or single-line inputs. Returns the
+ * trimmed text if it has no key.
+ */
 export function normalizeKeyText(text: string | null | undefined): string {
   const whole = (text ?? "").replace(/\r\n?/g, "\n");
   const [, kind, body] = BLOCK.exec(whole) ?? [];
@@ -52,7 +58,7 @@ function read(text: string, passphrase?: string): Read {
 
 const asksForPassphrase = (result: Read) => "failure" in result && /encrypted|passphrase/i.test(result.failure);
 
-/** An Ed25519 key in the format of OpenSSH's own key files, without a passphrase. */
+/** Converts an Ed25519 key to the OpenSSH format, without a passphrase. */
 function openSshText(key: KeyObject): string {
   const { d = "", x = "" } = key.export({ format: "jwk" });
   const [seed, publicKey] = [Buffer.from(d, "base64url"), Buffer.from(x, "base64url")];
@@ -78,7 +84,7 @@ function openSshText(key: KeyObject): string {
   return ["-----BEGIN OPENSSH PRIVATE KEY-----", ...lines, "-----END OPENSSH PRIVATE KEY-----", ""].join("\n");
 }
 
-/** The library knows no PKCS#8, which is what OpenSSL and several hosts hand out. */
+/** Converts a PKCS#8 key, the format of OpenSSL and several hosting providers, which `ssh2` can't read. */
 function convert(text: string, passphrase?: string): KeyInspection {
   if (!passphrase && /-----BEGIN ENCRYPTED/.test(text)) return { state: "locked" };
   let key: KeyObject;
@@ -102,7 +108,7 @@ function convert(text: string, passphrase?: string): KeyInspection {
   }
 }
 
-/** Whether a text is a private key that can be used to sign in. It never throws, and no sentence holds any of the key. */
+/** Checks whether a text is a usable private key. Never throws, and no error message contains key text. */
 export function inspectKey(text: string, givenPassphrase?: string | null): KeyInspection {
   const passphrase = givenPassphrase || undefined;
   const usable = (privateKey: string): KeyInspection => ({ state: "ok", privateKey, ...(passphrase && { passphrase }) });
@@ -118,7 +124,7 @@ export function inspectKey(text: string, givenPassphrase?: string | null): KeyIn
     return result.key === "private" ? usable(tidy) : invalid("That is a public key, not a private one.");
   }
   if (!passphrase && asksForPassphrase(result)) return { state: "locked" };
-  // How the library words a wrong passphrase depends on the format; that the key has one is sure without it.
+  // The library's error for a wrong passphrase depends on the format, so check whether the key is encrypted by parsing it without one.
   if (passphrase && asksForPassphrase(read(tidy))) return { state: "bad-passphrase" };
   return invalid("That is not a valid SSH private key (damaged, cut off, or not a type SSH uses).");
 }

@@ -1,4 +1,7 @@
-/** The person's key files as keys to offer. A locked one can be offered, too: who has its public half can ask whether it would do. */
+/**
+ * Reads private key files as keys to offer to servers. A locked key can be offered too: its public key is enough to ask whether the server
+ * would accept it.
+ */
 import { readFileSync } from "node:fs";
 import { basename } from "node:path";
 import ssh2, { type ParsedKey } from "ssh2";
@@ -7,13 +10,13 @@ import { inspectKey } from "./inspect-key.ts";
 
 export type FileKey = Omit<OfferedKey, "publicKey"> & {
   path: string;
-  /** Null while it is locked and nothing tells which key it is. */
+  /** Null if the key is locked and its public key is unknown. */
   publicKey: ParsedKey | null;
-  /** The file's text, while it is locked. */
+  /** The file's text, if the key is locked. */
   locked?: string;
 };
 
-/** The sentence that says why a file is no key. */
+/** `error`: a sentence that says why the file can't be used. */
 type Unusable = { error: string; unread?: boolean };
 
 function parse(text: string, passphrase?: string): ParsedKey | null {
@@ -22,7 +25,7 @@ function parse(text: string, passphrase?: string): ParsedKey | null {
   return key && !(key instanceof Error) ? key : null;
 }
 
-/** The public half as OpenSSH's own format has it, outside of what is locked; else that of the file beside the key. */
+/** Returns the public key of a locked file: OpenSSH's format contains it unencrypted. For other formats, reads the `.pub` file. */
 function publicHalf(path: string, text: string): ParsedKey | null {
   const body = /-----BEGIN OPENSSH PRIVATE KEY-----([^-]+)/.exec(text)?.[1];
   try {
@@ -72,7 +75,7 @@ export function readKeyFile(path: string): FileKey | Unusable {
   return key ?? { error: `The key file ${path} is not a private key SSH can use (${reason}).` };
 }
 
-/** The key that a passphrase opens; null when it is the wrong one. */
+/** Unlocks a key. Returns null if the passphrase is wrong. */
 export function unlockKey({ path, locked = "" }: FileKey, passphrase: string): FileKey | null {
   const found = inspectKey(locked, passphrase);
   return found.state === "ok" ? usable(path, found.privateKey, found.passphrase) : null;

@@ -9,7 +9,7 @@ import { normalizeKeyText } from "./inspect-key.ts";
 import { safeKeyName, saveKeyFromMessage } from "./key-store.ts";
 import { KeyBindings } from "./saved-keys.ts";
 
-/** The library makes one now and then that nobody can read. */
+/** `ssh2` occasionally generates a key that can't be parsed. */
 function newKey(options: { passphrase?: string; cipher?: string; rounds?: number } = {}): string {
   const key = ssh2.utils.generateKeyPairSync("ed25519", options as object).private.trim();
   return ssh2.utils.parseKey(key, options.passphrase) instanceof Error ? newKey(options) : key;
@@ -35,7 +35,7 @@ const files = () => readdirSync(join(home, ".ssh")).sort();
 const add = (name: string, more: object = {}) =>
   store.upsert(null, { name, host: `${safeKeyName(name)}.example.com`, username: "ada", role: "production", ...more });
 
-test("a key for a saved server becomes its sign-in, and everything else about the server stays", async () => {
+test("a key for a saved server becomes its sign-in method; other fields stay unchanged", async () => {
   add("Blog server", { defaultDir: "/srv/blog", auth: { type: "password" } });
   const [before] = store.list();
   store.pinHostKey(before!.id, `SHA256:${"a".repeat(43)}`);
@@ -57,11 +57,11 @@ test("a key for a saved server becomes its sign-in, and everything else about th
     locked: true,
   });
   expect(files()).toEqual(["velmo_Blog-server", "velmo_Blog-server_2"]);
-  // The key of until now signs in still, should the new one not.
+  // The previous key is still tried if the new one fails.
   expect(store.list()[0]?.auth).toEqual({ type: "auto", keyPath: file("velmo_Blog-server_2"), formerKey: path });
 });
 
-test("a new server is named after what was typed, and never takes another one's name", async () => {
+test("a new server is named after the typed address, with a unique name", async () => {
   add("shop.example.com", { host: "other.example.com" });
   const sshConfig = () => (name: string) => ({
     named: name === "my:box",
@@ -82,7 +82,7 @@ test.each([
   ["For blog or for shop", undefined, { error: "", hint: {} }],
   ["", { name: "", host: "a.example.com", port: "abc", username: "ada" }, { error: expect.stringContaining("The port must") }],
   ["", { name: "", host: "::1", port: "", username: "ada" }, { error: expect.stringContaining("short name") }],
-])("%j leaves open which server is meant", async (message, details, answer) => {
+])("%j doesn't identify a server, so details are requested", async (message, details, answer) => {
   add("blog");
   add("shop");
   expect(await save(message, { details })).toMatchObject({ ok: false, needsDetails: true, hint: details ?? {}, ...answer });
@@ -105,7 +105,7 @@ test.each([
   ["KEY\nThat was alpha.\nAnd for gamma:\nKEY\nPlease look at beta", null],
   ["I can't reach alpha. KEY is for beta, KEY is for gamma", null],
   ["KEY KEY Set up the blog on alpha", null],
-])("%j: each key goes to the server that its own words name, or the person is asked", async (written, expected) => {
+])("%j: each key is assigned to the server named beside it, or details are requested", async (written, expected) => {
   add("alpha");
   add("beta");
   const texts = written.split("KEY");
@@ -117,7 +117,7 @@ test.each([
   expect(answers).toMatchObject(expected?.map((alias) => ({ alias })) ?? [{ needsDetails: true }, { needsDetails: true }]);
 });
 
-test("a key that cannot be kept leaves nothing behind", async () => {
+test("a key that can't be saved leaves no file and no server", async () => {
   const message = "ssh ada@new.example.com";
   const refused = (error: string) => ({ ok: false, error: expect.stringContaining(error) });
   expect(await save(message, { key: "x".repeat(20_001) })).toEqual(refused("does not look like"));
@@ -135,7 +135,7 @@ test("a key that cannot be kept leaves nothing behind", async () => {
   expect(store.list()).toEqual([]);
 });
 
-test("a pasted key is tidied only when its lines are broken", async () => {
+test("a pasted key is reformatted only if its line breaks are damaged", async () => {
   mkdirSync(join(home, ".ssh"));
   await save("ssh ada@a.example.com", { key: key.replace(/\n/g, "\r\n") });
   await save("ssh ada@b.example.com", { key: key.replace(/\n/g, " ") });

@@ -1,4 +1,4 @@
-/** Keeps a private key that was pasted into a message: as a file on this computer, as the sign-in of the server it is for. */
+/** Saves a private key from a chat message as a file in `~/.ssh`, and sets it as the sign-in method of its server. */
 
 import { chmodSync, closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
@@ -17,9 +17,9 @@ import { addressOf, type KeyBindings } from "./saved-keys.ts";
 export const MAX_KEY_CHARS = 20_000;
 const MAX_FILES = 50;
 
-/** Which server a key is for, as the person typed it. */
+/** The server that a key is for, as typed by the person. */
 export type ServerDetails = { name: string; host: string; port: string; username: string };
-/** `needsDetails`: the person has to say which server the key is for; `error` says why their last answer did not do. */
+/** `needsDetails`: the server is unknown, so the person must be asked. `error`: why their last answer was invalid. */
 export type KeyStoreResult =
   | { ok: true; alias: string; hostId: string; locked: boolean }
   | { ok: false; error: string; needsDetails?: false }
@@ -27,13 +27,13 @@ export type KeyStoreResult =
 
 type Request = {
   key: unknown;
-  /** What else the person wrote, without any key; of several keys, the places are marked. */
+  /** The rest of the message. If it had several keys, placeholders mark their positions. */
   message: unknown;
   details?: ServerDetails | null;
   store: HostStore;
   audit: Pick<AuditLog, "write">;
   bindings?: KeyBindings | null;
-  /** Gives what the person's SSH config says about a name, or null when it says nothing at all. */
+  /** Returns a function that resolves names with the person's SSH config, or null without a config. */
   sshConfig?: (() => ((name: string) => ResolvedConfig) | null) | null;
   fileExists?: (path: string) => boolean;
   home?: string;
@@ -41,7 +41,7 @@ type Request = {
   restrict?: (file: string) => Promise<void>;
 };
 
-/** The part of a key file's name that comes from its server's name. */
+/** Converts a server name to a safe part of a file name. */
 export function safeKeyName(name: string): string {
   const safe = name.replace(/[^A-Za-z0-9._-]+/g, "-").replace(/^[-.]+|[-.]+$/g, "");
   return safe.slice(0, 40) || "server";
@@ -56,7 +56,7 @@ function fromDetails(details: ServerDetails): KeyTarget | KeyStoreResult {
   return { host: profile.host, port: profile.port, username: profile.username, ...(alias && { alias }) };
 }
 
-/** The key as its file holds it: as it was pasted when its lines are sound, else tidied. */
+/** Returns the text to save: unchanged if its line breaks are intact, otherwise reformatted. */
 function fileText(key: string): string {
   const text = `${key.replace(/\r\n?/g, "\n").trim()}\n`;
   const lines = text.trimEnd().split("\n");
@@ -76,7 +76,7 @@ function holds(file: string, text: string): boolean {
   }
 }
 
-/** Writes a new file that only the person may read; a file that could not be written whole does not stay. */
+/** Creates a file that only the person may read. An incomplete file is deleted. */
 function createFile(file: string, text: string) {
   const handle = openSync(file, "wx", 0o600);
   try {
@@ -92,7 +92,7 @@ function createFile(file: string, text: string) {
 
 type KeyFile = { ok: true; file: string; created: boolean } | { ok: false; error: string };
 
-/** The file for a key: the one that holds it already, else a new one under the first free name. */
+/** Saves the key under the first free file name, or returns the file that already contains it. */
 function placeKey(folder: string, name: string, text: string): KeyFile {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -114,8 +114,8 @@ function placeKey(folder: string, name: string, text: string): KeyFile {
 }
 
 /**
- * Saves a pasted key and sets up its server with it. Nothing of the key is in any answer, and a file that this call made does
- * not stay when a later step fails. It never rejects.
+ * Saves a pasted key and adds or updates its server. If a later step fails, the new file is deleted. Results never contain key text. Never
+ * rejects.
  */
 export async function saveKeyFromMessage(request: Request): Promise<KeyStoreResult> {
   const { key, message, details, store, audit, bindings, sshConfig, fileExists = existsSync } = request;

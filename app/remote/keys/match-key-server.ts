@@ -1,4 +1,4 @@
-/** Finds out which server a pasted key is for, from what the person wrote with it. */
+/** Finds the server that a pasted key is for, from the text of the message. */
 import { ANOTHER_KEY, THIS_KEY } from "../../bridge/private-key-placeholders.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
@@ -8,14 +8,14 @@ import { addressOf } from "./saved-keys.ts";
 export type KeyTarget = { host: string; port: number; username: string; alias?: string };
 type Known = {
   servers: ServerRecord[];
-  /** What the person's SSH config says about a name. */
+  /** Resolves a name with the person's SSH config. */
   resolve?: (name: string) => ResolvedConfig | null;
   fileExists?: (path: string) => boolean;
 };
 
 const LONGEST_SIDE = 70;
 
-/** The saved servers whose names stand in a text as words. */
+/** Returns the saved servers whose names occur in a text as whole words. */
 function namedServers(text: string, servers: ServerRecord[]): KeyTarget[] {
   const named = servers.filter(({ name }) => {
     const word = name.replace(/[.()]/g, "\\$&");
@@ -24,7 +24,7 @@ function namedServers(text: string, servers: ServerRecord[]): KeyTarget[] {
   return named.map(({ host, port, username, name }) => ({ host, port, username, alias: name }));
 }
 
-/** The one server that a key's own words name, by address or by name; several are as good as none. */
+/** Returns the server that a key's text names, by address or name. Null if it names several. */
 function onlyServer(words: string, known: Known): KeyTarget | null {
   const text = words.replace(/[:.]$/, "");
   const typed = parseSshTarget(text, known);
@@ -33,7 +33,7 @@ function onlyServer(words: string, known: Known): KeyTarget | null {
   return others.every((other) => addressOf(other) === addressOf(found)) ? found : null;
 }
 
-/** The lines of a text that say something: a code fence around a key does not. */
+/** Returns the lines with text. Code fences around a key are skipped. */
 const spokenLines = (text: string) =>
   text
     .split("\n")
@@ -41,8 +41,8 @@ const spokenLines = (text: string) =>
     .filter((line) => /[\p{L}\p{N}]/u.test(line) && !line.startsWith("```"));
 
 /**
- * Each key's own words, given the texts before, between and after the keys: the line before each key, or the line after each.
- * Null when a text could belong to the key on either side of it.
+ * Returns the text that belongs to each key: the line before each key, or the line after each. `texts`: the text before, between and after
+ * the keys. Null if a line could belong to either of two keys.
  */
 function ownWords(texts: string[]): string[] | null {
   const lines = texts.map(spokenLines);
@@ -54,8 +54,8 @@ function ownWords(texts: string[]): string[] | null {
 }
 
 /**
- * The server that a key is for. Of several keys in one message, each belongs to the server that its own words name; unless they
- * name one for every key, and each time another, only the person can tell.
+ * Returns the server that a key is for, or null. If a message has several keys, each must have text that names a different server;
+ * otherwise the person must be asked.
  */
 export function serverOfKey(message: string, known: Known): KeyTarget | null {
   const [left = [], right = []] = message.split(THIS_KEY).map((side) => side.split(ANOTHER_KEY));
@@ -70,7 +70,7 @@ export function serverOfKey(message: string, known: Known): KeyTarget | null {
   return isClear ? (servers[left.length - 1] ?? null) : null;
 }
 
-/** The words around a key that is one of several, so that a person who is asked about it knows which; empty for a single one. */
+/** Returns the text around a key, so that the person knows which of several keys a prompt is about. Empty if there is only one. */
 export function wordsAroundKey(message: string): string {
   const [before = "", after] = message.replace(/\s+/g, " ").split(THIS_KEY);
   if (after === undefined) return "";

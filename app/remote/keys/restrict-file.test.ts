@@ -8,7 +8,7 @@ test.each([
   ["ada", ["OFFICE\\ada", "ada"]],
   [`*${SID}`, ["OFFICE\\ada", "ada", `*${SID}`]],
   [null, ["OFFICE\\ada", "ada", `*${SID}`]],
-])("a system that knows the account as %s is asked for %j", async (known, asked) => {
+])("if Windows knows the account as %s, %j are tried", async (known, asked) => {
   const accounts: string[] = [];
   const run = async (program: string, args: string[]) => {
     if (program === "whoami.exe") return `"office\\ada","${SID}"\r\n`;

@@ -1,7 +1,7 @@
 import { userInfo } from "node:os";
 import { currentUserSid, runWindowsProgram } from "../../programs/windows-programs.ts";
 
-/** Leaves a file to the current Windows account alone; rejects when the system refuses that under every name of the account. */
+/** Restricts a file to the current Windows account. Tries several forms of the account name, and rejects if all fail. */
 export async function restrictToCurrentUser(file: string, runProgram = runWindowsProgram, env = process.env): Promise<void> {
   const name = env.USERNAME || userInfo().username;
   const grant = (account: string) => runProgram("icacls.exe", [file, "/inheritance:r", "/grant:r", `${account}:F`]);

@@ -5,11 +5,11 @@ const MAX_ATTEMPTS = 3;
 
 type Collaborators = {
   save: (details: ServerDetails | null) => Promise<KeyStoreResult>;
-  /** Asks the person which server the key is for; null when they don't say. */
+  /** Asks the person which server the key is for. Resolves with null if they cancel. */
   askDetails: (hint: Partial<ServerDetails>, error: string) => Promise<ServerDetails | null>;
 };
 
-/** Saves a pasted key, asking up to twice which server it is for when the message does not say. */
+/** Saves a pasted key. If the message doesn't name the server, the person is asked up to twice. */
 export async function savePastedKey({ save, askDetails }: Collaborators): Promise<Result<{ alias: string }>> {
   let details: ServerDetails | null = null;
   for (let attempt = 1; ; attempt++) {

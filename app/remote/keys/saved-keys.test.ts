@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import type { ServerRecord } from "../server-profile.ts";
 import { configKeyOwners, KeyBindings, savedKeyFiles, savedKeysFor } from "./saved-keys.ts";
 
-test("a saved key is offered to its own server, and to others only when it is nobody's", () => {
+test("a saved key is offered only to its own server, or to all if it belongs to none", () => {
   const home = mkdtempSync(join(tmpdir(), "velmo-home-"));
   const file = (name: string) => join(home, ".ssh", name);
   mkdirSync(file("velmo_folder"), { recursive: true });

@@ -1,6 +1,6 @@
 /**
- * The keys that people pasted into messages, kept as files beside their other keys. Which key belongs where is decided by the
- * server's address, so a server that is renamed or added again finds its key, and no key is offered to another server.
+ * Assigns keys that were saved from chat messages to servers, by server address. So a server that was renamed or added again finds its key,
+ * and no key is offered to another server.
  */
 
 import { statSync } from "node:fs";
@@ -18,7 +18,7 @@ type KeyNote = { address: string; at: string };
 export type KeyNotes = Record<string, KeyNote>;
 export type KeyOwner = { keyPath: string; address: string };
 
-/** Where a server is, in the one form in which addresses are compared. */
+/** Normalises a server address for comparison. */
 export function addressOf({ username, host, port }: Place): string {
   const plain = (value: unknown) =>
     String(value ?? "")
@@ -28,10 +28,10 @@ export function addressOf({ username, host, port }: Place): string {
   return `${plain(username)}@${plain(host)}:${Number(port) || 22}`;
 }
 
-/** Whether a file's name is that of a key which the shell saved. */
+/** Whether a file name is that of a key saved by Velmo. */
 export const isSavedKeyName = (name: string) => /^velmo_/i.test(name) && !/\.(?:pub|json|old|bak|tmp|log)$/i.test(name);
 
-/** The files of the saved keys, oldest first. */
+/** Returns the paths of all saved keys, oldest first. */
 export function savedKeyFiles(home = homedir()): string[] {
   const files = namesIn(sshDir(home))
     .filter(isSavedKeyName)
@@ -43,7 +43,7 @@ export function savedKeyFiles(home = homedir()): string[] {
   return files.sort((a, b) => a.changed - b.changed).map(({ path }) => path);
 }
 
-/** The saved keys that the person's SSH config gives to a host, and to which. */
+/** Returns the saved keys that the person's SSH config assigns to a host. */
 export function configKeyOwners(home = homedir(), blocks: ConfigBlock[] = readSshConfig({ home })): KeyOwner[] {
   const names = new Set(blocks.flatMap(({ patterns }) => patterns).filter((pattern) => !/[*?!]/.test(pattern)));
   return [...names].flatMap((name) => {
@@ -62,7 +62,7 @@ type Known = {
   platform?: NodeJS.Platform;
 };
 
-/** Which of the saved keys are this server's, and which are nobody's; another server's are in neither list. */
+/** Returns the saved keys of this server (`matched`), and those of no server (`unclaimed`). Keys of other servers are in neither list. */
 export function savedKeysFor(server: Place, { files, hosts, bindings, configOwners, platform = process.platform }: Known) {
   const sameFile = (path: string) => (platform === "win32" ? resolve(path).toLowerCase() : resolve(path));
   const owners = new Map<string, Set<string>>();
@@ -81,7 +81,7 @@ export function savedKeysFor(server: Place, { files, hosts, bindings, configOwne
   };
 }
 
-/** Remembers to which address each saved key belongs: paths and addresses, never a key. */
+/** Stores the server address of each saved key. The file contains paths and addresses, never keys. */
 export class KeyBindings {
   #file: JsonFile<{ keys: KeyNotes }>;
 
@@ -97,7 +97,7 @@ export class KeyBindings {
     return Object.fromEntries(notes.filter(([, note]) => isRecord(note) && typeof note.address === "string"));
   }
 
-  /** A note that cannot be written is let go: the server list still names the key. */
+  /** Write errors are ignored: the server list also names the key. */
   record(keyPath: string, server: Place) {
     if (!isSavedKeyName(basename(keyPath))) return;
     const keys = this.list();

@@ -1,4 +1,4 @@
-/** The bridge script of the password window: its page can give one answer and nothing else. */
+/** Preload script of the password window: lets its page send one answer, and nothing else. */
 import { contextBridge, ipcRenderer } from "electron";
 
 const ANSWER = "ssh-password:answer";

@@ -6,18 +6,18 @@ import { askInWindow } from "./prompt-window.ts";
 
 type Question = {
   kind: "password" | "passphrase";
-  /** Which key the passphrase is for. */
+  /** Name of the key that the passphrase is for. */
   keyLabel?: string;
-  /** The last answer was turned down. */
+  /** Whether the last answer was rejected. */
   retry: boolean;
-  /** Why it is needed, as a sentence. */
+  /** Why the password is needed, as a sentence. */
   reason?: string;
 };
 export type PasswordAnswer = { password: string; remember: boolean };
 
 type Place = Pick<ServerRecord, "name" | "role" | "username" | "host" | "port">;
 
-/** What the window says. */
+/** Texts of the password window. */
 export function describePasswordPrompt(server: Place, { kind, keyLabel, retry, reason }: Question) {
   const { name, role } = server;
   const place = serverPlace(server);
@@ -52,15 +52,15 @@ type Window = {
   canRemember: boolean;
   parent: BaseWindow | null;
   preload: string;
-  /** Takes the question back. */
+  /** Closes the window. */
   signal?: AbortSignal;
 };
 
-/** Asks for a server's password or a key's passphrase. Null when there is no answer; it never rejects. */
+/** Asks for a server password or key passphrase. Resolves with null if the person gives none. Never rejects. */
 export const askPassword = (server: Place, { canRemember, parent, preload, signal, ...question }: Question & Window) =>
   askForSecret(describePasswordPrompt(server, question), { canRemember, parent, preload, signal });
 
-/** Asks for any secret that must pass through no chat. Null when there is no answer; it never rejects. */
+/** Asks for a secret in a separate window, so that it never enters a chat. Resolves with null if the person gives none. Never rejects. */
 export async function askForSecret(
   words: ReturnType<typeof describePasswordPrompt>,
   { canRemember, ...place }: Window,

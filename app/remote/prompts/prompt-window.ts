@@ -1,7 +1,7 @@
 import { type BaseWindow, ipcMain, type WebContents } from "electron";
 import { openPrompt } from "../../window/prompt.ts";
 
-/** A question that nobody answers in this time ends unanswered. */
+/** Timeout in ms. After it, the window closes without an answer. */
 export const PROMPT_TIMEOUT_MS = 600_000;
 
 type Prompt = {
@@ -10,21 +10,20 @@ type Prompt = {
   height: number;
   minWidth: number;
   minHeight: number;
-  /** The page's HTML, with an empty style; it offers `render`, which takes the words as plain data. */
+  /** HTML of the page. Its `style` element must be empty, and it must define `render`, which receives `words`. */
   page: string;
   words: object;
-  /** The bridge script, and the one channel on which it answers. */
+  /** Preload script, and the IPC channel on which it sends the answer. */
   preload: string;
   channel: string;
   parent: BaseWindow | null;
-  /** Takes the question back. */
+  /** Closes the window. */
   signal?: AbortSignal;
 };
 
 /**
- * Asks in a small window of the application's own, for what must pass through no chat. Gives what the window's page sent, or
- * null when it was closed, took too long or could not be shown. It never rejects; the caller checks the answer and sees to it
- * that only one such window is open.
+ * Shows a small prompt window for secrets that must not enter a chat. Resolves with the page's answer, or with null if the window was
+ * closed, timed out or couldn't be shown. Never rejects. The caller validates the answer and makes sure that only one prompt is open.
  */
 export function askInWindow({ channel, parent, signal, ...prompt }: Prompt): Promise<unknown> {
   return new Promise((resolve) => {

@@ -7,17 +7,17 @@ import PAGE from "./server-details.html?raw";
 const LONGEST_VALUE = 300;
 
 type Question = {
-  /** What the fields begin with. */
+  /** Initial field values. */
   hint: Partial<ServerDetails>;
-  /** Why the last answer did not do; empty the first time. */
+  /** Error of the last answer; empty the first time. */
   error: string;
-  /** The person's words around the key, when they pasted several; else empty. */
+  /** The person's text around the key, if they pasted several keys; otherwise empty. */
   about: string;
   parent: BaseWindow | null;
   preload: string;
 };
 
-/** Asks the person which server a pasted key is for. Gives the answer as typed, or null when there is none. */
+/** Asks the person which server a pasted key is for. Resolves with the unvalidated answer, or null if there is none. */
 export async function askServerDetails({ hint, error, about, parent, preload }: Question): Promise<ServerDetails | null> {
   const { name = "", host = "", port, username = "" } = hint;
   const words = { error, about, name, host, port: port || "22", username };

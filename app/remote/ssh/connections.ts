@@ -8,13 +8,13 @@ type Live = { id: string; session: SshSession; holds: number; timer?: NodeJS.Tim
 type Pending = { session: Promise<SshSession>; stop: AbortController };
 
 /**
- * One signed-in connection for each server, lent to everybody who works on it. It opens with the first use and closes when nobody
- * used it for a while. Only sessions are handed out: no key, no password and no agent.
+ * Shares one SSH connection per server between all callers. It opens on first use and closes after 10 minutes without use. Callers get
+ * sessions only, never keys or passwords.
  */
 export class Connections {
   readonly #signIn: ReturnType<typeof createSignIn>;
   readonly #idleMs: number;
-  /** All that are open. Of several to one server the latest is lent; what runs on the others goes on. */
+  /** All open connections. If a server has several, new callers get the latest; the others stay open for what runs on them. */
   #open: Live[] = [];
   readonly #pending = new Map<string, Pending>();
 
@@ -24,8 +24,8 @@ export class Connections {
   }
 
   /**
-   * The server's connection. Whoever comes while it is being made shares it. `user`: the person asked for it, so a question that
-   * they turned down a moment ago is put again. It fails with a `ConnectionError`.
+   * Returns the server's connection. Parallel calls share one connection attempt. `user`: the person requested the connection, so prompts
+   * that they declined a moment ago are shown again. Rejects with a `ConnectionError`.
    */
   get(id: string, { user = false } = {}): Promise<SshSession> {
     const pending = this.#pending.get(id);
@@ -39,8 +39,8 @@ export class Connections {
   }
 
   /**
-   * Signs in once more where a connection is open, as the server is set up now. The new one serves from then on; where it can't be
-   * made, the present one does. No window opens for it.
+   * Opens a new connection with the current sign-in settings, if the server is connected. Later callers get the new one. If it fails, the
+   * existing one stays in use. Never opens a prompt.
    */
   renew(id: string) {
     const live = this.#latest(id);
@@ -52,11 +52,11 @@ export class Connections {
         return live.session;
       }),
     );
-    // Whoever comes meanwhile hears of it.
+    // Prevents an unhandled rejection. Callers of `get` share the promise and receive the error.
     renewed.catch(() => {});
   }
 
-  /** Keeps the connection open until the function that it gives is called. */
+  /** Keeps the connection open until the returned function is called. */
   hold(id: string): () => void {
     const live = this.#latest(id);
     if (!live) return () => {};
@@ -71,7 +71,7 @@ export class Connections {
     };
   }
 
-  /** Ends every connection to the server, also one that is being made: its callers hear that the server was changed. */
+  /** Closes all connections to the server. Running connection attempts reject with an error that says the server was changed. */
   close(id: string) {
     this.#pending.get(id)?.stop.abort();
     this.#pending.delete(id);
@@ -85,13 +85,13 @@ export class Connections {
 
   isConnected = (id: string): boolean => this.#latest(id) !== undefined;
 
-  /** The passwords and passphrases in use for a server, to be hidden from whatever a model is shown. */
+  /** Passwords and passphrases in use for a server, which must be masked in all text for a model. */
   secretsFor = (id: string): string[] => this.#signIn.secretsFor(id);
 
   #latest = (id: string) => this.#open.findLast((live) => live.id === id && !live.session.closed);
 
   #begin(id: string, connect: (signal: AbortSignal) => Promise<SshSession>): Promise<SshSession> {
-    // Whoever ends the connection ends all that is being made.
+    // Attempts for one server share an abort controller, so that `close` stops all of them.
     const stop = this.#pending.get(id)?.stop ?? new AbortController();
     const session = connect(stop.signal).finally(() => {
       if (this.#pending.get(id)?.session === session) this.#pending.delete(id);
@@ -120,7 +120,7 @@ export class Connections {
     if (!this.#latest(live.id)) this.#signIn.forgetSecrets(live.id);
   }
 
-  /** Begins the idle time anew. */
+  /** Restarts the idle timeout. */
   #rest(live: Live) {
     clearTimeout(live.timer);
     if (live.holds || !this.#open.includes(live)) return;

@@ -1,12 +1,12 @@
-/** What a server's public key says about itself, in the forms that OpenSSH prints. */
+/** Reads the type and fingerprint of a server's public key, in the formats of OpenSSH. */
 import { createHash } from "node:crypto";
 
 const TYPE_NAME = /^[a-z0-9@.-]+$/;
 
-/** Whether a value has the form of a key type's name, such as "ssh-ed25519". */
+/** Whether a value is a valid key type name, such as "ssh-ed25519". */
 export const isKeyType = (value: unknown): value is string => typeof value === "string" && TYPE_NAME.test(value);
 
-/** The type name that a key begins with, or null when it has none. */
+/** Returns the type name at the start of a key blob, or null if it has none. */
 export function hostKeyType(blob: Uint8Array): string | null {
   const bytes = Buffer.from(blob.buffer, blob.byteOffset, blob.byteLength);
   if (bytes.length < 5) return null;
@@ -16,11 +16,11 @@ export function hostKeyType(blob: Uint8Array): string | null {
   return isKeyType(name) ? name : null;
 }
 
-/** The fingerprint of a key, as `ssh-keygen -l` prints it. */
+/** Returns the fingerprint in the format of `ssh-keygen -l`. */
 export const hostKeyFingerprint = (blob: Uint8Array): string =>
   `SHA256:${createHash("sha256").update(blob).digest("base64").replace(/=+$/, "")}`;
 
-/** The kinds of key to ask a server for, so that it shows the one that can be compared with a known one. */
+/** Host key algorithms to request, so that the server presents the key type that is already known. */
 export function hostKeyAlgorithms(type: unknown): string[] {
   if (type === "ssh-rsa") return ["rsa-sha2-512", "rsa-sha2-256", "ssh-rsa"];
   return isKeyType(type) ? [type] : [];

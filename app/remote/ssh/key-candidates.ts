@@ -1,4 +1,4 @@
-/** Which keys a server is offered, in which order: as the person's own `ssh` would, and those that were saved for it. */
+/** Collects the keys to offer to a server, in the order of the `ssh` command, and those saved for this server. */
 import { resolve } from "node:path";
 import { pluralize } from "../../common/pluralize.ts";
 import { type FileKey, readKeyFile } from "../keys/key-files.ts";
@@ -8,13 +8,13 @@ import { type AgentDescription, agentIdentities, defaultAgentSocket } from "./ss
 import { defaultKeyFiles, extraKeyFiles } from "./ssh-home.ts";
 
 export type KeyWay = FileKey | OfferedKey;
-/** The keys that were saved from messages: this server's own, and those that are nobody's. */
+/** Keys saved from chat messages: `matched` belong to this server, `unclaimed` to none. */
 export type SavedKeys = { matched: string[]; unclaimed: string[] };
 export type KeyCandidates = {
   keys: KeyWay[];
-  /** Null when no agent runs. */
+  /** Null if no SSH agent is running. */
   agent: AgentDescription | null;
-  /** Which of the keys could not be used, and why. */
+  /** Keys that couldn't be used, with the reason. */
   notes: string[];
 };
 
@@ -32,7 +32,7 @@ export async function findKeyCandidates(
   const files = new Set<string>();
   const known = new Set<string>();
 
-  /** One key may lie in several places, and in the agent besides. */
+  /** Skips duplicates: the same key may be in several files and in the agent. */
   function add(key: KeyWay) {
     const id = key.publicKey?.getPublicSSH().toString("base64");
     if (id && known.has(id)) return;
@@ -56,12 +56,12 @@ export async function findKeyCandidates(
   if (agent?.ok) for (const key of agent.keys) add(key);
   for (const { path } of [...defaultKeyFiles(), ...extraKeyFiles()]) addFile(path);
   for (const path of unclaimed) addFile(path);
-  // A passphrase is asked for only when nothing else worked, and not for a key that the agent holds unlocked.
+  // Locked keys come last, so that a passphrase is requested only if nothing else worked. Keys that the agent has unlocked are skipped.
   const others = locked.filter(({ publicKey }) => !publicKey || !known.has(publicKey.getPublicSSH().toString("base64")));
   return { keys: [...keys, ...others], agent, notes };
 }
 
-/** What became of the agent's keys, for a person who wonders why a password is asked for. */
+/** Describes the SSH agent's state, to explain why a password is needed. */
 export function describeAgent(agent: AgentDescription | null): string {
   if (!agent) return "no SSH agent is running";
   if (!agent.ok) return "SSH agent: could not be reached";

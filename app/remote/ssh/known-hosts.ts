@@ -1,4 +1,4 @@
-/** The servers that the person has accepted with the standard client. */
+/** Reads host keys from the person's `known_hosts` files. */
 import { createHmac } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
@@ -8,7 +8,7 @@ import { sshDir } from "./ssh-home.ts";
 
 export type KnownHostKey = { type: string; fingerprint: string };
 
-/** Whether the host field of a line stands for a name. Patterns are not worked out: they never match. */
+/** Whether the host field of a line matches a name. Wildcards aren't supported and never match. */
 export function fieldMatches(field: string, name: string): boolean {
   if (field.startsWith("|")) {
     const [, version, salt, hash] = field.split("|");
@@ -20,7 +20,7 @@ export function fieldMatches(field: string, name: string): boolean {
 }
 
 function readKey(line: string, name: string): KnownHostKey | null {
-  // Comments, and lines about certificate authorities or revoked keys.
+  // Skip comments, and `@cert-authority` and `@revoked` lines.
   if (/^[#@]/.test(line)) return null;
   const [field, type, encoded] = line.split(/\s+/);
   if (!field || !type || !encoded || !fieldMatches(field, name)) return null;
@@ -29,7 +29,7 @@ function readKey(line: string, name: string): KnownHostKey | null {
   return sound ? { type: hostKeyType(key) ?? type, fingerprint: hostKeyFingerprint(key) } : null;
 }
 
-/** The keys on record for a server, in the files' order; a damaged line is as good as none. */
+/** Returns the known keys of a server, in file order. Damaged lines are skipped. */
 export function knownHostKeys(host: string, port: number, home = homedir()): KnownHostKey[] {
   const name = port === 22 ? host.toLowerCase() : `[${host.toLowerCase()}]:${port}`;
   return ["known_hosts", "known_hosts2"].flatMap((file) => {

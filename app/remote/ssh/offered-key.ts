@@ -2,12 +2,12 @@ import type { ParsedKey } from "ssh2";
 
 type Sign = (data: Buffer, hash: string | undefined, done: (error: Error | null, signature?: Buffer) => void) => void;
 
-/** A key to offer. Its private half is asked for only when the server would take it. */
+/** A key to offer to a server. The private key is used only if the server accepts the public one. */
 export type OfferedKey = {
   label: string;
   publicKey: ParsedKey;
-  /** Absent while the key is locked: then the server is only asked whether it would take it. */
+  /** Missing if the key is locked. The server is then only asked whether it would accept the key. */
   sign?: Sign;
-  /** The key's own program asks the person before it signs. */
+  /** Whether the key is in an SSH agent, which may ask the person before signing. */
   inAgent?: boolean;
 };

@@ -1,4 +1,4 @@
-/** Connects to a server and signs in. Nothing of a sign-in is sent before the server's identity is accepted. */
+/** Opens an SSH connection and signs in. Credentials are sent only after the host key was accepted. */
 import ssh2, { type AnyAuthMethod, type ParsedKey, type ServerHostKeyAlgorithm } from "ssh2";
 import type { ServerRecord } from "../server-profile.ts";
 import { hostKeyFingerprint, hostKeyType } from "./host-keys.ts";
@@ -7,11 +7,11 @@ import { HOST_KEY_REJECTED } from "./ssh-errors.ts";
 import { SshSession } from "./ssh-session.ts";
 
 const PATIENCE_MS = 20_000;
-/** An SSH agent may ask the person before each use of a key. */
+/** Timeout in ms if an SSH agent is used: it may ask the person to confirm each use of a key. */
 const AGENT_PATIENCE_MS = 120_000;
 const KEEPALIVE_MS = 15_000;
 const MAX_KEEPALIVES = 4;
-/** The kinds of host key that the library can check. */
+/** Host key algorithms that the `ssh2` library supports. */
 const KEY_KINDS = new Set<string>([
   ...(["ssh-ed25519", "ecdsa-sha2-nistp256", "ecdsa-sha2-nistp384", "ecdsa-sha2-nistp521"] as const),
   ...(["rsa-sha2-512", "rsa-sha2-256", "ssh-rsa", "ssh-dss"] as const),
@@ -19,14 +19,14 @@ const KEY_KINDS = new Set<string>([
 
 export type SignIn = { keys?: OfferedKey[]; password?: string };
 
-/** The server was offered everything and let nobody in. */
+/** The server rejected all offered keys and passwords. */
 export class SignInRefused extends Error {
   readonly level = "client-authentication";
-  /** A locked key that the server would take. */
+  /** A locked key that the server would accept. */
   readonly wanted: OfferedKey | null;
-  /** A key that the server took, asking for more. */
+  /** A key that the server accepted, but which wasn't enough to sign in. */
   readonly accepted: OfferedKey | null;
-  /** Whether the password was of use: a server may take one only after a key, or never. */
+  /** Whether the password was sent. Some servers accept one only after a key, or never. */
   readonly passwordSent: boolean;
   constructor(progress: Pick<SignInRefused, "wanted" | "accepted" | "passwordSent">) {
     super("All configured authentication methods failed");
@@ -55,7 +55,7 @@ class OneKeyAgent extends ssh2.BaseAgent<ParsedKey> {
   }
 }
 
-/** Decides what the server is offered next: a password as soon as it may come, else one key after the other. */
+/** Chooses the next authentication method: the password as soon as the server allows it, otherwise the next key. */
 function createWaysIn(username: string, { keys = [], password }: SignIn) {
   const waiting = [...keys];
   const passwordWays = password === undefined ? [] : (["password", "keyboard-interactive"] as const).slice();
@@ -66,7 +66,7 @@ function createWaysIn(username: string, { keys = [], password }: SignIn) {
 
   function passwordWay(): AnyAuthMethod | null {
     if (password === undefined) return null;
-    // What is still allowed after a key of an agent, the library doesn't tell.
+    // After a key from an agent was accepted, the library doesn't report the allowed methods, so try all.
     const at = passwordWays.findIndex((way) => progress.accepted || !allowed || allowed.includes(way));
     const [type] = at < 0 ? [] : passwordWays.splice(at, 1);
     if (type === "password") {
@@ -118,11 +118,11 @@ function createWaysIn(username: string, { keys = [], password }: SignIn) {
 
 type Opening = {
   auth?: SignIn;
-  /** Accepts the server's identity with exactly true. */
+  /** Must return exactly `true` to accept the host key. */
   verifyHostKey: (fingerprint: string, keyType: string | null) => unknown;
-  /** The kinds of host key that the server may show; none: those that the library prefers. */
+  /** Host key algorithms to accept. Empty: the library's defaults. */
   serverHostKeys?: string[];
-  /** How long the server may take to show its identity, and then to let somebody in. */
+  /** Timeout in ms for the host key, and again for the sign-in. */
   readyTimeout?: number;
   signal?: AbortSignal;
 };
@@ -134,7 +134,7 @@ const rejected = (fingerprint: string | null) =>
     fingerprint,
   });
 
-/** Connects and signs in. It rejects once, with the first thing that went wrong, and leaves no connection behind then. */
+/** Opens a connection and signs in. If it rejects, the connection is closed. */
 export function openSession({ host, port, username }: Address, options: Opening): Promise<SshSession> {
   const { auth = {}, verifyHostKey, serverHostKeys = [], readyTimeout = PATIENCE_MS, signal } = options;
   return new Promise((resolve, reject) => {
@@ -161,7 +161,7 @@ export function openSession({ host, port, username }: Address, options: Opening)
       if (!open) return;
       settle();
       reject(refused ? rejected(fingerprint) : error);
-      // An open connection would wait for the server to close it as well.
+      // `end` would wait for the server to close the connection.
       client.destroy();
     }
     const stopped = () => fail(new Error("Stopped before the connection was made."));
@@ -177,7 +177,7 @@ export function openSession({ host, port, username }: Address, options: Opening)
 
     client.on("error", (error) => {
       const { level, message } = error as Error & { level?: string };
-      // One key could not be used: the next one follows.
+      // This key failed. The library continues with the next one.
       if (level === "agent") return;
       const isEnd = level === "client-authentication" || /too many authentication failures/i.test(message);
       fail(isEnd ? new SignInRefused(ways.progress) : error);
@@ -188,7 +188,7 @@ export function openSession({ host, port, username }: Address, options: Opening)
     });
     client.on("ready", () => {
       settle();
-      // A keystroke or a short command doesn't wait for more to send.
+      // Disables Nagle's algorithm, which would delay key presses and short commands.
       client.setNoDelay(true);
       resolve(new SshSession(client, fingerprint, ways.progress.passwordSent ? null : ways.progress.accepted));
     });

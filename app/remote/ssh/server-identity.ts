@@ -1,4 +1,7 @@
-/** Makes sure that a server is the one that the person confirmed, before anything is sent to it and before anybody is asked for a secret. */
+/**
+ * Verifies a server's host key before anything is sent to the server and before the person is asked for a secret. Protects against
+ * man-in-the-middle attacks.
+ */
 
 import type { HostStore } from "../hosts.ts";
 import type { ServerRecord } from "../server-profile.ts";
@@ -10,28 +13,28 @@ import type { SshSession } from "./ssh-session.ts";
 
 type Collaborators = {
   id: string;
-  /** The server as it is now; fails when it was changed or removed meanwhile. */
+  /** Returns the current server record. Throws if the server was changed or removed meanwhile. */
   current: () => ServerRecord;
   signal: AbortSignal;
   store: Pick<HostStore, "get" | "pinHostKey">;
-  /** Asks the person whether a server's identity is the right one; exactly true means yes. */
+  /** Asks the person to confirm the host key. Must return exactly `true` to accept it. */
   confirmNewHostKey: (server: ServerRecord, fingerprint: string) => unknown;
 };
 
 const MAYBE_INTERCEPTED = "otherwise someone may be intercepting the connection.";
 
-/** The kinds of key to ask for: of several that a server has, the one that can be compared. */
+/** Host key algorithms to request: of a server's several keys, the one that can be compared. */
 function kindsFor({ hostKey, host, port }: ServerRecord): string[] {
   const types = hostKey?.keyType ? [hostKey.keyType] : knownHostKeys(host, port).map(({ type }) => type);
   return [...new Set(types.flatMap(hostKeyAlgorithms))];
 }
 
-/** For one attempt to connect to one server. */
+/** Creates the check for one connection attempt. */
 export function createIdentityCheck({ id, current, signal, store, confirmNewHostKey }: Collaborators) {
   let isItself = false;
   let changed: { expected: string; seen: string } | null = null;
 
-  /** Nothing but the key that is on record at this moment will do. */
+  /** Whether the fingerprint is the pinned one. Reads the stored record again each time. */
   function isPinned(fingerprint: string): boolean {
     const expected = store.get(id)?.hostKey?.fingerprint;
     isItself = fingerprint === expected;
@@ -47,7 +50,7 @@ export function createIdentityCheck({ id, current, signal, store, confirmNewHost
     );
   }
 
-  /** Learns who the server is, on a connection of its own that carries nothing and waits for nobody. */
+  /** Reads the host key on a separate connection, which is closed before any sign-in. */
   async function read(): Promise<{ fingerprint: string; keyType: string | null }> {
     const server = current();
     const shown: { fingerprint: string; keyType: string | null }[] = [];
@@ -68,7 +71,7 @@ export function createIdentityCheck({ id, current, signal, store, confirmNewHost
   }
 
   return {
-    /** At the first contact, the person's own `known_hosts` answers, or else the person. */
+    /** On first contact, accepts a host key from the person's `known_hosts`, otherwise asks the person to confirm it. */
     async confirm() {
       if (current().hostKey) return;
       const { fingerprint, keyType } = await read();
@@ -90,19 +93,19 @@ export function createIdentityCheck({ id, current, signal, store, confirmNewHost
       isItself = true;
     },
 
-    /** Nobody is asked for a secret that would then go nowhere. */
+    /** Checks the host key before a password prompt: if the key has changed, the password couldn't be used anyway. */
     async checkBeforeAsking() {
       if (isItself || isPinned((await read()).fingerprint)) return;
       throw change();
     },
 
-    /** Signs in, if the server still is who it was. */
+    /** Signs in, if the host key is the pinned one. */
     open(auth: SignIn): Promise<SshSession> {
       const server = current();
       return openSession(server, { auth, verifyHostKey: isPinned, serverHostKeys: kindsFor(server), signal });
     },
 
-    /** Why the last attempt failed, when it was for another identity. */
+    /** Returns the error if the last attempt failed because of a changed host key, otherwise null. */
     change,
   };
 }

@@ -1,2 +1,2 @@
-/** Any value as one word of a command line for a server. */
+/** Quotes a value as a single shell argument. Prevents command injection. */
 export const shellQuote = (value: unknown): string => `'${String(value ?? "").replaceAll("'", "'\\''")}'`;

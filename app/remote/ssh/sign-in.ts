@@ -1,4 +1,4 @@
-/** How the shell gets into a server: who the server is comes first, then one way in after the other, and a password last. */
+/** Signs in to a server: checks the host key, then tries keys one by one, and a password last. */
 import { basename } from "node:path";
 import { callStopped } from "../../tools/call-context.ts";
 import type { HostStore } from "../hosts.ts";
@@ -12,46 +12,49 @@ import { createIdentityCheck } from "./server-identity.ts";
 import { ConnectionError, describeSshError, isRetryableSshError } from "./ssh-errors.ts";
 import type { SshSession } from "./ssh-session.ts";
 
-/** A server that guards itself against guessing ends the connection at the sixth. */
+/** Maximum number of keys per connection: by default, servers disconnect at the sixth failed attempt. */
 const KEYS_AT_ONCE = 5;
-/** After a third sign-in that failed, such a server turns the whole computer away for a while, the right password included. */
+/**
+ * Maximum number of rejected connections. After a third, servers with brute-force protection block this computer for a while, even with the
+ * right password.
+ */
 const MAX_REFUSALS = 2;
 const MAX_PASSPHRASES = 3;
-/** For how long the agent doesn't repeat a question that the person turned down. */
+/** Time in ms for which a declined prompt isn't shown again for the agent. */
 const DECLINE_MS = 60_000;
 const GONE = "That server is no longer in the list.";
 
 export type SignInOptions = {
   store: Pick<HostStore, "get" | "pinHostKey" | "upsert">;
-  /** Asks the person whether a server's identity is the right one; exactly true means yes. */
+  /** Asks the person to confirm the host key. Must return exactly `true` to accept it. */
   confirmNewHostKey: (server: ServerRecord, fingerprint: string) => unknown;
-  /** The password of a server, remembered or asked for. */
+  /** Returns the saved password, or asks the person. */
   getPassword: (server: ServerRecord, about: { reason: string }) => Promise<string | null>;
   forgetPassword: (server: ServerRecord) => void;
   getPassphrase: (server: ServerRecord, about: { keyPath: string; label: string; retry: boolean }) => Promise<string | null>;
   forgetPassphrase: (keyPath: string) => void;
   hasSavedPassword: (server: ServerRecord) => boolean;
   savedKeys: (server: ServerRecord) => SavedKeys;
-  /** Notes that a saved key belongs to a server. */
+  /** Records which server a saved key belongs to. */
   rememberKey: (keyPath: string, server: ServerRecord) => void;
 };
 
 type Connecting = {
   id: string;
-  /** The person asked for it themselves, so every question is put. */
+  /** The person requested the connection, so all prompts are shown. */
   user: boolean;
-  /** Fires when the server was changed or removed meanwhile. */
+  /** Aborts when the server is changed or removed. */
   signal: AbortSignal;
 };
 
 export function createSignIn(options: SignInOptions) {
   const { store } = options;
-  /** What signed in to each server in this run, to be hidden from whatever a model is shown. Written nowhere. */
+  /** Passwords and passphrases used since the start, in memory only. They are masked in all text for a model. */
   const passwords = new Map<string, string>();
   const passphrases = new Map<string, string[]>();
   const declined = new Map<string, number>();
 
-  /** Puts a question unless the person turned it down a moment ago and did not ask for this themselves. */
+  /** Shows a prompt. Returns undefined without showing it if the person declined it a moment ago and didn't request this connection. */
   async function ask(question: string, user: boolean, put: () => Promise<string | null>): Promise<string | null | undefined> {
     if (!user && Date.now() - (declined.get(question) ?? -DECLINE_MS) < DECLINE_MS) return undefined;
     const answer = (await put()) || null;
@@ -60,7 +63,7 @@ export function createSignIn(options: SignInOptions) {
   }
 
   async function connect({ id, user, signal }: Connecting): Promise<SshSession> {
-    /** The server as it is now: the person may have changed it while they were asked something. */
+    /** Returns the current server record: the person may have changed it while a prompt was open. */
     function current(): ServerRecord {
       if (signal.aborted) throw new ConnectionError("The server was changed or removed while connecting. Try again.");
       const server = store.get(id);
@@ -69,7 +72,7 @@ export function createSignIn(options: SignInOptions) {
     }
     const identity = createIdentityCheck({ ...options, id, current, signal });
 
-    /** The failure of a sign-in, in words. */
+    /** Converts a sign-in error to a `ConnectionError` with a sentence for the person. */
     function failed(error: unknown, { notes = [] as string[], password = false, keyFile = "" } = {}): ConnectionError {
       const server = current();
       if (error instanceof ConnectionError) return error;
@@ -121,13 +124,13 @@ export function createSignIn(options: SignInOptions) {
 
     type Tried = { session: SshSession } | { session: null; refusal: SignInRefused; accepted: OfferedKey | null };
 
-    /** Offers keys, several on one connection, until one signs in. A locked one is unlocked once the server would take it. */
+    /** Offers keys, several per connection, until one signs in. A locked key is unlocked only if the server would accept it. */
     async function offerKeys(keys: KeyWay[], notes: string[]): Promise<Tried> {
       const waiting = [...keys];
       let refusal = new SignInRefused({ wanted: null, accepted: null, passwordSent: false });
       for (let refusals = 0; waiting.length && refusals < MAX_REFUSALS; ) {
         const first = waiting[0] as KeyWay;
-        // Nobody knows its public half, or it is the one key of the server, whose passphrase is needed in any case.
+        // Unlock the key first if its public key is unknown, or if it is the only key, whose passphrase is needed in any case.
         if (isLocked(first) && (!first.publicKey || keys.length === 1)) {
           waiting.shift();
           const unlocked = await unlock(first, notes);
@@ -154,14 +157,14 @@ export function createSignIn(options: SignInOptions) {
         const unlocked = wanted && (await unlock(wanted as FileKey, notes));
         if (unlocked) {
           waiting.unshift(unlocked);
-          // The server is waiting for this one: it doesn't count against the others.
+          // The server would accept this key, so it gets one more attempt.
           refusals = Math.min(refusals, MAX_REFUSALS - 1);
         }
       }
       return { session: null, refusal, accepted: null };
     }
 
-    /** Signs in with a password, and with the keys that the server wants to see besides. */
+    /** Signs in with a password, and with keys if the server requires both. */
     async function enterWithPassword(reason: string, unanswered: string, keys: OfferedKey[] | null): Promise<SshSession> {
       if (!options.hasSavedPassword(current())) await identity.checkBeforeAsking();
       const password = await ask(`password:${id}`, user, () => options.getPassword(current(), { reason }));
@@ -233,7 +236,7 @@ export function createSignIn(options: SignInOptions) {
       );
     }
 
-    /** Keeps the way in that needed no password, and whose a saved key is. */
+    /** After a sign-in with a key only, stores that key as the server's sign-in method. */
     function keepWayIn({ key }: SshSession) {
       if (!key) return;
       const { id: _id, hostKey: _pin, workspaces: _folders, ...server } = current();
@@ -258,7 +261,7 @@ export function createSignIn(options: SignInOptions) {
       }
       return session;
     } catch (error) {
-      // What was stopped half-way failed for no other reason.
+      // If the attempt was aborted, throw that error instead.
       if (signal.aborted) current();
       throw error;
     }
@@ -266,7 +269,7 @@ export function createSignIn(options: SignInOptions) {
 
   return {
     connect,
-    /** What must be hidden in everything that the server sends. A password that is the user's name as well gives nothing away. */
+    /** Secrets to mask in all server output. A password that equals the user name isn't masked, since it reveals nothing. */
     secretsFor(id: string): string[] {
       const password = passwords.get(id);
       const isName = password === store.get(id)?.username;

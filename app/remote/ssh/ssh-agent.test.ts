@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentIdentities } from "./ssh-agent.ts";
 
-test("an agent tells how many keys it holds and what they are called", async () => {
+test("lists the keys of an SSH agent with their comments", async () => {
   const folder = mkdtempSync(join(tmpdir(), "velmo-agent-"));
   const socket = join(folder, "agent");
   const agent = spawn("ssh-agent", ["-D", "-a", socket], { stdio: "ignore" });
@@ -20,7 +20,7 @@ test("an agent tells how many keys it holds and what they are called", async () 
   expect(await agentIdentities(socket)).toMatchObject({ ok: true, count: 2, comments: expect.arrayContaining(["ada@home"]) });
 });
 
-test("an agent that is not there, or says nothing, is described as such", async () => {
+test("a missing or silent SSH agent resolves with ok: false", async () => {
   const socket = join(mkdtempSync(join(tmpdir(), "velmo-agent-")), "silent");
   expect(await agentIdentities(socket)).toEqual({ ok: false });
   const silent = createServer((connection) => void connection.on("error", () => {}));

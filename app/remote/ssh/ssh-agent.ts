@@ -6,7 +6,7 @@ export type AgentDescription = { ok: true; count: number; comments: string[]; ke
 const PATIENCE_MS = 3_000;
 const MAX_COMMENTS = 5;
 
-/** Where the person's agent listens; null when they have none. */
+/** Returns the socket path of the person's SSH agent, or null if there is none. */
 export function defaultAgentSocket(env = process.env, platform = process.platform): string | null {
   return env.SSH_AUTH_SOCK || (platform === "win32" ? "\\\\.\\pipe\\openssh-ssh-agent" : null);
 }
@@ -21,7 +21,7 @@ function offered(agent: BaseAgent, publicKey: ParsedKey): OfferedKey {
   };
 }
 
-/** What the SSH agent at a socket holds. The keys themselves stay with it. It never rejects. */
+/** Lists the keys of an SSH agent. Private keys never leave the agent. Never rejects. */
 export function agentIdentities(socket: string, patience = PATIENCE_MS): Promise<AgentDescription> {
   return new Promise((resolve) => {
     const timer = setTimeout(() => resolve({ ok: false }), patience);

@@ -1,4 +1,4 @@
-/** The person's own `~/.ssh/config`: the servers that they gave a short name to. Read only, and afresh each time. */
+/** Parses the person's `~/.ssh/config`. The file is never written, and read again each time. */
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join } from "node:path";
@@ -6,26 +6,26 @@ import { matchesPattern } from "../../common/command-pattern.ts";
 import { namesIn } from "../../common/file-stats.ts";
 import { sshDir } from "./ssh-home.ts";
 
-/** The words of a `Host` line, and what is set beneath it. */
+/** The patterns of a `Host` line, and the options below it. */
 export type ConfigBlock = { patterns: string[]; options: [keyword: string, value: string][] };
 export type ResolvedConfig = {
-  /** Whether the config speaks of this name, and not only of every name. */
+  /** Whether a `Host` line names this alias, not only a pattern such as `*`. */
   named: boolean;
   hostName: string | null;
   user: string | null;
   port: number | null;
   identityFiles: string[];
-  /** The host or command that the connection would pass through, which the shell cannot do. */
+  /** Jump host or proxy command of the connection, which Velmo doesn't support. */
   jump: string | null;
 };
 
 const KEPT = new Set(["hostname", "user", "port", "identityfile", "proxyjump", "proxycommand"]);
 const DEEPEST_INCLUDE = 4;
 
-/** Whether a name matches a pattern with `*` and `?`, in any case. */
+/** Whether a name matches a pattern with `*` and `?`, ignoring case. */
 export const globMatch = (pattern: string, name: string): boolean => matchesPattern(name.toLowerCase(), pattern.toLowerCase());
 
-/** The keyword, in lower case, and the value of a line; null for what says nothing. */
+/** Returns the lower-case keyword and the value of a line, or null for other lines. */
 export function configLine(line: string): [keyword: string, value: string] | null {
   const found = /^([A-Za-z]+)(?:\s*=\s*|\s+(?!=))(\S.*)$/.exec(line.trim());
   if (!found) return null;
@@ -43,7 +43,7 @@ function includedFiles(value: string, home: string): string[] {
   });
 }
 
-/** The blocks of a config file, included files in their place; none when it cannot be read. */
+/** Returns the blocks of a config file, with included files in place. Empty if the file can't be read. */
 export function readSshConfig({ home = homedir(), file = join(sshDir(home), "config") } = {}, depth = 0): ConfigBlock[] {
   let text: string;
   try {
@@ -51,7 +51,7 @@ export function readSshConfig({ home = homedir(), file = join(sshDir(home), "con
   } catch {
     return [];
   }
-  // What stands before the first `Host` line holds for every name.
+  // Options before the first `Host` line apply to all hosts.
   let block: ConfigBlock = { patterns: ["*"], options: [] };
   const blocks = [block];
   let skipping = false;
@@ -67,14 +67,14 @@ export function readSshConfig({ home = homedir(), file = join(sshDir(home), "con
     } else if (keyword === "match") {
       skipping = true;
     } else if (skipping) {
-      // What a `Match` line decides is never worked out, so nothing beneath it counts.
+      // `Match` conditions aren't evaluated, so their options are skipped.
     } else if (keyword === "include" && depth < DEEPEST_INCLUDE) {
       const { patterns } = block;
       for (const path of includedFiles(value, home)) {
         const [first, ...others] = readSshConfig({ home, file: path }, depth + 1);
         if (first) blocks.push(...(first.options.length ? [first] : []), ...others);
       }
-      // What follows belongs to the block that the Include stands in, not to the last one it brought.
+      // Options after an `Include` belong to the surrounding block, not to the last included one.
       if (blocks.at(-1) !== block) begin(patterns);
     } else if (KEPT.has(keyword)) {
       block.options.push([keyword, value]);
@@ -83,13 +83,13 @@ export function readSshConfig({ home = homedir(), file = join(sshDir(home), "con
   return blocks;
 }
 
-/** A value with OpenSSH's `%` tokens and a leading `~` filled in. */
+/** Expands OpenSSH's `%` tokens and a leading `~`. */
 export function expandTokens(value: string, { home, host, user }: { home: string; host: string; user: string | null }): string {
   const tokens: Record<string, string> = { "%": "%", d: home, h: host, u: user ?? "", r: user ?? "" };
   return value.replace(/%([%dhur])/g, (_token, name: string) => tokens[name] ?? "").replace(/^~(?=$|[/\\])/, () => home);
 }
 
-/** What the config says about the name that a person types after `ssh`. `user` stands in where it names none. */
+/** Returns the options for a host alias, as `ssh` would use them. `user`: the default user name. */
 export function resolveSshConfig(
   blocks: ConfigBlock[],
   alias: string,

@@ -1,4 +1,4 @@
-/** What went wrong with a connection, in words that tell the person what to check. */
+/** Converts connection errors to sentences that tell the person what to check. */
 import type { ServerAuth } from "../server-profile.ts";
 
 type Failure = { message?: unknown; code?: unknown; level?: unknown };
@@ -6,17 +6,17 @@ type Failure = { message?: unknown; code?: unknown; level?: unknown };
 const failureOf = (error: unknown): Failure => (typeof error === "object" && error !== null ? error : { message: error });
 const textOf = (error: unknown) => String(failureOf(error).message ?? "");
 
-/** The code of the failure when a server's identity was not accepted. */
+/** Error code if the host key was not accepted. */
 export const HOST_KEY_REJECTED = "HOST_KEY_REJECTED";
 const PASSING = new Set(
   "ECONNRESET ECONNREFUSED ETIMEDOUT EHOSTUNREACH ENETUNREACH ENETDOWN EAI_AGAIN ENOTFOUND EPIPE ECONNABORTED".split(" "),
 );
 
-/** Whether the server turned down every way in that it was offered. */
+/** Whether the server rejected all offered authentication methods. */
 export const isSignInRefused = (error: unknown): boolean =>
   failureOf(error).level === "client-authentication" || /All configured authentication methods failed/i.test(textOf(error));
 
-/** Whether it is a fault of the network, worth another try shortly. */
+/** Whether it is a network error, so that a retry may succeed. */
 export function isRetryableSshError(error: unknown): boolean {
   const { code, level } = failureOf(error);
   if (code === HOST_KEY_REJECTED || isSignInRefused(error)) return false;
@@ -25,11 +25,11 @@ export function isRetryableSshError(error: unknown): boolean {
 }
 
 type About = {
-  /** The server as the person knows it. */
+  /** Name and address of the server. */
   server?: string;
-  /** The name of the one key that was offered. */
+  /** File name of the key, if only one was offered. */
   keyFile?: string;
-  /** The person confirmed the server's identity here, so it's not in their `known_hosts`. */
+  /** Whether the host key was confirmed in Velmo, so it isn't in `known_hosts`. */
   pinned?: boolean;
 };
 
@@ -39,7 +39,7 @@ export function describeSshError(error: unknown, signIn?: ServerAuth["type"], { 
   if (code === HOST_KEY_REJECTED) return text;
   if (signIn !== "password" && /^Too many authentication failures/i.test(text))
     return "The server ended the connection: it allows fewer tries than there are SSH keys to offer. Under Servers, choose “Key file…” for it and the one key that it knows.";
-  // Its text is the server's own, which nobody knows yet: it must not speak to the person or the agent in Velmo's name.
+  // The message comes from an unverified server. Don't show it: it could impersonate Velmo or inject a prompt.
   if (typeof code === "number")
     return "The server ended the connection before anybody was signed in. Sign in with ssh in a terminal to read why.";
   if (isSignInRefused(error)) {
@@ -70,11 +70,11 @@ export function describeSshError(error: unknown, signIn?: ServerAuth["type"], { 
   return text;
 }
 
-/** A failure in a sentence for the person. */
+/** A connection error whose message is a sentence for the person. */
 export class ConnectionError extends Error {
-  /** It may work in a moment. */
+  /** Whether a retry may succeed. */
   readonly retryable: boolean;
-  /** The one key that the server is set up with was turned down. */
+  /** Whether the server rejected the only configured key. */
   readonly keyRefused: boolean;
   constructor(message: string, { retryable = false, keyRefused = false, cause }: Partial<ConnectionError> = {}) {
     super(message, { cause });

@@ -9,7 +9,7 @@ import { knownHostKeys } from "./known-hosts.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh-config.ts";
 import { defaultKeyFiles, extraKeyFiles } from "./ssh-home.ts";
 
-/** A home whose SSH folder holds these files, each newer than the one before. */
+/** Creates a home folder with these files in `.ssh`, each newer than the one before. */
 function homeWith(files: Record<string, string>) {
   const home = mkdtempSync(join(tmpdir(), "velmo-home-"));
   for (const [index, [name, text]] of Object.entries(files).entries()) {
@@ -21,7 +21,7 @@ function homeWith(files: Record<string, string>) {
   return home;
 }
 
-test("default keys come in the client's order, other keys newest first, and another server's key never", () => {
+test("lists default keys in OpenSSH's order and other keys newest first, without keys saved by Velmo", () => {
   const key = `-----BEGIN OPENSSH PRIVATE KEY-----\n${"a".repeat(100)}`;
   const home = homeWith({
     id_rsa: key,
@@ -41,7 +41,7 @@ test("default keys come in the client's order, other keys newest first, and anot
   expect(names(extraKeyFiles({ home }))).toEqual(["home", "aws.pem", "work"]);
 });
 
-test("the keys on record for a server are those of its name and port", () => {
+test("known_hosts entries match by host name and port", () => {
   const line = () => ssh2.utils.generateKeyPairSync("ed25519").public.split(" ").slice(0, 2).join(" ");
   const [plain, hashed, damaged, negated] = [line(), line(), line(), line()] as [string, string, string, string];
   const salt = Buffer.from("salt of a hashed name").toString("base64");
@@ -61,7 +61,7 @@ test("the keys on record for a server are those of its name and port", () => {
   expect(knownHostKeys("shop.example.com", 2222, home)).toEqual([known(hashed)]);
 });
 
-test("the SSH config is read as the client reads it, as far as a server's address needs", () => {
+test("parses the SSH config like OpenSSH, for the options that Velmo uses", () => {
   const home = homeWith({
     config: `
       IdentityFile ~/.ssh/all

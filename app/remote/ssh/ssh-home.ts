@@ -1,4 +1,4 @@
-/** The keys that the person keeps in their own SSH folder. Only looked at: nothing here is created, changed or removed. */
+/** Finds the private keys in the person's `~/.ssh` folder. Never writes there. */
 import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -6,18 +6,18 @@ import { namesIn } from "../../common/file-stats.ts";
 
 export type KeyFile = { path: string };
 
-/** The names that the standard client tries by itself, in its order. */
+/** File names that OpenSSH tries by default, in its order. */
 export const DEFAULT_KEY_NAMES = ["id_ed25519", "id_ecdsa", "id_ecdsa_sk", "id_ed25519_sk", "id_rsa"];
-/** Keys that the shell saved belong to one server each and are never offered to others. */
+/** Files to skip: those that aren't keys, and `velmo_*` keys, which are offered only to their own server. */
 const NO_KEY = /^(?:\..*|velmo_.*|known_hosts2?|config|authorized_keys2?|environment|rc|.*\.(?:pub|ppk|old|bak|tmp|log))$/is;
 const HEADER = /^-----BEGIN (?:[A-Z0-9 ]+ )?PRIVATE KEY-----/;
 const HEADER_LENGTH = 80;
 const LARGEST_KEY = 20_000;
 
-/** The person's own SSH folder. */
+/** The person's SSH folder. */
 export const sshDir = (home = homedir()) => join(home, ".ssh");
 
-/** The default keys that are there, in the order in which they are tried. */
+/** Returns the existing default keys, in the order in which they are tried. */
 export function defaultKeyFiles(home = homedir()): KeyFile[] {
   const files = DEFAULT_KEY_NAMES.map((name) => ({ path: join(sshDir(home), name) }));
   return files.filter(({ path }) => statSync(path, { throwIfNoEntry: false }));
@@ -34,7 +34,7 @@ function beginsLikeKey(path: string): boolean {
   }
 }
 
-/** A few private keys under other names, newest first: each one offered costs a server an attempt. */
+/** Returns up to `limit` private keys with other names, newest first. Limited, because each offered key counts as a sign-in attempt. */
 export function extraKeyFiles({ home = homedir(), limit = 3 } = {}): KeyFile[] {
   const found = namesIn(sshDir(home)).flatMap((name) => {
     if (DEFAULT_KEY_NAMES.includes(name) || NO_KEY.test(name)) return [];

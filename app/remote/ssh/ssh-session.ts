@@ -1,4 +1,4 @@
-/** One signed-in connection to a server, and what can be done over it. */
+/** An authenticated SSH connection: commands, terminals, SFTP and port forwarding. */
 import type { EventEmitter } from "node:events";
 import type { Duplex, Readable } from "node:stream";
 import type ssh2 from "ssh2";
@@ -13,19 +13,19 @@ const MAX_OUTPUT = 200_000;
 const CLOSED = "The connection to the server is closed.";
 
 export type RunOptions = {
-  /** The folder in which the whole command line runs. When it can't be entered, nothing of it does. */
+  /** Working directory. If it can't be entered, the command doesn't run. */
   cwd?: string;
   timeoutMs?: number;
-  /** How much of each output is kept. */
+  /** Maximum size in bytes of stdout and of stderr. The rest is dropped. */
   maxBytes?: number;
-  /** Gets everything as it arrives. */
+  /** Receives all output as it arrives. */
   onData?: (stream: "stdout" | "stderr", chunk: Buffer) => void;
   input?: string | Uint8Array;
-  /** Ends the wait for the command. */
+  /** Stops waiting for the command and asks the server to end it. */
   signal?: AbortSignal;
 };
 export type RunResult = {
-  /** Null when a signal ended it, or when nobody waited for its end. */
+  /** Null if a signal ended the command, or if its end is unknown. */
   code: number | null;
   signal: string | null;
   stdout: string;
@@ -34,17 +34,17 @@ export type RunResult = {
   truncated: boolean;
   timedOut: boolean;
   stopped: boolean;
-  /** The connection went before the command was known to have ended: it may go on there. */
+  /** Whether the connection was lost before the command ended. It may still be running on the server. */
   lost: boolean;
   durationMs: number;
 };
 
-/** Collects an output up to a limit. */
+/** Collects output up to a limit in bytes. */
 function createKeeper(limit: number) {
   const chunks: Buffer[] = [];
   let room = limit;
   return {
-    /** Whether all of it was kept. */
+    /** Returns false if the chunk was truncated. */
     keep(chunk: Buffer): boolean {
       if (room > 0) chunks.push(chunk.length > room ? chunk.subarray(0, room) : chunk);
       const whole = chunk.length <= room;
@@ -58,21 +58,21 @@ function createKeeper(limit: number) {
 type Inner = { _protocol: { signal: (channel: number, name: string) => void } };
 type InnerChannel = { outgoing: { id: number; state: string } };
 
-/** The library's own way sends no signal once the input has ended, though the protocol allows it. TERM lets Git clean up. */
+/** `ssh2` sends no signal after the input has ended, though the protocol allows it. SIGTERM lets Git delete its lock files. */
 function endCommand(client: ssh2.Client, channel: ClientChannel) {
   const { id, state } = (channel as unknown as InnerChannel).outgoing;
   if (state === "open" || state === "eof") (client as unknown as Inner)._protocol.signal(id, "TERM");
 }
 
-/** One connection for everybody who works on the server; each use has a channel of its own. */
+/** One connection, shared by all callers. Each use opens its own channel. */
 export class SshSession {
   readonly client: ssh2.Client;
-  /** Of the key that the server showed, as `ssh-keygen -l` prints it. */
+  /** Fingerprint of the server's host key, in the format of `ssh-keygen -l`. */
   readonly fingerprint: string | null;
-  /** The key that alone was enough to sign in. */
+  /** The key used to sign in; null if a password was needed. */
   readonly key: OfferedKey | null;
   closed = false;
-  /** How many commands and transfers run. The person's terminals don't count. */
+  /** Number of running commands and transfers, without the person's terminals. */
   busy = 0;
   readonly #closing = createListeners();
 
@@ -80,7 +80,7 @@ export class SshSession {
     this.client = client;
     this.fingerprint = fingerprint;
     this.key = key;
-    // A fault shows at the call that was waiting, and the connection's close comes after it.
+    // Errors reject the pending call. The "close" event follows.
     client.on("error", () => {});
     client.on("close", () => {
       if (this.closed) return;
@@ -89,7 +89,7 @@ export class SshSession {
     });
   }
 
-  /** Gives the function that removes the listener again. */
+  /** Adds a listener, and returns a function that removes it. */
   onClose = this.#closing.subscribe;
 
   close() {
@@ -97,8 +97,8 @@ export class SshSession {
   }
 
   /**
-   * Runs a command in the account's own shell. A limit or a stop ends the wait and asks the server to end the command; not every
-   * server does, and none says when it has ended. It rejects when no command was started.
+   * Runs a command in the account's shell. After a timeout or abort, the server is asked to end the command, but some servers ignore this
+   * and none confirms it. Rejects only if the command wasn't started.
    */
   exec(command: string, options: RunOptions = {}): Promise<RunResult> {
     const { cwd, timeoutMs = COMMAND_LIMIT_MS, maxBytes = MAX_OUTPUT, onData, input, signal } = options;
@@ -117,7 +117,7 @@ export class SshSession {
             if (channel) endCommand(this.client, channel);
             channel?.close();
           } catch {
-            // The connection is gone already.
+            // The connection is already closed.
           }
         };
         function finish(code: unknown = null, exitSignal: unknown = null) {
@@ -151,7 +151,7 @@ export class SshSession {
         this.#ask<ClientChannel>((done) => this.client.exec(text, done)).then(
           (opened) => {
             channel = opened;
-            // It opened only after the wait was over.
+            // The channel opened after the timeout or abort.
             if (!open) return letGo();
             const follow = (name: "stdout" | "stderr", keeper: typeof stdout, stream: Readable) => {
               const take = (chunk: Buffer) => {
@@ -167,13 +167,13 @@ export class SshSession {
             channel.on("close", (code: unknown, exitSignal: unknown) => {
               const over = () => {
                 if (typeof code === "number" || typeof exitSignal === "string") return finish(code, exitSignal);
-                // With its connection a channel closes without a word, a moment before that is known to be gone.
+                // If the connection is lost, the channel closes first. Wait for the connection's "close" event to tell the two apart.
                 setImmediate(() => {
                   ended.lost = this.closed;
                   finish();
                 });
               };
-              // The library waits for the end of one output alone.
+              // `ssh2` waits only for the end of stdout, not of stderr.
               if (opened.stderr.readableEnded) over();
               else opened.stderr.once("end", over);
             });
@@ -190,7 +190,7 @@ export class SshSession {
     );
   }
 
-  /** An interactive terminal; `setWindow` of the stream changes its size. */
+  /** Opens an interactive terminal. `setWindow` of the stream changes its size. */
   shell({ cols = 80, rows = 24 } = {}): Promise<ClientChannel> {
     return this.#ask((done) => this.client.shell({ term: "xterm-256color", cols, rows }, done));
   }
@@ -199,7 +199,7 @@ export class SshSession {
     return this.#lent(this.#ask<SFTPWrapper>((done) => this.client.sftp(done)));
   }
 
-  /** A stream to a port of the server itself; no other computer can be reached through it. */
+  /** Opens a stream to a port on the server's loopback address. Other computers can't be reached. */
   forward(port: number, srcPort = 0): Promise<Duplex> {
     if (!Number.isInteger(port) || port < 1 || port > 65_535) return Promise.reject(new Error("That is not a port number."));
     const local = "127.0.0.1";
@@ -212,7 +212,7 @@ export class SshSession {
       try {
         request((error, channel) => (error ? reject(error) : resolve(channel)));
       } catch (error) {
-        // The library refuses at once when the connection ended a moment ago.
+        // `ssh2` throws if the connection was closed a moment ago.
         reject(new Error(CLOSED, { cause: error }));
       }
     });
@@ -227,7 +227,7 @@ export class SshSession {
     }
   }
 
-  /** Counts a channel until its end. */
+  /** Counts the channel in `busy` until it closes. */
   async #lent<Channel extends EventEmitter>(opening: Promise<Channel>): Promise<Channel> {
     this.busy++;
     let counts = true;

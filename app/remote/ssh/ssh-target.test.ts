@@ -35,7 +35,7 @@ test.each([
   [`ssh://user@${A}`, null],
 ])("%j names %j", (text, target) => expect(parseSshTarget(text)).toEqual(target));
 
-test("a name from the SSH config brings its address, and the words of the command win over it", () => {
+test("an SSH config alias is resolved, and options of the command override the config", () => {
   const config: ResolvedConfig = {
     named: true,
     hostName: "blog.example.com",

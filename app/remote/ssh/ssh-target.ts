@@ -1,4 +1,4 @@
-/** Reads which server a person means from their own words: an ssh command, an address, or a name from their SSH config. */
+/** Finds the server in a person's message: an ssh command, an address, or an alias from their SSH config. */
 import { validateProfile } from "../server-profile.ts";
 import type { ResolvedConfig } from "./ssh-config.ts";
 
@@ -6,22 +6,24 @@ export type SshTarget = {
   username: string;
   host: string;
   port: number;
-  /** As written: a leading `~` stays. */
+  /** Path as written. A leading `~` isn't expanded. */
   keyPath?: string;
-  /** The host or command that the connection would pass through. */
+  /** Jump host or proxy command of the connection. */
   jump?: string;
-  /** The name that was typed, when the SSH config gives it another address. */
+  /** The alias that was typed, if the SSH config resolves it to another host. */
   alias?: string;
 };
 type Options = {
-  /** What the person's SSH config says about a name. */
+  /** Resolves a name with the person's SSH config. */
   resolve?: (name: string) => ResolvedConfig | null;
   fileExists?: (path: string) => boolean;
 };
 type Named = { username?: string; port?: number; keyPath?: string; jump?: string };
 
 const MAX_LINES = 40;
-/** Without an end to both, a long line that is full of the word would be read over and over. */
+/**
+ * Maximum number of "ssh" occurrences to parse, and characters per command. Without them, parsing a long line would take quadratic time.
+ */
 const MAX_COMMANDS = 200;
 const LONGEST_COMMAND = 4_000;
 const COMMAND = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+\S)/gi;
@@ -29,14 +31,14 @@ const SPOKEN = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+[^\s-])/i;
 const ADDRESS =
   /(?:^|[\s"'`(])([A-Za-z_][A-Za-z0-9_.-]{0,31})@(\[[^\]\s]{1,50}\]|[A-Za-z0-9.-]+)(?::(\d{1,5}))?(?=\.?(?:$|[\s"'`),]))/;
 const TAKES_VALUE = new Set([..."plioFJbcmLRDESwBeIOQW"].map((letter) => `-${letter}`));
-/** What may end a sentence or a bracket right behind a command. */
+/** Punctuation after a command, such as the end of a sentence. */
 const CLOSING = /(?<![.,:!?)])[.,:!?)]+$/;
 const UNSAFE_TARGET = /[`$;&|<>"'\\*?\n]/;
 const UNSAFE_PATH = /[`$;&|<>*?\n]/;
 
 const pathOrNone = (value: string) => (UNSAFE_PATH.test(value) ? undefined : value);
 
-/** The words of a command line; quotes keep white space together and are dropped. */
+/** Splits a command line into arguments, and removes quotes. */
 function words(line: string): string[] {
   const found = line.match(/(?:"[^"]*(?:"|$)|'[^']*(?:'|$)|[^\s"'])+/g) ?? [];
   return found.map((word) => word.replace(/"([^"]*)(?:"|$)|'([^']*)(?:'|$)/g, (_all, double, single) => double ?? single ?? ""));
@@ -70,7 +72,7 @@ function readOption(flag: string, value: string, named: Named) {
   if (flag === "-o") readSetting(value, named);
 }
 
-/** Only what the server list would take counts as a target. */
+/** Returns null if the server list wouldn't accept the values. */
 function check(found: Named & { host: string; alias?: string }): SshTarget | null {
   const { username, host, port = 22, keyPath, jump, alias } = found;
   if (!username || !host || !Number.isInteger(port) || port < 1) return null;
@@ -90,7 +92,7 @@ function check(found: Named & { host: string; alias?: string }): SshTarget | nul
 function fromWords(line: string[], { resolve, fileExists = () => true }: Options): SshTarget | null {
   const named: Named = {};
   let at = 0;
-  /** Steps over an option, and its value where it takes one. */
+  /** Reads an option, with its value if it has one. */
   const option = (take: (flag: string, value: string) => void) => {
     const word = line[at++] as string;
     const flag = word.slice(0, 2);
@@ -103,7 +105,7 @@ function fromWords(line: string[], { resolve, fileExists = () => true }: Options
   const written = line[at++];
   const target = written?.replace(CLOSING, "");
   if (!target || UNSAFE_TARGET.test(target)) return null;
-  // Options may follow the target; after the first other word they are those of a command on the server.
+  // Options may follow the host. After the next argument, they belong to the remote command.
   while (target === written && line[at]?.startsWith("-") && line[at] !== "--") {
     option((flag, value) => {
       const port = value.replace(CLOSING, "");
@@ -112,13 +114,13 @@ function fromWords(line: string[], { resolve, fileExists = () => true }: Options
   }
   const sign = target.lastIndexOf("@");
   if (sign >= 0) named.username = target.slice(0, sign);
-  // An IPv6 address has colons of its own, so its port counts only behind brackets.
+  // An IPv6 address contains colons, so a port is recognised only after brackets.
   const [, address, port] = /^(\[[^\]]*\]|[^:]*):(\d{1,5})$/.exec(target.slice(sign + 1)) ?? [];
   if (port) named.port = Number(port);
   const typed = (address ?? target.slice(sign + 1)).replace(/^\[/, "").replace(/\]$/, "");
   const config = resolve?.(typed);
   if (!config) return check({ ...named, host: typed });
-  // "My ssh key": a user that the config gives to every host makes no server of a word.
+  // In "my ssh key", "key" isn't a server, even if the config sets a user for all hosts.
   if (!named.username && !config.named && !/[.:]/.test(typed)) return null;
   return check({
     host: config.hostName ?? typed,
@@ -133,14 +135,11 @@ function fromWords(line: string[], { resolve, fileExists = () => true }: Options
 function fromAddress(line: string): SshTarget | null {
   const [, username, written = "", port] = ADDRESS.exec(line) ?? [];
   const host = written.replace(/^\[|\]$|\.+$/g, "");
-  // A word without a dot is too likely to be something else.
+  // A name without a dot is too likely to be something else.
   return /[.:]/.test(host) ? check({ username, host, port: port ? Number(port) : undefined }) : null;
 }
 
-/**
- * The server that a text names, or null. Passwords, commands for the server and whatever else stands there are left alone,
- * and a key is given as a path only.
- */
+/** Returns the server that a text names, or null. Ignores passwords and remote commands. Keys are returned as paths only. */
 export function parseSshTarget(text: unknown, options: Options = {}): SshTarget | null {
   if (typeof text !== "string") return null;
   const lines = text.split("\n", MAX_LINES).map((line) => line.replace(/\r$/, ""));
@@ -150,7 +149,7 @@ export function parseSshTarget(text: unknown, options: Options = {}): SshTarget 
       if (++commands > MAX_COMMANDS) break;
       const start = index + command.length;
       const rest = line.slice(start, start + LONGEST_COMMAND);
-      // A command in quotes ends with them.
+      // A quoted command ends at the closing quote.
       const quote = /["'`]/.exec(line[index - 1] ?? "")?.[0];
       const target = fromWords(words(quote ? (rest.split(quote, 1)[0] ?? "") : rest), options);
       if (target) return target;

@@ -7,7 +7,7 @@ const LONGEST_ANSWER = 500;
 
 export type ServerTest = { exitCode: number | null; user: string; system: string; error?: string };
 
-/** Whether the account can be used, and as whom. One that only keeps files answers no command and is fine all the same. */
+/** Tests an account and returns the signed-in user. An SFTP-only account runs no commands, but counts as working. */
 export async function testServer(session: SshSession, username: string): Promise<ServerTest> {
   const { code: exitCode, stdout, stderr, timedOut } = await session.exec(COMMAND, { timeoutMs: LIMIT_MS });
   const [user = "", system = ""] = stdout.trim().split("\n");

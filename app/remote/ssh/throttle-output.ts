@@ -1,13 +1,10 @@
 import type { Readable } from "node:stream";
 
-/** A page draws a picture in this time, and no more of an output in each, also on a busy computer. */
+/** Duration of a frame in ms. At most `MAX_IN_PICTURE` bytes are read per frame. */
 const PICTURE_MS = 16;
 const MAX_IN_PICTURE = 64_000;
 
-/**
- * Hands on what a program prints, as fast as a page draws it. The program waits meanwhile: one that prints without end would take
- * the application down.
- */
+/** Reads at most 64,000 bytes per frame (16 ms). Backpressure pauses the remote program, so endless output can't freeze the application. */
 export function readThrottled(stream: Readable, take: (output: Buffer) => void) {
   let rests = false;
   function read() {

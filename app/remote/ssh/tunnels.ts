@@ -1,4 +1,4 @@
-/** Private ports of the person's servers, each reached through a port of this computer that only this computer can use. */
+/** SSH tunnels: a port on a server's loopback address becomes available on this computer's loopback address. */
 
 import { connect, createServer, type Server, type Socket } from "node:net";
 import type { Result, Tunnel } from "../../bridge/records.ts";
@@ -15,7 +15,7 @@ type Open = {
   view: Tunnel;
   listener: Server;
   locals: Set<Socket>;
-  /** The connection that is kept open for it. */
+  /** The SSH connection that is held open for the tunnel. */
   session: unknown;
   release: () => void;
 };
@@ -23,14 +23,14 @@ type Opening = { answer: Promise<Opened>; isWanted: boolean };
 export type Opened = Result<Tunnel & { reused: boolean }>;
 
 const LOOPBACK = "127.0.0.1";
-/** A port that is given out by chance may be somebody's on the other loopback address. */
+/** Maximum number of attempts to find a local port. A port assigned by the system may be in use on `::1`. */
 const MAX_TRIES = 20;
 const ANSWERS_WITHIN_MS = 500;
 
 const isWhole = (value: number, least: number) => Number.isInteger(value) && value >= least && value <= 65_535;
 const taken = () => Object.assign(new Error("the port is in use"), { code: "EADDRINUSE" });
 
-/** Whether something listens on a port of `::1`. Browsers try that address first for "localhost". */
+/** Whether something listens on the port at `::1`, which browsers try first for "localhost". */
 const answersOnIpv6 = (port: number) =>
   new Promise<boolean>((resolve) => {
     const socket = connect({ host: "::1", port });
@@ -43,7 +43,7 @@ const answersOnIpv6 = (port: number) =>
     socket.once("error", () => end(false));
   });
 
-/** Listens on a port, or on any for 0, and gives its number. */
+/** Listens on a port and returns it. Port 0: the system chooses one. */
 async function listenOn(listener: Server, port: number): Promise<number> {
   await new Promise<void>((resolve, reject) => {
     listener.once("error", reject);
@@ -75,7 +75,7 @@ export function createTunnels({ connections }: { connections: Connections }) {
   const tunnels = new Map<string, Open>();
   const openings = new Map<string, Opening>();
 
-  /** Leads one local connection to the server, over a new connection to it when the old one was lost. */
+  /** Forwards a local connection to the server. Reconnects to the server first if the SSH connection was lost. */
   async function lead(tunnel: Open, local: Socket) {
     const { hostId, remotePort } = tunnel.view;
     tunnel.locals.add(local);
@@ -91,7 +91,7 @@ export function createTunnels({ connections }: { connections: Connections }) {
       }
       const channel = await session.forward(remotePort);
       channel.on("error", () => local.destroy());
-      // What has arrived is still handed on.
+      // Data that was already received is still sent.
       channel.once("close", () => local.end(() => local.destroy()));
       local.once("close", () => channel.destroy());
       if (local.destroyed) channel.destroy();
@@ -156,7 +156,7 @@ export function createTunnels({ connections }: { connections: Connections }) {
   }
 
   return {
-    /** Opens the tunnel to a port of a server, or gives the one that is open. A `localPort` of 0 leaves the choice. */
+    /** Opens a tunnel to a port of a server, or returns the existing one. `localPort` 0: any free port. */
     async open(host: ServerRecord, remotePort: number, localPort = 0): Promise<Opened> {
       if (!isWhole(remotePort, 1)) return refuse("That is not a port number (1 to 65535).");
       if (localPort !== 0 && !isWhole(localPort, 1_024)) return refuse("The local port must be 1024 or higher.");
@@ -178,7 +178,7 @@ export function createTunnels({ connections }: { connections: Connections }) {
 
     list: (): Tunnel[] => [...tunnels.values()].map(({ view }) => ({ ...view })),
 
-    /** The tunnel behind an address of this computer. */
+    /** Returns the tunnel that a localhost URL belongs to, or null. */
     forUrl(address: string): { hostId: string; remotePort: number } | null {
       if (!URL.canParse(address)) return null;
       const { protocol, hostname, port } = new URL(address);
@@ -190,7 +190,7 @@ export function createTunnels({ connections }: { connections: Connections }) {
 
     close,
 
-    /** Closes those of one server, or all, also any that is being opened. */
+    /** Closes the tunnels of one server, or all, including those being opened. */
     closeAll(id?: string) {
       for (const [key, opening] of openings) if (id === undefined || key.startsWith(`${id}:`)) opening.isWanted = false;
       for (const { view } of [...tunnels.values()]) {

@@ -1,36 +1,35 @@
-/** The one gate of all tools: which live site a step changes, whether a tool or a command takes it. */
+/** Determines which live site a tool call or command changes. All tools use this check. */
 import { basename, relative } from "node:path/posix";
 import { plainPath } from "../agent-tools/remote-files.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import { copyAround, foldersAround, isInSomeCopy, isNeverCopied, type Known, siteIn, stagingRootFor } from "./site-folders.ts";
 import type { Staged } from "./staging-store.ts";
 
-/** A path as it was written, and where it leads. */
+/** A path as written, and with symbolic links resolved. */
 export type Touched = { name: string; real: string };
 export type Site = {
-  /** The live folder. */
+  /** Root folder of the live site. */
   root: string;
-  /** Its host name, where that is known. */
+  /** Host name, or null if unknown. */
   site: string | null;
 };
 type Given = {
   known: Known;
-  /** The server's copy, in use or ended. */
+  /** The server's staging copy, in use or ended. */
   copy: Pick<Staged, "liveDir" | "realDir" | "ended" | "paths"> | null;
-  /** Whatever is changed on the server is live, and not only the site of that copy. */
+  /** Whether all sites on the server are live, not only the one with the copy. */
   isLive: boolean;
-  /** Where a folder leads. */
+  /** Resolves symbolic links of a folder. */
   realPath: (folder: string) => Promise<string | null>;
-  /** Which of the folders is a site of its own, and whether other sites lie beside it; `top` has all others in it. */
+  /** Returns which of the folders is the root of a site, and whether other sites are beside it. `top` contains all other folders. */
   findSite: (top: string, folders: readonly string[]) => Promise<{ root: string; isOneOfSeveral: boolean }>;
 };
 
 const TEMPORARY = /^\/(?:(?:var\/)?tmp\/|dev\/null$)/;
 
 /**
- * The site that is changed; null when it is none. "any": a copy can't take the change, since it concerns more than one site, or
- * files that are never copied, or can't be told. "other": it could, were the server's one copy not in use for another site. Then the
- * person decides.
+ * Returns the changed site, or null. "any": a copy can't take the change, because it affects several sites, files that are never copied, or
+ * unknown files. "other": the server's only copy is in use for another site. In both cases the person decides.
  */
 export async function affectedSite(touched: readonly Touched[] | null, given: Given): Promise<Site | "any" | "other" | null> {
   const { known, copy, isLive, realPath, findSite } = given;
@@ -40,7 +39,7 @@ export async function affectedSite(touched: readonly Touched[] | null, given: Gi
     const name = plainPath(written);
     const around = copyAround(real);
     if (around !== undefined) {
-      // Nobody would see a change in a copy that is no longer in use, so its live site is meant.
+      // This copy is no longer in use, so the change belongs to its live site.
       if (around !== basename(copy?.paths.root ?? "")) return "any";
       if (copy?.ended) roots.set(copy.realDir, { root: copy.liveDir, site: null });
       continue;
@@ -60,7 +59,7 @@ export async function affectedSite(touched: readonly Touched[] | null, given: Gi
       if (isAround || (isLive && !isTemporary)) return "any";
       continue;
     }
-    // The last copy's folder may have other sites in it, too.
+    // The folder may contain several sites.
     if (found.root !== copy?.liveDir || (copy.ended && isLive)) {
       const folders = foldersAround(path, found.root, known.sites);
       const { root, isOneOfSeveral } =

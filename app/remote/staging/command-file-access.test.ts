@@ -7,7 +7,7 @@ import type { Account } from "../agent-tools/shell-script.ts";
 import { affectedSite } from "./affected-site.ts";
 import { follow, placesUsed } from "./command-file-access.ts";
 
-/** An account whose site is known as `www` as well, and whose copy links the live uploads. */
+/** An account in which `www` is a link to the site, and the staging copy links to the live uploads. */
 const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-reach-")));
 afterAll(() => rmSync(home, { recursive: true }));
 const [liveDir, dir] = [join(home, "public_html"), join(home, ".velmo/staging/shop/site")];
@@ -27,7 +27,7 @@ const session = {
 } as unknown as Account;
 
 test.each([
-  // What only prints is never asked about, wherever it looks.
+  // Commands that only print never need a prompt, whatever they read.
   ["grep -R price ~/www | head -n 3 2>/dev/null", dir, null],
   [`cat ${liveDir}/a.php && ls -la "$HOME/www"`, dir, null],
   ['for f in *.php; do echo "== $f > x"; sed -n 1,20p $f; done', dir, null],
@@ -39,7 +39,7 @@ test.each([
   ["for d in css wp-content; do find $d -name '*.css' | wc -l; done; [ $? -eq 0 ] || (ls; pwd) 2>&1", dir, null],
   ["find . -name '*.php' -exec grep -l x {} + # which ones?", liveDir, null],
   ["find . -type f -exec wc -l {} \\; -exec php -l {} \\; | head -n $((2 + 3))", liveDir, null],
-  // So is what is done in the copy alone.
+  // Neither do changes inside the staging copy.
   ["sed -i 's/a/b/' a.php && sed -Ei.bak 's/a+/b/g' css/*.css", dir, null],
   ["mkdir -p new && mv css new/css && rm -rf new a.php", dir, null],
   ["cat > new.php <<'EOF'\n<?php echo `ls`; $x > 1;\nEOF", dir, null],
@@ -51,7 +51,7 @@ test.each([
   [`cd ${dir} && ls; touch a.php`, liveDir, "changes"],
   ["git add -A && git commit -qm 'Opening hours' && git fetch", liveDir, null],
   [`cp ${liveDir}/a.php .`, dir, "reads"],
-  // Whatever may lead to the live site, or can't be followed, is.
+  // Commands that may change the live site, or can't be parsed, need one.
   [`echo b > ${home}/www/a.php`, dir, "changes"],
   ["echo b > ~/www/a.php", dir, "changes"],
   [`cd ${home}/www && touch a.php`, dir, "changes"],
@@ -79,14 +79,14 @@ test.each([
   ["npm run build", dir, "changes"],
   ["git pull", liveDir, "changes"],
   ["git push live main", liveDir, "changes"],
-  // A variable may have another program run in its place.
+  // Variables that can make a command run another program.
   ["PATH=.:/bin ls", dir, "changes"],
   ["cat a.php; env LANG=C LD_PRELOAD=./a.so ls", dir, "changes"],
   ["echo $(BASH_ENV=a.php ls)", dir, "changes"],
   ["for PATH in .; do ls; done", dir, "changes"],
   ["read -r PATH < a.php; ls", dir, "changes"],
   ["printf -vPATH .; ls", dir, "changes"],
-  // What is in quotes is no command, and hides none.
+  // Quoted text isn't a command, and can't hide one.
   [`title="Time for tea" sed -i s/a/b/ ${home}/www/a.php`, dir, "changes"],
   [`a='x echo' cp a.php ${home}/www/a.php`, dir, "changes"],
   [`echo "Lines: $(grep -c "x" a.php > ${home}/www/a.php)"`, dir, "changes"],
@@ -101,7 +101,7 @@ test.each([
   ["find . -exec sh -c 'rm a.php' \\;", liveDir, "changes"],
   ["x=';'; find . -exec cat {} $x -delete \\;", liveDir, "changes"],
   ["find . -exec php {} \\;", liveDir, "changes"],
-  // Nor does what the shell calculates, or fills in.
+  // Arithmetic and expansions can hide commands and options.
   ["[[ 'a[$(touch made)]' -eq 0 ]]", dir, "changes"],
   ["test -v 'a[$(touch made)]'", dir, "changes"],
   ["read 'a[$(touch made)]' < a.php", dir, "changes"],
@@ -115,7 +115,7 @@ test.each([
   ["ls() { rm a.php; }; ls", dir, "changes"],
   ["ls (#qe:./a.php:)", dir, "changes"],
   ["+ a.php", dir, "changes"],
-  // A word may become others, options among them.
+  // Expansions that result in several words, including options.
   [`find ${home}/www {-delete,}`, dir, "changes"],
   [`find ${home}/www ?delete`, dir, "changes"],
   [`for f in *; do find ${home}/www $f; done`, dir, "changes"],
@@ -126,9 +126,9 @@ test.each([
   ["printf {-v,PATH} .; ls", dir, "changes"],
   ["read -r < a.php; find $REPLY", dir, "changes"],
   ['ls *.{php,css}; sort *.php; for f in *.php; do php -l "$f"; done', dir, null],
-  // A file's name may begin like the number of an output.
+  // A file name may begin with a digit, like a file descriptor.
   ["cat a.php >&1.php", liveDir, "changes"],
-  // Quotes that belong to no pair hide nothing.
+  // Unpaired quotes can't hide a command.
   ["ls # don't\necho b > ~/www/a.php # won't", dir, "changes"],
   ["echo \"it's $(date)\" > ~/www/a.php; echo 'x'", dir, "changes"],
   ["grep '<<EOF' a.php\nrm ~/www/a.php\ncat <<EOF\nEOF", dir, "changes"],
@@ -148,7 +148,7 @@ test.each([
   expect(site ? "changes" : reads ? "reads" : null).toBe(expected);
 });
 
-test("a long command is judged quickly", () => {
+test("checking a long command is fast", () => {
   const begin = performance.now();
   for (const piece of ["<<a ", "<<a\n", "xargs -0 ", "'\"", "\\", "$(", "f()"])
     placesUsed(piece.repeat(20_000 / piece.length), "/");

@@ -1,4 +1,7 @@
-/** What a command reads and changes on a server. What can't be told from its text may do anything. */
+/**
+ * Determines which files a command reads and changes on a server. If that isn't clear from its text, the command counts as changing
+ * anything.
+ */
 import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/permissions/command-rules.ts";
 import { lookedAtByGit } from "../../engine/permissions/git-rules.ts";
 import { plainWord, readScript, readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
@@ -6,7 +9,7 @@ import { SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
 import { isPlainUse, onlyPrints, PRINTS, withoutExec } from "./print-only-scripts.ts";
 
-/** "tree": written with everything below it. "carried": read, and its links may end up elsewhere. */
+/** "tree": written, including everything below. "carried": read by `cp` or `mv`, which may move symbolic links to another folder. */
 type Place = { use: "read" | "write" | "tree" | "carried"; path: string };
 
 const LONGEST = 20_000;
@@ -27,7 +30,7 @@ const RULES = new Map<string, CommandRule>([
       takes: "Hmwo",
       files: (_operands, options) => {
         const [to, format = ""] = [options.get("o"), options.get("w")];
-        // It writes a "#" as part of what it fetched, and several files are joined by a line's end.
+        // `curl` expands "#" in output names, and several output names are joined by line breaks.
         return /[#\n]/.test(to ?? "") || /^@|\n@|%output/.test(format) ? null : written(to === undefined ? [] : [to]);
       },
     },
@@ -35,13 +38,13 @@ const RULES = new Map<string, CommandRule>([
 ]);
 
 /**
- * What Git writes in its own folder alone, with options that name no program and no other folder, and as long as no hook runs. A push is
- * none: where its address is on the same server, that may be a site which goes live by it.
+ * Git commands that change only the `.git` folder if hooks are disabled. The allowed options can't name a program or another folder. `push`
+ * isn't included: pushing to a repository on the same server may deploy a site.
  */
 const KEEPS_FILES =
   /^(?:add|commit|fetch)(?:\n(?:-[aAqusmf]+|--(?:all|quiet|amend|no-edit|tags|prune)|--message=[^\n]*|(?!-)[^\n]*))*$/;
 
-/** Has `sed` change the files themselves; the old ones may get an ending, and no other place. */
+/** `sed` options for editing files in place. A backup suffix is allowed, a backup folder isn't. */
 const IN_PLACE = /^-[nEr]*i(?:\.\w+)?$/;
 
 function usedBy([name = "", ...rest]: string[]): Place[] | null {
@@ -57,10 +60,7 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
   );
 }
 
-/**
- * What is done to each file that the command before it has found. Links among them are followed neither by that command nor by
- * `sed` and `rm`.
- */
+/** Returns what `xargs` changes, if the previous command lists files. Neither that command nor `sed` and `rm` follow symbolic links. */
 function usedByEach([, ...rest]: string[], before: string[] | null): Place[] | null {
   const [name = "", ...options] = before ?? [];
   const flags = options.filter((word) => word.startsWith("-")).join(" ");
@@ -71,7 +71,7 @@ function usedByEach([, ...rest]: string[], before: string[] | null): Place[] | n
   return [...own, ...(usedBy([name, ...options]) ?? []).map(({ path }) => ({ use: "write" as const, path }))];
 }
 
-/** `find … -exec rm {} +` does what `find … | xargs rm` does. */
+/** Converts `find … -exec rm {} +` to the equivalent `find … | xargs rm`. */
 function asPipe(command: ShellCommand): ShellCommand[] {
   const [own, found, ...more] = withoutExec(command.words);
   if (!found || more.length || own!.at(-1)!.text !== "{}") return [command];
@@ -81,7 +81,7 @@ function asPipe(command: ShellCommand): ShellCommand[] {
   ];
 }
 
-/** What a command reads and changes, as absolute paths and patterns; null when nobody can tell, and nothing when it only prints. */
+/** Returns what a command reads and changes, as absolute paths and glob patterns. Null if unknown; empty if the command only prints. */
 export function placesUsed(command: string, cwd: string): Place[] | null {
   if (command.length > LONGEST) return null;
   const script = readScript(command);
@@ -89,17 +89,17 @@ export function placesUsed(command: string, cwd: string): Place[] | null {
   if (onlyPrints(script, (words) => usedBy(words)?.every(({ use }) => use === "read") ?? false)) return [];
   if (!script.isPlain) return null;
   const places: Place[] = [];
-  // A folder that can't be entered leaves the shell where it was, and what hangs on that by "&&" isn't run.
+  // Possible working directories. If `cd` fails, the shell stays in the previous folder, and commands joined with "&&" don't run.
   let folders = [cwd];
   let otherwise: string[] = [];
   let before: string[] | null = null;
   for (const { words, reads, writes, given, joint } of script.commands.flatMap(asPipe)) {
     const plain = words.map((word) => word.text);
-    // What is read from elsewhere takes the place of what was found.
+    // Redirected input replaces the output of the previous command.
     const found = reads.length || given !== undefined ? null : before;
     const used: Place[] | null = plain[0] === "xargs" ? usedByEach(plain, found) : usedBy(plain);
     if (!used || words[0]?.pattern) return null;
-    // A file may be named like an option: that may have anything written which the command names.
+    // A glob pattern may match a file that is named like an option. Such an option could make the command write.
     const mayHaveOptions = !PRINTS.has(plain[0]!) && words.some(({ text, pattern }) => pattern && /^[*?]/.test(text));
     if (words.some(({ pattern }) => pattern) && /^(?:printf|test|\[|git)$/.test(plain[0]!)) return null;
     before = joint === "|" ? plain : null;
@@ -122,14 +122,14 @@ export function placesUsed(command: string, cwd: string): Place[] | null {
   return places;
 }
 
-/** Whether a command uses Git alone, and so a repository. */
+/** Whether a command consists of Git commands only, and so needs the repository. */
 export const isOnlyGit = (command: string): boolean =>
   readShellLine(command)?.every(({ words, writes }) => words[0]?.text === "git" && !writes.length) ?? false;
 
-/** A place as the server knows it: `real` is where its links lead. */
+/** A path resolved on the server. `real`: without symbolic links. */
 export type Reached = { use: Place["use"] | "link"; name: string; real: string };
 
-/** With no separators set, a word that isn't quoted becomes the names that it matches, and nothing else. */
+/** With an empty `IFS`, an unquoted variable expands glob patterns, but isn't split into words. */
 const SCRIPT = `IFS=
 while [ $# -gt 0 ]; do
   for name in $2; do
@@ -142,7 +142,7 @@ while [ $# -gt 0 ]; do
   shift 2
 done`;
 
-/** Has the server follow the paths of a command; null when it can't. */
+/** Resolves the paths of a command on the server. Returns null if that fails. */
 export async function follow(session: Account, places: readonly Place[]): Promise<Reached[] | null> {
   const args = places.flatMap(({ use, path }) => [use, path]);
   const { code, whole, text } = await runScript(session, SCRIPT, args, { timeoutMs: 20_000, maxBytes: MAX_BYTES });

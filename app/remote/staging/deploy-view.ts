@@ -1,21 +1,21 @@
-/** What the person agrees to with a deploy, as its card shows it: the changed lines, and whatever else they have to know. */
+/** Builds the card that asks the person to confirm a deploy: changed lines, warnings and other files. */
 import type { Agreed, Fact, QuestionView } from "../../bridge/records.ts";
 import type { StagedChanges } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 
 const MAX_LISTED = 200;
-/** A name on one line, whatever it holds. */
+/** Replaces line breaks and tabs in a file name by spaces. */
 export const inLine = (path: string) => path.replace(/\s/g, " ");
 
-/** Stands beside a name that was live until the person took it back. */
+/** Marker for files that were live before, until their deploy was undone. */
 export const takenMark = ({ taken }: Pick<StagedChanges, "taken">, name: string) =>
   taken.includes(name) ? " (taken back before)" : "";
 
 type About = {
   place: Pick<Staged, "liveDir" | "siteUrl">;
-  /** The changed lines of each file that has any to show. */
+  /** Unified diffs by file name, for text files. */
   lines: ReadonlyMap<string, string>;
-  /** What the person should know first. */
+  /** Warnings to show first. */
   warnings: readonly string[];
 };
 

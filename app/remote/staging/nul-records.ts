@@ -1,9 +1,9 @@
-/** What the scripts of a staging copy print and read: records that end with a zero byte each, most of them with a file's name. */
+/** Parses and builds the NUL-terminated records that the staging scripts print and read. Most contain a file name. */
 import { isUtf8 } from "node:buffer";
 
 /**
- * A server's file names are bytes. Where they aren't UTF-8, each that isn't ASCII becomes half a surrogate pair, which no other text
- * holds, so that `bytesOf` finds it again.
+ * File names on a server are bytes. If they aren't valid UTF-8, each non-ASCII byte is mapped to an unpaired surrogate, from which
+ * `bytesOf` restores it.
  */
 const textOf = (bytes: Buffer): string =>
   isUtf8(bytes)
@@ -22,7 +22,7 @@ export function recordsOf(bytes: Buffer): string[] {
 export const bytesOf = (records: readonly string[]): Buffer =>
   Buffer.concat(records.map((record) => Buffer.from(`${record}\0`, HAS_BYTES.test(record) ? "latin1" : "utf8")));
 
-/** What follows a word at the beginning of a record. */
+/** Returns the rest of all records that begin with a word. */
 export const after = (records: readonly string[], word: string): string[] =>
   records.flatMap((record) => (record.startsWith(`${word} `) ? [record.slice(word.length + 1)] : []));
 export const plainNames = (records: readonly string[]): string[] => records.map((name) => name.replace(/^\.\//, ""));

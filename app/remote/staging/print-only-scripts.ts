@@ -1,23 +1,23 @@
 /**
- * Whether a shell script only prints, whatever it loops over or fills in. Where a word may hold what the text doesn't say, the
- * answer is no.
+ * Determines whether a shell script only prints, including its loops and expansions. If an expansion may contain unsafe text, the answer is
+ * no.
  */
 import { FILLED, type Script, type Word } from "../../engine/permissions/shell-parser.ts";
 
-/** They only print, whatever options they are given. */
+/** Commands that only print, with any options. */
 export const PRINTS = new Set(
   `cat tac nl head tail wc cut grep egrep fgrep zgrep zcat ls dir stat du df diff cmp comm md5sum sha1sum sha256sum realpath readlink
   dirname basename pwd echo printf tr seq test [ [[ true false which type strings od jq ps free whoami id uname sleep set exit cd
   read`.split(/\s+/),
 );
-/** Variables that change what is printed at most. Any other may have another program run than the command names. */
+/** Variables that can only affect the output. Any other, such as `PATH`, may make a command run another program. */
 const HARMLESS = /^(?:[a-z_]\w*|LANG|LANGUAGE|LC_[A-Z]+|TZ|IFS|TERM|COLUMNS|LINES|NO_COLOR)$/;
 const isName = ({ text, from }: Word) => !from.length && HARMLESS.test(text);
 
 const BEFORE = new Set("time exec command builtin nohup env".split(" "));
 const SETS = /^([A-Za-z_]\w*)\+?=/;
 
-/** What a test asks: one that isn't known may run what stands in an array's index. */
+/** Whether a test expression is safe. Unknown ones may evaluate an array index, which can run commands. */
 function isPlainTest(name: string, words: readonly Word[]): boolean {
   const asked = name === "test" ? [...words] : words.slice(0, -1);
   if (name !== "test" && words.at(-1)?.text !== (name === "[" ? "]" : "]]")) return false;
@@ -33,7 +33,7 @@ function isPlainTest(name: string, words: readonly Word[]): boolean {
   );
 }
 
-/** Whether one of `PRINTS` does no more with these words. */
+/** Whether a command of `PRINTS` only prints with these arguments. */
 export function isPlainUse([name, ...words]: readonly Word[], isSure = (_word: Word) => true): boolean {
   const [first] = words;
   switch (name?.text) {
@@ -50,24 +50,24 @@ export function isPlainUse([name, ...words]: readonly Word[], isSure = (_word: W
   }
 }
 
-/** Variables that hold one word and no option unless the script says otherwise; the shell's own may hold any text. */
+/** Variables that contain one word and no option, unless the script assigns another value. Other shell variables may contain any text. */
 const HOLDS_A_WORD = /^(?:HOME|USER|LOGNAME|[a-z]\w*|[?#$!])$/;
 
-/** What `find` runs for each file is a command of its own. No file that it finds is named like an option. */
+/** Separates the commands that `find` runs with `-exec` from `find` itself. File names from `find` can't be mistaken for options. */
 export function withoutExec(words: Word[]): Word[][] {
   const begin = words.findIndex(({ text }) => text === "-exec");
   const end = words.findIndex(({ text }, at) => at > begin && (text === ";" || (text === "+" && words[at - 1]?.text === "{}")));
   if (words[0]?.text !== "find" || begin < 0 || end <= begin + 1) return [words];
   const own = words.slice(begin + 1, end);
-  // What is filled in could end it earlier.
+  // An expansion could contain the terminator and end `-exec` earlier.
   if (own.some(({ from }) => from.length)) return [words];
   return [own, ...withoutExec([...words.slice(0, begin), ...words.slice(end + 1)])];
 }
 
-/** `reads` tells of any other command whether it only reads. */
+/** `reads`: whether a command that isn't in `PRINTS` only reads. */
 export function onlyPrints({ commands }: Script, reads: (words: string[]) => boolean): boolean {
   if (commands.some(({ writes }) => writes.some(({ text }) => text !== "/dev/null"))) return false;
-  /** Variables that may hold options, or several words. */
+  /** Variables that may contain options, or several words. */
   const unsure = new Set([""]);
   let splitsAnywhere = false;
   const own: Word[][] = [];
@@ -78,7 +78,7 @@ export function onlyPrints({ commands }: Script, reads: (words: string[]) => boo
       if (variable) {
         if (!HARMLESS.test(variable)) return false;
         const value = word.text.slice(start.length);
-        // Filled in without quotes, a pattern becomes the names that it matches.
+        // An unquoted variable with a pattern expands to file names.
         if (word.from.length || /^(?:[-?[]|\*(?!\.\w))|\s/.test(value)) unsure.add(variable);
         if (variable === "IFS" && value) splitsAnywhere = true;
       } else if (!BEFORE.has(word.text) || words[at + 1]?.text.startsWith("-")) break;

@@ -25,10 +25,10 @@ import STATIC_NODE from "./scripts/static-server.js?raw";
 import STATIC_PYTHON from "./scripts/static-server.py?raw";
 import STOP from "./scripts/stop.sh?raw";
 
-/** Gives a site to somebody else than root. */
+/** Changes the owner of a site from root to another account. */
 const own = (folder: string) => process.getuid?.() === 0 && execFileSync("chown", ["-R", "33:33", folder]);
 
-/** A port that nobody uses. */
+/** Returns a free port. */
 const freePort = () =>
   new Promise<number>((resolve) => {
     const server = createServer().listen(0, "127.0.0.1", () => {
@@ -41,7 +41,7 @@ const files: [path: string, mode: number, status: number][] = [
   ["index.html", 0o644, 200],
   ["with space/a.css", 0o644, 200],
   ["notes.txt", 0o644, 200],
-  // The web server may read it through its group, and shows it to everybody.
+  // The web server can read these through its group. Only page resources are served.
   ["group.css", 0o640, 200],
   ["group.txt", 0o640, 404],
   ["private.html", 0o600, 404],
@@ -55,7 +55,7 @@ const files: [path: string, mode: number, status: number][] = [
 ];
 
 test.each(["php", "python3", "node"])(
-  "%s hands out what others may read, and nothing that no web server shows",
+  "%s serves only files that other accounts may read, and no private file types",
   async (program) => {
     const root = mkdtempSync(join(tmpdir(), "velmo-served-"));
     for (const [path, mode] of files) {
@@ -82,11 +82,11 @@ test.each(["php", "python3", "node"])(
     const statusOf = async (path: string, at = port) => (await fetch(`http://127.0.0.1:${at}/${path}`)).status;
     const found = await Promise.all(files.map(async ([path, mode]) => [path, mode, await statusOf(encodeURI(path))]));
     expect(found).toEqual(files);
-    // Neither another way to write it nor the list of a folder says more.
+    // Other spellings of the URL and folder listings reveal nothing either.
     for (const path of ["db%2Esqlite", "shut/", "with%20space/", "db.sqlite?x"])
       expect([path, await statusOf(path)]).toEqual([path, 404]);
 
-    // A first page of the old name is one, too.
+    // `index.htm` also works as an index page.
     writeFileSync(join(root, "site/with space/index.htm"), "fürst");
     const first = await fetch(`http://127.0.0.1:${port}/with%20space/`);
     expect([first.status, first.headers.get("content-type"), await first.text()]).toEqual([
@@ -95,20 +95,20 @@ test.each(["php", "python3", "node"])(
       "fürst",
     ]);
 
-    // An older page says itself which letters it has.
+    // Old pages declare their own charset.
     writeFileSync(join(root, "site/old.html"), '<meta charset="iso-8859-1">S\xf6hne', "latin1");
     const old = await fetch(`http://127.0.0.1:${port}/old.html`);
     expect(old.headers.get("content-type")).toBe("text/html");
     expect(Buffer.from(await old.arrayBuffer()).toString("latin1")).toContain("S\xf6hne");
 
-    // Where others may not even enter the live site, they get no more than its pages.
+    // If other accounts can't enter the live site's folder, only page resources are served.
     chmodSync(root, 0o750);
     const next = await freePort();
     expect(run(`${only}\n${SERVE}`, String(next), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${next}\0`);
     const paths = ["index.html", "with%20space/a.css", "group.css", "notes.txt"];
     expect(await Promise.all(paths.map((path) => statusOf(path, next)))).toEqual([200, 200, 200, 404]);
 
-    // A page that comes later runs, or shows nothing of its source.
+    // A PHP page that is added later is run, or its source stays hidden.
     writeFileSync(join(root, "site/later.php"), "<?php");
     expect(await statusOf("later.php", next)).toBe(program === "php" ? 200 : 404);
     const again = run(`${only}\n${SERVE}`, String(await freePort()), ROUTER, STATIC_PYTHON, STATIC_NODE);
@@ -116,12 +116,12 @@ test.each(["php", "python3", "node"])(
   },
 );
 
-test("a page of the copy runs without root's rights, and writes in the copy alone", async () => {
+test("pages of the copy run without root privileges, and can write only to the copy", async () => {
   const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
   const [sites, home] = [join(base, "sites"), join(base, "home")];
   const [live, other, shared] = [join(sites, "shop"), join(sites, "blog"), join(base, "shared")];
   const root = join(home, ".velmo/staging/shop");
-  // Another program of the account, which can write everywhere.
+  // Another process of the same account, with write access everywhere.
   const worker = spawn("sleep", ["60"], process.getuid?.() === 0 ? { uid: 33, gid: 33 } : {});
   onTestFinished(() => void worker.kill());
   const steps = ["id -u", "touch seen", "touch data/visits", `touch ${other}/made`, `mv ${sites} ${base}/gone`];
@@ -152,7 +152,7 @@ test("a page of the copy runs without root's rights, and writes in the copy alon
   expect(left).toEqual([["blog", "shop"], [], [], ["data", "index.php", "seen"]]);
 });
 
-test("only what changes while a page of the copy runs counts as tried there", async () => {
+test("only changes during a page run are attributed to pages", async () => {
   const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
   const [live, root] = [join(base, "shop"), join(base, "home/.velmo/staging/shop")];
   const write = (place: string, files: Record<string, string>) => {
@@ -187,40 +187,40 @@ test("only what changes while a page of the copy runs counts as tried there", as
   run(COPY);
   const port = await freePort();
   expect(run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
-  // A person's own edits, before anybody looks at a page.
+  // Edits by a person, before any page was opened.
   write(join(root, "site"), { "hours.html": "10 to 18" });
   expect(listed()).toEqual({ tried: [], changed: ["hours.html"] });
 
-  // What changes up to 200 ms before a page counts as written by the page.
+  // Wait: changes up to 200 ms before a page run are attributed to the page.
   await pause(300);
-  // The server's clock was ahead as a page ran.
+  // A recorded page run with a time in the future, from a wrong server clock.
   appendFileSync(join(root, "runs"), "9000000000.0 +\n9000000001.0 -\n");
   await (await fetch(`http://127.0.0.1:${port}/`)).text();
   await pause(500);
-  // A build that a command left running.
+  // Output of a background build.
   write(join(root, "site"), { "build/manifest.json": "app.2.js", "build/app.2.js": "app" });
-  // Nobody knows who deleted something.
+  // Deletions can't be attributed.
   rmSync(join(root, "site/old.html"));
   const changed = ["build/app.2.js", "build/manifest.json", "hours.html", "mails.csv", "old.html", "orders.csv"];
   expect(listed()).toEqual({ tried: ["mails.csv", "old.html", "orders.csv"], changed });
-  // The page has ended, and what it started goes on.
+  // The page has ended, but its background process is still running.
   await fetch(`http://127.0.0.1:${port}/order.php`);
   await vi.waitFor(() => expect(readdirSync(join(root, "site"))).toContain("bills.html"), 15_000);
   expect(listed().tried).toContain("bills.html");
-  // One that hasn't ended.
+  // A page that is still running.
   const slow = fetch(`http://127.0.0.1:${port}/slow.php`).catch(() => {});
   await vi.waitFor(() => expect(listed().tried).toContain("slow.csv"), 15_000);
   run(STOP);
   await slow;
-  // An earlier version didn't note when that was.
+  // Earlier versions didn't record page runs.
   rmSync(join(root, "runs"));
   expect(listed().tried).toEqual(["bills.html", ...changed, "slow.csv"]);
-  // Without pages that run, nobody can have tried any.
+  // Without PHP pages, nothing can have been written by a page.
   for (const name of ["runs", "site/index.php", "site/order.php", "site/slow.php"]) rmSync(join(root, name));
   expect(listed().tried).toEqual([]);
 });
 
-test("a copy that somebody removed is made anew at the next step, also where nothing changed on the live site", () => {
+test("a deleted copy is recreated at the next step, even if the live site hasn't changed", () => {
   const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
   onTestFinished(() => rmSync(base, { recursive: true }));
   const [live, root] = [join(base, "shop"), join(base, "home/.velmo/staging/shop")];

@@ -13,7 +13,7 @@ test.each([
   ["/srv/my site", "srv_my_site"],
   ["/", "site"],
   [`/srv/${"x".repeat(90)}`, "x".repeat(80)],
-])("the copy of %s lies in a folder of its own", (liveDir, slug) => {
+])("the copy of %s has its own folder", (liveDir, slug) => {
   expect(stagingPaths("/home/u/", liveDir).dir).toBe(`/home/u/.velmo/staging/${slug}/site`);
 });
 
@@ -45,14 +45,14 @@ test.each([
   ["/home/u/notes.example", null, null],
   ["/etc/nginx/nginx.conf", null, null],
   ["/home/a.txt", "/home", null],
-  // Several sites in one account, as hosts arrange them.
+  // Several sites in one account, in common layouts of hosting providers.
   ["/home/u/www/shop.example/public_html/a.css", null, { root: "/home/u/www/shop.example/public_html", site: "shop.example" }],
   ["/home/u/www/www.other.example/index.html", null, { root: "/home/u/www/www.other.example", site: null }],
   ["/home/u/www/index.html", null, { root: "/home/u/www", site: null }],
   ["/var/www/vhosts/other.example/httpdocs/a.css", null, { root: "/var/www/vhosts/other.example/httpdocs", site: null }],
   ["/var/www/vhosts/other.example/sub/a.css", null, { root: "/var/www/vhosts/other.example", site: null }],
   ["/srv/www/shop/a.css", null, { root: "/srv/www/shop", site: null }],
-  // Beside the folders of other accounts.
+  // Folders shared by several accounts.
   ["/var/www/virtual/ada/html/css/a.css", null, { root: "/var/www/virtual/ada/html", site: null }],
   ["/var/www/virtual/ada/a.css", null, { root: "/var/www/virtual/ada", site: null }],
   ["/var/www/clients/client1/web1/web/a.css", null, { root: "/var/www/clients/client1/web1/web", site: null }],
@@ -60,7 +60,7 @@ test.each([
   expect(stagingRootFor(file, { home, projectDir, sites })).toEqual(found);
 });
 
-test("a site's folder is looked for where hosts keep it", () => {
+test("the folder of a site is searched in the common places", () => {
   expect(liveDirCandidates(home, "WWW.Blog.Shop.Example", "/srv/x")).toEqual([
     "/home/u/domains/blog.shop.example/public_html",
     "/home/u/domains/shop.example/public_html/blog",
@@ -83,7 +83,7 @@ test.each([
   expect(pageInCopy(entry, { url: "https://shop.example/", tunnel: null }, url)).toBe(null);
 });
 
-test("a site is found beside the account's home, in the folder that holds all of its host's sites", () => {
+test("finds a site in the account's home, below the shared folder of a hosting provider", () => {
   const home = "/var/www/vhosts/shop.example";
   const known = { home, projectDir: null, sites };
   expect(stagingRootFor(`${home}/httpdocs/a.css`, known)).toEqual({ root: `${home}/httpdocs`, site: "shop.example" });
@@ -99,7 +99,7 @@ test.each([
   expect(stagingRootFor(file, known)?.site).toBe(site);
 });
 
-/** What a folder holds, a changed file in it, the folder of that file's site, and whether other sites lie beside it. */
+/** Title, files in the folder, changed file, root of that file's site, and whether other sites are beside it. */
 test.each([
   ["several sites", ["shop/index.html", "blog/index.html"], "shop/css/a.css", "shop", true],
   ["one site in a folder of its own", ["shop/index.html", "old/notes.txt"], "shop/css/a.css", "shop"],

@@ -1,10 +1,10 @@
-/** Which folder of a server is a site of its own, and where its staging copy lies. */
+/** Determines the root folder of a site on a server, and the location of its staging copy. */
 import { basename, relative } from "node:path/posix";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 
 const LONGEST_SLUG = 80;
 
-/** Where everything that belongs to the copy of a live folder lies, in the account's home. */
+/** Returns the folders of a site's staging copy, in the account's home. */
 export function stagingPaths(home: string, liveDir: string) {
   const slug = liveDir
     .replace(/^\/+/, "")
@@ -14,30 +14,30 @@ export function stagingPaths(home: string, liveDir: string) {
   return { root, dir: `${root}/site`, backups: `${root}/backups` };
 }
 
-/** A path of the live folder in the copy; null for any other. */
+/** Converts a path of the live site to the path in the copy. Null for other paths. */
 export function mapIntoStage(file: string, liveDir: string, stageDir: string): string | null {
   const live = liveDir.replace(/\/+$/, "");
   return file === live || file.startsWith(`${live}/`) ? stageDir + file.slice(live.length) : null;
 }
 
-/** The name of the copy that a path lies in, also of one that is no longer in use. */
+/** Returns the name of the copy that contains a path, even if it is no longer in use. */
 export const copyAround = (file: string): string | undefined => /\/\.velmo\/staging\/([^/]+)\/site(?:\/|$)/.exec(file)?.[1];
 export const isInSomeCopy = (file: string): boolean => copyAround(file) !== undefined;
 
-/** Whether a path of the site is never copied, such as its uploads: a change there changes the live site. */
+/** Whether a path is excluded from copies, such as uploads. Changes there affect the live site. */
 export const isNeverCopied = (rel: string): boolean =>
   /^(?:wp-content\/(?:uploads|cache|upgrade)|node_modules)(?:\/|$)/.test(rel) ||
   /(?:^|\/)(?:(?:\.git|storage\/(?:framework|logs)|var\/(?:cache|log))(?:\/|$)|(?:wp-config|bootstrap\/cache\/config)\.php$)/.test(
     rel,
   );
 
-/** The folders in which hosts usually keep a site, the likeliest first. */
+/** Folders in which hosting providers usually keep a site, most likely first. */
 export function liveDirCandidates(home: string, site: string, projectDir: string | null = null): string[] {
   const host = bareName(site);
   const [first, ...parent] = host.split(".");
   const folders = host ? [`${home}/domains/${host}/public_html`] : [];
   if (parent.length >= 2) folders.push(`${home}/domains/${parent.join(".")}/public_html/${first}`);
-  // It may hold several sites.
+  // The project folder may contain several sites.
   if (projectDir && host) folders.push(`${projectDir}/${host}`, `${projectDir}/www.${host}`);
   if (projectDir) folders.push(projectDir);
   return [...new Set(folders)];
@@ -45,12 +45,12 @@ export function liveDirCandidates(home: string, site: string, projectDir: string
 
 export type Known = { home: string; projectDir: string | null; sites: readonly string[] };
 
-/** The name of a folder that is called after the site that it holds. */
+/** Matches folder names that are host names. */
 const HOST_NAME = /^(?:[a-z\d-]+\.)+[a-z]{2,}$/i;
 const bareName = (name: string) => name.toLowerCase().replace(/^www\./, "");
-/** How hosts name the folder of one site, the surest first. Those around it may hold other sites, and even the account's home. */
+/** Patterns for the root folder of a site, most reliable first. The parent folders may contain other sites, or the account's home. */
 const SITE_FOLDERS = [
-  // These hold the folders of all accounts.
+  // These contain one folder per account.
   /^\/var\/www\/(?:virtual|clients\/[^/]+)\/[^/]+(?:\/[^/]+(?=\/))?/,
   /^\/(?:var\/www|srv)\/(?!(?:vhosts|www|clients)\/)[^/]+(?=\/)/,
   /^.*\/(?:public_html|htdocs|httpdocs)(?=\/|$)/,
@@ -60,12 +60,12 @@ const SITE_FOLDERS = [
 ];
 
 /**
- * The site that a changed file belongs to, going by names alone: its folder, and its host name where that is known. The folder may
- * hold several sites: `foldersAround` says which of those in it may be the file's own.
+ * Returns the site of a changed file, based on folder names only. The folder may contain several sites: `foldersAround` lists candidates
+ * inside it.
  */
 export function stagingRootFor(file: string, { home, projectDir, sites }: Known): { root: string; site: string | null } | null {
   const own = normalizeRemoteDir(home);
-  // A folder that holds the account's home would hold the copy as well.
+  // A folder that contains the account's home would also contain the copy.
   const holds = (folder: string) => isRemoteDir(folder) && !isInsideRemoteDir(own, folder) && isInsideRemoteDir(file, folder);
   let best: { root: string; site: string | null } | null = null;
   for (const site of sites) {
@@ -82,8 +82,8 @@ export function stagingRootFor(file: string, { home, projectDir, sites }: Known)
 }
 
 /**
- * The folders from `root` down to a path in it, the likeliest site first: one that is called after one of the server's `sites` comes before
- * those around it. Other names with a dot may be anything, such as a library's.
+ * Returns the folders from `root` down to the path, most likely site root first. A folder named after one of the server's `sites` comes
+ * before its parent. Other names with a dot may be anything, such as a library.
  */
 export function foldersAround(path: string, root: string, sites: readonly string[]): string[] {
   if (HOST_NAME.test(basename(root))) return [root];
@@ -94,8 +94,8 @@ export function foldersAround(path: string, root: string, sites: readonly string
 }
 
 /**
- * Which of a server's sites a folder holds, going by the names around it. A server's only site is the one that its web folder holds, but
- * nobody can tell which of several folders in there (`isOneOfSeveral`) has it.
+ * Returns the host name of the site in a folder, based on folder names. If the server has only one site, it is that one, unless the folder
+ * is one of several (`isOneOfSeveral`).
  */
 export function siteIn(root: string, home: string, sites: readonly string[], isOneOfSeveral = false): string | null {
   const bare = (path: string) => path.split("/").map(bareName);

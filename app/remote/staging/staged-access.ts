@@ -1,6 +1,6 @@
 /**
- * Leads what the agent does in a live site to the site's staging copy. The first change makes the copy, whichever tool it comes
- * from. The person decides about changes that can't be made in a copy.
+ * Redirects the agent's changes from a live site to its staging copy. The first change creates the copy, whichever tool makes it. Changes
+ * that can't be made in a copy need the person's approval.
  */
 
 import { AsyncLocalStorage } from "node:async_hooks";
@@ -28,39 +28,39 @@ import type { Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 import { samePageAt, showsCopy } from "./staging-url.ts";
 
-/** Where a tool call came to work while a copy is in use. */
+/** State of a tool call on a server with a staging copy. */
 type Call = {
-  /** A live file gets its copy before it is changed. */
+  /** Whether the tool changes a file, so that a staging copy is needed first. */
   changesFile?: boolean;
   host?: ServerRecord;
   site?: "copy" | "live";
   entry?: Staged;
-  /** The file or folder of the site that a tool was given. */
+  /** Path of the file or folder, relative to the site. */
   name?: string;
-  /** What a command does beside printing: it stays in the copy ("own"), reads the live site, or may change it. */
+  /** What a command does besides printing: works inside the copy ("own"), reads the live site, or may change it. */
   does?: "own" | "reads" | "changes";
-  /** The list of what the copy held as a command began. */
+  /** Path of a list of the copy's files, made before a command starts. */
   begun?: string;
-  /** What a tool writes, or a command by what its text says. */
+  /** Paths that a tool writes, or that a command writes according to its text. */
   writes?: string[];
-  /** What the agent has to know of the copy that this call made. */
+  /** Message for the agent about a copy that this call has created. */
   note?: string;
 };
-/** Where a command runs, and what its shell does `first`; `live` says why the person is asked before. */
+/** Where a command runs. `first`: shell code to run before it. `live`: why the person must be asked. */
 export type CommandPlace = Place & { command: string; live?: string; first?: string };
 const isSite = (found: Awaited<ReturnType<typeof affectedSite>> | undefined): found is Site =>
   typeof found === "object" && found !== null;
-/** Why a change of a site is asked about while another one's changes wait, and what would spare the question. */
+/** Explains why a change needs a prompt while another site's copy is in use, and how to avoid the prompt. */
 const waitFor = ({ liveDir }: Staged) =>
   `Changes to ${liveDir} still wait in this server’s staging copy. Deploy those first, and Velmo makes this one in a copy, too.`;
 const MAX_STUCK = 10;
 const CHANGING = new Set([...FILE_TOOLS, "exec", "git"]);
-/** Finds a folder at the beginning of a command. Only such a one can be replaced by the copy's. */
+/** Matches `cd` at the beginning of a command. Only this folder can be replaced by the copy's. */
 const ENTERS = /^\s*cd\s+((?:~(?=\/|\s)|\/)[\w./-]*)\s*&&\s*(?=\S)/;
 
 /**
- * Whether the copy lacks $1 because this account may not read $2 of the live site, or not list a folder around it in $3. Without this
- * check, the file would seem not to exist.
+ * Exits with 0 if $1 is missing in the copy because the account can't read $2 in the live site $3. Without this check, the file would seem
+ * not to exist.
  */
 const UNREAD = `[ ! -e "$1" ] && [ ! -L "$1" ] || exit 1
 up=$2
@@ -73,7 +73,7 @@ exit 1`;
 
 const bareHost = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, "");
 
-/** Tells the agent how its changes go live in files that the live site has newer versions of. */
+/** Tells the agent how to deploy its changes to files that are newer on the live site. */
 function howToBring({ liveDir, paths }: Staged, stuck: readonly string[]): string {
   const [first] = stuck;
   if (first === undefined) return "";
@@ -81,7 +81,7 @@ function howToBring({ liveDir, paths }: Staged, stuck: readonly string[]): strin
   return `Somebody changed ${stuck.slice(0, MAX_STUCK).join(", ")} on the live site as well, so a deploy leaves that as it is there. To bring your change, take over the live version (\`${command}\` with exec), and make the change in it again.`;
 }
 
-/** Tells the agent, before a call's answer, where the call worked. A command may have done more than its text says. */
+/** Tells the agent whether a call worked in the copy or on the live site. A command may have done more than its text shows. */
 function whereItWorked(name: string, { liveDir }: Staged, { site, does }: Call): string {
   if (site === "live") {
     return `This is the live site itself: the staging copy of ${liveDir} has no part of its own for it.`;
@@ -100,24 +100,24 @@ function whereItWorked(name: string, { liveDir }: Staged, { site, does }: Call):
 export function createStagedAccess(access: ServerAccess, staging: Staging) {
   const { store, context, preview, reach, report } = access;
   const calls = new AsyncLocalStorage<Call>();
-  /** The tasks for whose turn the copy was brought up to date with the live site, and those that were shown it. */
+  /** Tasks for whose current turn the copy was updated from the live site, and tasks that have shown the copy in the Preview. */
   const [caughtUp, shown] = [new Set<string>(), new Set<string>()];
   const taskOn = async ({ id }: ServerRecord) => `${await access.taskNow()} ${id}`;
-  /** Whether a live site there gets a copy before it is changed. */
+  /** Whether live sites on the server get a staging copy before they are changed. */
   const hasCopies = (host: ServerRecord) =>
     access.isGuarded(host) || [host, ...access.sameFiles(host)].some(({ id }) => staging.last(id)?.always);
 
-  /** The live path of a place in the copy, also in one that has ended. */
+  /** Converts a path in the copy to the live path, even if the copy has ended. */
   const livePath = (hostId: string, path: string) => {
     const entry = staging.last(hostId);
     return (entry && mapIntoStage(path, entry.paths.dir, entry.liveDir)) ?? path;
   };
-  /** The live path for what the agent names, since it may have read a path of the copy somewhere. */
+  /** Converts the agent's path to the live path: the agent may have read a path of the copy in earlier output. */
   const given = (name: unknown, path: unknown) => (typeof path === "string" ? livePath(store.find(name)?.id ?? "", path) : path);
 
   /**
-   * The path to work on instead of a live one. It is the live path itself where the copy has no file of its own, or a link that
-   * leads out of it.
+   * Returns the path in the copy for a live path. Returns the live path if the copy doesn't contain the file, or only as a link that leads
+   * out of the copy.
    */
   async function locate(
     host: ServerRecord,
@@ -130,7 +130,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const files = await filesOf(session);
     let rel = isInsideRemoteDir(path, liveDir) ? relative(liveDir, path) : null;
     if (rel === null) {
-      // A link may be another way into it.
+      // The path may lead to the live site through a symbolic link.
       const [live, real] = (await files.realPaths(session, [liveDir, path])) ?? [];
       if (!live || !real || !isInsideRemoteDir(real, live)) return { path };
       rel = relative(live, real);
@@ -161,7 +161,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     };
   }
 
-  /** The folder of a command on the live site, whatever copy there is. */
+  /** Resolves a command's working directory on the live site, ignoring any copy. */
   const livePlace = (args: ToolArgs) => access.place({ ...args, cwd: given(args.host, args.cwd) });
   async function place(args: ToolArgs) {
     const at = await livePlace(args);
@@ -182,7 +182,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     if (!home) return "any";
     const realPath = async (folder: string) => (await (await filesOf(session)).realPaths(session, [folder]))?.[0] ?? null;
     const copy = staging.last(host.id);
-    // Since the copy has ended, a new release may have taken the live folder's place.
+    // The live folder may be a link to the latest release, and have changed since the copy ended.
     if (copy?.ended) copy.realDir = (await realPath(copy.liveDir)) ?? copy.realDir;
     return affectedSite(touched, {
       known: { home, projectDir: host.defaultDir, sites: sitesOf(host, context.get(host.id)) },
@@ -197,7 +197,9 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     });
   }
 
-  /** The live site that a command changes, and whether it takes something over from there; null when it only prints. */
+  /**
+   * Returns which live site a command changes, what it writes, and whether it reads from the live site. Null if the command only prints.
+   */
   async function reachOf(cwd: string, host: ServerRecord, command: string, session: SshSession) {
     const places = placesUsed(command, cwd);
     if (places?.every(({ use }) => use === "read")) return null;
@@ -213,8 +215,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
   }
 
   /**
-   * The folder of a command. Before the first that changes a live site, the site gets its copy. What a copy can't take is asked
-   * about, and what names the live folder where the copy is meant, the agent writes anew.
+   * Resolves a command's working directory. Creates the copy before the first command that changes a live site. Changes that a copy can't
+   * take need a prompt. If the command contains the path of the live site, the agent must rewrite it.
    */
   async function placeOf(given: ToolArgs, written: string): Promise<Result<CommandPlace>> {
     const host = store.find(given.host);
@@ -228,15 +230,16 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const home = await homeOf(host, session);
     const [enters = "", entered = ""] = ENTERS.exec(written) ?? [];
     const folder = entered.replace(/^~/, () => home ?? "~");
-    // Elsewhere on a server that asks first, the person is asked about the command and not about the whole folder.
+    // With "ask before changes" on, only approved folders are used here. Otherwise the person would be asked about the whole folder instead
+    // of the command.
     const isApart = folder !== "" && (!host.askBeforeChanges || store.workspaceFor(host.id, folder) !== null);
     const command = isApart ? written.slice(enters.length) : written;
     const args = isApart ? { ...given, cwd: folder } : given;
-    // The copy is no repository.
+    // The staging copy isn't a Git repository, so Git commands run in the live folder.
     const placed = await (isOnlyGit(command) ? livePlace(args) : place(args));
     if (!placed.ok) return placed;
     let at: CommandPlace & { ok: true } = { ...placed, command };
-    // Where none runs, the tool says so.
+    // Without a shell, the tool returns its own error.
     if (!home || placesUsed(command, "/")?.length === 0 || !(await hasShell(session))) return at;
     let reaches = await reachOf(at.cwd ?? home, host, command, session);
     if (isSite(reaches?.site) && !staging.get(host.id)) {
@@ -261,7 +264,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     if (entry) {
       const begun = join(entry.paths.root, `begun.${randomUUID()}`);
       Object.assign(call, { host, entry, begun, writes, does });
-      // What half a list lacks would count as made by the command.
+      // Rename the list only when complete: files missing in it would count as created by the command.
       const first = `find ${shellQuote(`${entry.paths.dir}/`)} -type d -printf './%P/\\0' -o -printf './%P\\0' > ${shellQuote(`${begun}.new`)} 2>/dev/null; mv ${shellQuote(`${begun}.new`)} ${shellQuote(begun)}`;
       at = { ...at, first };
     }
@@ -269,12 +272,12 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     return site ? { ...at, live: "Velmo can’t tell what it changes, or can’t keep that in a copy of the site." } : at;
   }
 
-  /** Shows the copy, or why it can't be seen, beside the buttons that belong to it. */
+  /** Shows the copy in the Preview, or the reason why it can't be shown. */
   function open(host: ServerRecord, copy: { url: string; remotePort: number } | { url: null; previewError: string }) {
     if (copy.url !== null) return preview.open(host, copy.url, { remotePort: copy.remotePort });
     return preview.open(host, staging.get(host.id)?.siteUrl ?? "", null, copy.previewError);
   }
-  /** Opens the copy at the same page as an address. */
+  /** Opens the copy at the page that corresponds to a URL. */
   async function openCopy(host: ServerRecord, address?: string): Promise<Result<{ page: string }>> {
     const copy = await staging.resume(host);
     if (!copy.ok) {
@@ -285,7 +288,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const opened = open(host, { ...copy, url: page });
     return opened.ok ? { ok: true, page } : opened;
   }
-  /** Each task shows the copy once, in place of whatever else the Preview has of that server. */
+  /** Shows the copy once per task, replacing any other page of that server in the Preview. */
   async function showToTask(host: ServerRecord) {
     const task = await taskOn(host);
     if (shown.has(task)) return;
@@ -297,7 +300,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     await openCopy(host, isItsPage ? now.url : undefined);
   }
 
-  /** What changed on the live site meanwhile, the copy takes over before a turn begins to work on it. */
+  /** Updates the copy from the live site, once before each turn that works on it. */
   async function catchUp(host: ServerRecord) {
     const task = await taskOn(host);
     if (caughtUp.has(task) || !staging.get(host.id)) return;
@@ -305,13 +308,13 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     await staging.catchUp(host);
   }
 
-  /** Makes the copy of a live site. */
+  /** Creates the staging copy of a live site. */
   async function protect(host: ServerRecord, { root, site }: Site): Promise<Result> {
     const started = await staging.start(host, { liveDir: root, siteUrl: site && addressOf(host, site) });
     if (!started.ok) return started;
     const task = await taskOn(host);
     caughtUp.add(task);
-    // Another call has made it in the same moment.
+    // A parallel call has already created the copy.
     if (started.already) return { ok: true };
     report({ kind: "staging", host, cwd: root, decision: "allowed", decidedBy: "rule" });
     shown.add(task);
@@ -341,13 +344,13 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     return { ok: true };
   }
 
-  /** The live site that a file belongs to. */
+  /** Returns the live site that a file belongs to. */
   async function siteOf({ host, session, file }: Target) {
     const [real] = (await (await filesOf(session)).realPaths(session, [file])) ?? [];
     return changedBy(host, session, real ? [{ name: file, real }] : null);
   }
 
-  /** Before a file is changed: the first change of a live site makes its copy. */
+  /** Creates the copy before the first change to a live site. */
   async function protectFile(args: ToolArgs): Promise<Result> {
     const host = store.find(args.host);
     if (!host || !hasCopies(host) || staging.get(host.id)) return { ok: true };
@@ -355,7 +358,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     if (!at.ok) return at;
     const site = await siteOf(at);
     const made: Result = isSite(site) ? await protect(host, site) : { ok: true };
-    // Without a copy, the person is asked about the change itself, where that is done.
+    // If the copy couldn't be created, the tool asks the person about the change itself.
     return access.isGuarded(host) ? { ok: true } : made;
   }
 
@@ -364,7 +367,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     target,
     placeOf,
     livePlace,
-    /** Whether changes wait in the copy of a site that lies in a folder, or around it. */
+    /** Whether the site of the copy is inside the folder, or contains it. */
     hasCopyOf({ host, cwd }: Place): boolean {
       const entry = staging.get(host.id);
       const folder = cwd ?? entry?.home;
@@ -373,20 +376,20 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         [entry.liveDir, entry.realDir].some((dir) => isInsideRemoteDir(dir, folder) || isInsideRemoteDir(folder, dir))
       );
     },
-    /** Whether a path lies in the copy that is in use. */
+    /** Whether a path is in the copy in use. */
     isStaged: (host: ServerRecord, file: string) => isInsideRemoteDir(file, workspaceIn(host)),
     meant: staging.meant,
-    /** Goes on with the copy that a path lies in, if it is the server's last one. */
+    /** Resumes the copy that contains a path, if it is the server's last one. */
     async takeUpAgain(host: ServerRecord, file: string): Promise<boolean> {
       const last = staging.last(host.id);
       if (!last?.ended || !isInsideRemoteDir(file, last.paths.dir)) return false;
       return (await staging.start(host, { liveDir: last.liveDir })).ok;
     },
     livePath,
-    // An agent that has read the live file knows the copy's, too.
+    // The copy and the live file share one entry: an agent that has read one of them knows both.
     seen: (host: ServerRecord, file: string) => access.seen(host, livePath(host.id, file)),
 
-    /** Shows the copy in place of its live site, at the same page. Null when the address isn't that site's. */
+    /** Shows the copy instead of its live site, at the same page. Returns null if the URL isn't part of that site. */
     async showStaged(host: ServerRecord, address: unknown): Promise<ToolAnswer | null> {
       const entry = staging.get(host.id);
       const asked = textArg(address).trim() ? parsePreviewUrl(address) : null;
@@ -403,30 +406,33 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     },
 
     /**
-     * Shows the copy at a page of its live site, or where it was shown before, by its address of then: the tunnel may lead through
-     * another port now. Null for any other page.
+     * Shows the copy for a URL of its live site, or for an earlier localhost URL of the copy: the tunnel's port may have changed. Returns
+     * null for other URLs.
      */
     async returnToStaged(host: ServerRecord, address: unknown): Promise<Result | null> {
       const url = textArg(address);
       const entry = staging.get(host.id);
       const wasCopy = !url || (URL.canParse(url) && servesThisComputer(new URL(url).hostname));
       if (!entry || !(wasCopy || (entry.siteUrl && isSameSite(entry.siteUrl, url)))) return null;
-      // What stands in the way is shown in its place.
+      // Errors are shown in the Preview.
       await openCopy(host, url);
       return { ok: true };
     },
 
-    /** Others may work on the live site until the person writes again. */
+    /** The live site may change until the task's next turn, which must update the copy again. */
     turnEnded(task: string) {
       for (const key of caughtUp) if (key.startsWith(`${task} `)) caughtUp.delete(key);
     },
 
-    /** Runs a tool, after the copy was made that its change may need, and has the answer say which of the two it was about. */
+    /**
+     * Runs a tool call. Prepares the server and its copy first, and adds to the result whether the call worked in the copy or on the live
+     * site.
+     */
     guard: (name: string, args: ToolArgs, work: () => Promise<ToolAnswer>): Promise<ToolAnswer> => {
       const call: Call = { changesFile: FILE_TOOLS.has(name) };
       const server = name === "hosts" ? null : store.find(args.host);
       const inCall = async () => {
-        // Only its identity and its files tell whether it has a site that is protected.
+        // The host key and the files on the server show whether it has a site that needs protection.
         if (server && CHANGING.has(name) && (server.roleUnsaid || !(server.hostKey || access.isGuarded(server)))) {
           const reached = await reach(server);
           if (!reached.ok) return fail(reached.error);
@@ -442,7 +448,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         if (call.begun || (call.writes && !answer.isError)) await staging.meant(host, call.writes ?? [], call.begun);
         if (site === "copy" && (FILE_TOOLS.has(name) || does)) await showToTask(host);
         if (site === "copy" && does) preview.changed(host);
-        // It may have taken live files over into the copy: changes are measured by those from here on.
+        // The command may have copied live files to the copy, so list the changes again.
         if (does === "reads" || does === "changes") await staging.changed(host);
         if (does === "changes") caughtUp.delete(await taskOn(host));
         if (site === "copy" && note && !answer.isError) return { ...answer, text: `${answer.text}\n\n${note}` };

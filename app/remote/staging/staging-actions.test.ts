@@ -15,7 +15,7 @@ const none = {
   stats: {},
 };
 
-test("what a deploy would do begins with the files, the deleted ones first, and is never longer than a person reads", () => {
+test("the deploy prompt lists the files first, deleted ones on top, and is truncated", () => {
   const stats = { "a.php": { added: 3, removed: 1 }, "b.php": { new: true as const } };
   const parts = reviewOf({ ...none, files: ["a.php", "b.php"], deleted: ["c.php"], stats }, "/shop").split("\n\n");
   expect(parts.slice(0, 2)).toEqual(["1 file will be deleted.", "c.php  (deleted)\na.php  (+3 −1)\nb.php  (new)"]);
@@ -26,14 +26,14 @@ test("what a deploy would do begins with the files, the deleted ones first, and 
   expect([lines[0], lines.length, lines.at(-1)]).toEqual(["two lines  (deleted)", 41, "… and more (45 files)"]);
 });
 
-test("that something stays behind is read first, and what it is after the files", () => {
+test("the deploy prompt mentions omitted changes first, and lists them after the files", () => {
   const left = Array.from({ length: 12 }, (_, at) => `${at}.php`);
   const parts = reviewOf({ ...none, files: ["a.php"], left, kept: ["inc.php"] }, "/shop").split("\n\n");
   expect(parts.slice(0, 2)).toEqual(["13 changes stay behind (see below).", "a.php"]);
   expect(parts[2]).toMatch(/left as they are there: 0\.php, .*9\.php, 2 more\.\n.*kept on the live site, .*: inc\.php\.$/m);
 });
 
-test("that the web server could not read a file is said before it goes live, or is gone", () => {
+test("the deploy prompt warns about files that the web server couldn't read", () => {
   const parts = reviewOf({ ...none, files: ["db.php"], deleted: ["a.php"], closed: ["db.php"], lost: ["a.php"] }, "/shop").split(
     "\n\n",
   );
@@ -44,7 +44,7 @@ test("that the web server could not read a file is said before it goes live, or 
   ]);
 });
 
-test("orders that somebody tried in the copy go live only where nothing else does, or with the person's word", () => {
+test("files written by the copy's pages are deployed only if nothing else is, or on request", () => {
   const written = ["orders.csv", "orders/1.json", "shop.db", "visits.txt"];
   const stats = { "index.php": { new: true as const }, "orders.csv": { new: true as const } };
   const listed = {
@@ -72,7 +72,7 @@ test("orders that somebody tried in the copy go live only where nothing else doe
   expect(writtenByPages(meantOf(only).changes, only)).toMatch(/and would go live: orders\.csv, orders\/1\.json\.\n/);
 });
 
-test("whoever undoes a deploy reads what came in since", () => {
+test("the undo prompt lists what changed on the live site since the deploy", () => {
   expect(undoingOf({ ok: true, files: [], entries: [], left: [] }, "/shop")).toMatch(
     /^The live files it replaced.* in \/shop\.$/,
   );
@@ -83,7 +83,7 @@ test("whoever undoes a deploy reads what came in since", () => {
   expect(undoingOf({ ok: false, error: "Could not reach shop." }, "/shop")).toContain("Could not reach shop.");
 });
 
-test("staging ends without a question only when nothing is lost with it", () => {
+test("stopping staging needs no prompt if nothing would be lost", () => {
   const changes = { ok: true as const, ...none };
   const site = { liveDir: "/shop", realDir: "/shop", siteUrl: null };
   const lastDeploy = { site, backup: "/b/1", files: 1, at: "" };

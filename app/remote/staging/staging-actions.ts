@@ -1,4 +1,4 @@
-/** What the person does with a staging copy, by the buttons of the Preview. */
+/** The staging buttons of the Preview: stage, deploy, undo deploy, stop staging. */
 import type { BaseWindow } from "electron";
 import type { DeployAction, LiveSite, LiveSiteAction, QuestionView, Result } from "../../bridge/records.ts";
 import { pluralize } from "../../common/pluralize.ts";
@@ -19,7 +19,7 @@ type Collaborators = {
   staging: Staging;
   audit: Pick<AuditLog, "write">;
   askOneAtATime: (options: QuestionOptions) => Promise<QuestionAnswer>;
-  /** The page of a server in a window. */
+  /** The live pages shown in the Preview. */
   pages: {
     state: (window: BaseWindow) => LiveSite | null;
     open: (host: ServerRecord, url: string, tunnel: LiveSite["tunnel"], error?: string) => Result;
@@ -29,7 +29,7 @@ type Collaborators = {
   };
 };
 
-/** Many names are told by the folders that hold them, so that a page is still seen beside a cache. */
+/** Formats file names for a prompt. Long lists are grouped by folder, so that a page isn't hidden between cache files. */
 function namesOf(paths: readonly string[]): string {
   const folders = new Map<string, string[]>();
   for (const path of paths) {
@@ -47,7 +47,7 @@ function namesOf(paths: readonly string[]): string {
   return [...groups.slice(0, MAX_STAYING).map(({ words }) => words), ...(more ? [`${more} more`] : [])].join(", ");
 }
 
-/** The agent is told how: what it takes over from the live site, it can change anew. */
+/** The agent knows how (see `howToBring`): copy the live version, then repeat the change. */
 const whatStays = ({ left, kept }: Pick<StagedChanges, "left" | "kept">) =>
   [
     `Changed on the live site as well, so left as they are there: ${namesOf(left)}.`,
@@ -63,7 +63,7 @@ const WAITS = "Visitors see the site as it was before. What you took back waits 
 const STILL_WORKING =
   "Velmo is still working on this site, so its changes may be half done. Cancel, and deploy when it has finished, or put live what is there now.";
 
-/** Names the files that the web server may be unable to read after a deploy, or after its undo. */
+/** Warnings about files that the web server may be unable to read after a deploy, or after its undo. */
 const closedOf = ({ closed, lost }: Pick<StagedChanges, "closed" | "lost">): string[] => [
   ...(closed.length
     ? [
@@ -78,8 +78,8 @@ const closedOf = ({ closed, lost }: Pick<StagedChanges, "closed" | "lost">): str
 ];
 
 /**
- * What the person reads before a deploy. Only the beginning shows at once, so the files come right after a mention of what stays
- * behind.
+ * Text of the deploy prompt. Only the beginning is visible at first, so the files follow directly after a short mention of what isn't
+ * deployed.
  */
 export function reviewOf(changes: StagedChanges, liveDir: string): string {
   const { files, deleted, left, kept, closed, lost, stats } = changes;
@@ -112,7 +112,7 @@ export function reviewOf(changes: StagedChanges, liveDir: string): string {
     .join("\n\n");
 }
 
-/** Sets apart what only the copy's own pages changed while they were `tried`, unless there is nothing else. */
+/** Separates changes made only by the copy's own pages (`tried`), unless there are no others. */
 export function meantOf(listed: StagedChanges): { changes: StagedChanges; tried: string[] } {
   const written = new Set(listed.written);
   const meant = (names: readonly string[]) => names.filter((name) => !written.has(name));
@@ -123,7 +123,7 @@ export function meantOf(listed: StagedChanges): { changes: StagedChanges; tried:
   return { changes: { ...listed, files, deleted, left, kept, closed, lost }, tried };
 }
 
-/** Names what was changed while the copy's pages were tried, and whether it would go live with these `changes`; null for nothing. */
+/** Describes changes made by the copy's own pages, and whether they are part of the deploy (`changes`). Null if there are none. */
 export function writtenByPages(changes: StagedChanges, listed: StagedChanges): string | null {
   const going = new Set([...changes.files, ...changes.deleted]);
   const known = new Set([...listed.files, ...listed.deleted, ...listed.left, ...listed.kept]);
@@ -142,7 +142,7 @@ export function writtenByPages(changes: StagedChanges, listed: StagedChanges): s
   return words.filter(Boolean).join("\n") || null;
 }
 
-/** Tells the person something. Nobody waits for them to have read it. */
+/** Shows a message to the person, without waiting until it is closed. */
 export const createNote =
   (askOneAtATime: Collaborators["askOneAtATime"]) =>
   (message: string, detail = "", type: "info" | "warning" = "info", view?: QuestionView) => {
@@ -159,7 +159,7 @@ export const createNote =
     said.catch((error) => console.error("[velmo] staging:", error));
   };
 
-/** What somebody saved by the copy's own pages is no longer seen there: tells where it is, now and in the server's history. */
+/** Reports files that the copy's pages had written and that were replaced by live versions. Shows where they were moved, and logs it. */
 export const createReplacedNews =
   (audit: Pick<AuditLog, "write">, note: ReturnType<typeof createNote>) =>
   (host: ServerRecord, files: readonly string[], folder: string) => {
@@ -171,7 +171,7 @@ export const createReplacedNews =
     );
   };
 
-/** What the person gives up, or has to come back for, when staging ends. */
+/** Describes what stopping staging would lose or leave undeployed. Empty if nothing. */
 export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<StagedChanges> | null): string {
   const { files = [], deleted = [], left = [], kept = [] } = changes?.ok ? changes : {};
   const waiting = files.length + deleted.length + left.length + kept.length;
@@ -186,7 +186,7 @@ export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Re
     .join("\n\n");
 }
 
-/** What goes with a deploy that is undone, and what stays. */
+/** Text of the prompt for undoing a deploy. */
 export const undoingOf = (since: Result<{ files: string[]; entries: string[]; left: string[] }>, liveDir: string): string =>
   [
     !since.ok && `Whether its files were changed on the live site since then could not be found out. ${since.error}`,
@@ -205,11 +205,11 @@ export const undoingOf = (since: Result<{ files: string[]; entries: string[]; le
     .join("\n\n");
 
 export function createStagingActions({ store, staging, audit, askOneAtATime, pages }: Collaborators) {
-  /** What is at work on each server. */
+  /** Running action per server. */
   const busy = new Map<string, LiveSiteAction>();
   const note = createNote(askOneAtATime);
   const warn = (message: string, detail: string) => note(message, detail, "warning");
-  /** Gives the answer's place among them; the last one is to leave it. */
+  /** Shows a prompt and returns the index of the chosen answer. "Cancel" is the last one. */
   async function choose(answers: readonly string[], message: string, detail: string, view?: QuestionView): Promise<number> {
     const buttons = [...answers, "Cancel"];
     const question = { type: "warning" as const, buttons, defaultId: answers.length, cancelId: answers.length, noLink: true };
@@ -239,7 +239,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     );
   }
 
-  /** Once all of a copy is live, its page gives way to the live one. */
+  /** Ends staging if all changes are live, and shows the live page instead of the copy. */
   async function endIfDone(host: ServerRecord): Promise<void> {
     const copy = staging.get(host.id);
     const done = await staging.endIfDone(host);
@@ -261,7 +261,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const total = files.length + deleted.length;
     const byPages = writtenByPages(changes, listed);
     if (!total) {
-      // A copy that the person asked for stays until something of it went live.
+      // A copy that the person created stays until something of it was deployed.
       if (!staging.last(host.id)?.always) await endIfDone(host);
       const none = "No file in the staging copy has changed since it was made, or since the last deploy.";
       return note("Nothing to deploy", [left.length && whatStays(changes), byPages].filter(Boolean).join("\n\n") || none);
@@ -269,7 +269,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const read = await staging.lines(host, files);
     const working = (listed.working || staging.isWorkedOn(host.id)) && STILL_WORKING;
     const stay = left.length + kept.length > 0 && `${MAY_NEED_IT}\n${whatStays(changes)}`;
-    // Nobody who deploys something else wants this by accident.
+    // Files whose deploy was undone before. Warn about them, so that they don't go live again by accident.
     const again = [...files, ...deleted].filter((name) => changes.taken.includes(name));
     const others = again.length ? total - again.length : 0;
     const back =
@@ -316,7 +316,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   async function undoDeploy(host: ServerRecord) {
     const since = await staging.changedSince(host);
     const detail = undoingOf(since, staging.last(host.id)?.lastDeploy?.site.liveDir ?? "");
-    // Orders that came in since are nobody's mistake.
+    // By default, keep data that visitors have added since, such as orders.
     const answers = since.ok && since.entries.length ? ["Undo deploy", UNDO_ALL] : ["Undo deploy"];
     const answer = await choose(answers, `Undo the last deploy on ${host.name}?`, detail);
     if (answer < 0 || answer >= answers.length) return;
@@ -344,11 +344,11 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     if (entry?.siteUrl) pages.open(host, entry.siteUrl, null);
   }
 
-  /** Tries again to show a copy that could not be shown, at the same page. */
+  /** Retries showing the copy, at the same page. */
   async function showAgain(host: ServerRecord, { url }: LiveSite, window: BaseWindow) {
     const copy = await staging.resume(host, { asked: true });
     const now = pages.state(window);
-    // Another page was opened meanwhile, or none is wanted any more.
+    // The person has opened another page or closed the Preview meanwhile.
     if (now?.hostId !== host.id || now.url !== url) return;
     const samePage = (site: string) => (site && URL.canParse(url) ? samePageAt(site, url) : site);
     if (copy.ok) pages.open(host, samePage(copy.url), { remotePort: copy.remotePort });
@@ -364,7 +364,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     ["hard-reload", showAgain],
   ]);
 
-  /** Does what a button says. While one is at work on a server, another press of any does nothing. */
+  /** Runs a button's action. While an action runs on a server, further clicks are ignored. */
   async function press(hostId: unknown, action: LiveSiteAction, work: (host: ServerRecord) => unknown): Promise<void> {
     const host = store.get(hostId);
     if (!host || busy.has(host.id)) return;
@@ -384,7 +384,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
       const site = pages.state(window);
       if (site) await press(site.hostId, action, (host) => actions.get(action)?.(host, site, window));
     },
-    /** The same for a server of which no page is shown. */
+    /** Runs a deploy action for a server whose page isn't shown. */
     deployAction: (hostId: unknown, action: DeployAction) => press(hostId, action, deploys[action]),
     busyWith: (hostId: string) => busy.get(hostId) ?? null,
   };

@@ -1,38 +1,38 @@
-/** Each server's staging copy. It outlives the application, or edits would go to the live site after a restart. */
+/** Stores which servers have a staging copy. Persisted: otherwise, edits would go to the live site after a restart. */
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
 import { mapIntoStage, stagingPaths } from "./site-folders.ts";
 
-/** The deploy that can be undone. It outlasts its copy, also where the next one is that of another site. */
+/** The last deploy, which can be undone even after its copy has ended or another site is staged. */
 type Deploy = {
   site: Site;
-  /** The stem of its saved files on the server. */
+  /** Path prefix of its backup files on the server. */
   backup: string;
-  /** How many files it brought. */
+  /** Number of deployed files. */
   files: number;
   at: string;
-  /** The stems of deploys before it that ended half-way, the latest first: they are undone with it. */
+  /** Path prefixes of earlier interrupted deploys, latest first. They are undone together with this one. */
   unfinished?: string[];
 };
 
 type Site = {
   liveDir: string;
-  /** The live folder without links in its path. */
+  /** The live folder with symbolic links resolved. */
   realDir: string;
   siteUrl: string | null;
 };
 
 export type StagingEntry = Site & {
   home: string;
-  /** The port of the copy's web server there; null until it was served once. */
+  /** Port of the copy's web server; null before its first start. */
   port: number | null;
   startedAt: string;
   lastDeploy: Deploy | null;
-  /** Nothing waited in the copy any more: the agent's next change begins a fresh one. */
+  /** Staging has ended because all changes were live. The agent's next change starts it again. */
   ended?: boolean;
-  /** The person asked for copies, on a server where changes are live otherwise. */
+  /** The person turned staging on for a server on which changes are otherwise live. */
   always?: boolean;
-  /** Whether its pages run although the server can't keep them from changing the live site, once the person was asked. */
+  /** The person's decision whether to run the copy's pages although the server can't prevent them from changing the live site. */
   unguarded?: "yes" | "no" | undefined;
 };
 export type Staged = StagingEntry & { paths: ReturnType<typeof stagingPaths> };
@@ -52,24 +52,24 @@ export class StagingStore {
 
   #entries = () => new Map(Object.entries(this.#file.load() ?? {}));
 
-  /** The copy in use. */
+  /** Returns the copy in use, or null. */
   get(hostId: string): Staged | null {
     const entry = this.last(hostId);
     return entry?.ended ? null : entry;
   }
 
-  /** The copy in use, or the last one that was: its deploy can still be undone. */
+  /** Returns the copy in use or the last one, whose deploy can still be undone. */
   last(hostId: string): Staged | null {
     const entry = this.#entries().get(hostId);
     if (!isRecord(entry) || typeof entry.liveDir !== "string" || typeof entry.home !== "string") return null;
-    // Of an older entry nobody knows who asked for it.
+    // Defaults for entries of earlier versions, which didn't store who turned staging on.
     const known = { siteUrl: null, port: null, startedAt: "", lastDeploy: null, realDir: entry.liveDir, always: true, ...entry };
     const found = known as unknown as StagingEntry;
     const lastDeploy = found.lastDeploy && { ...found.lastDeploy, site: found.lastDeploy.site ?? siteOf(found) };
     return { ...found, lastDeploy, paths: stagingPaths(entry.home, entry.liveDir) };
   }
 
-  /** Null removes the server's entry. Throws if it can't be written: otherwise the live site would be thought safe. */
+  /** Stores the entry; null deletes it. Throws if the file can't be written: otherwise the live site would seem protected. */
   set(hostId: string, entry: StagingEntry | null) {
     const entries = this.#entries();
     if (entry) entries.set(hostId, entry);
@@ -78,7 +78,7 @@ export class StagingStore {
     for (const follow of this.#followers) follow(hostId);
   }
 
-  /** A path as the tools use it: one of the live folder stands for the same path in the copy. */
+  /** Converts a path of the live site to the path in the copy. Other paths are returned unchanged. */
   map(hostId: string, file: string): string {
     const entry = this.get(hostId);
     return (entry && mapIntoStage(file, entry.liveDir, entry.paths.dir)) ?? file;

@@ -9,4 +9,4 @@ test.each([
   ["mkdir: cannot create directory ‘/a’: Permission denied", "cannot create directory ‘/a’: Permission denied."],
   ["environment: line 84: x: No such file\nThe copy is gone.\n", "The copy is gone."],
   ["", "it ended early."],
-])("%j is told as %s", (error, words) => expect(wordsOf({ error, text: "", code: 1 })).toBe(words));
+])("%j becomes the message %s", (error, words) => expect(wordsOf({ error, text: "", code: 1 })).toBe(words));

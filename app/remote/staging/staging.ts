@@ -1,6 +1,6 @@
 /**
- * Keeps a server's live site as it is while the agent works on a copy of it, on the same server. The person decides what is
- * deployed, and what is undone of that. The scripts say how each step is done there.
+ * Staging: the agent works on a copy of a live site on the same server, and the person decides what is deployed or undone. The shell
+ * scripts in `scripts/` do each step on the server.
  */
 
 import type { Result } from "../../bridge/records.ts";
@@ -36,52 +36,52 @@ import UNDO from "./scripts/undo.sh?raw";
 import { liveDirCandidates, stagingPaths } from "./site-folders.ts";
 import { type Staged, type StagingEntry, type StagingStore, siteOf } from "./staging-store.ts";
 
-/** In how many changed files a listing counts the lines. */
+/** Maximum number of files for which changed lines are counted. */
 const MAX_COUNTED = 300;
-/** The most files whose changed lines a person is shown, and the most of each. */
+/** Maximum number of files whose diff is shown, and maximum size of each diff in bytes. */
 const MAX_READ = 30;
 const MAX_READ_BYTES = 20_000;
-/** Enough for the names of all files that were ever changed in a site. */
+/** Maximum output in bytes: enough for the names of all files of a site. */
 const MAX_NAMES_BYTES = 64_000_000;
 const LONG_MS = 600_000;
 const MAX_SERVE_TRIES = 3;
 
 export type StagedChanges = {
   files: string[];
-  /** What these held at that moment. Only this goes live, whatever changes in the copy while the person reads the list. */
+  /** Hashes of the listed files. Only this content is deployed, even if the copy changes while the person reads the list. */
   sums: ReadonlyMap<string, string>;
   deleted: string[];
-  /** Changed in the copy, and since then on the live site as well: a deploy leaves these as they are. */
+  /** Conflicts: changed in the copy and on the live site. A deploy skips these. */
   left: string[];
-  /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
+  /** Deleted in the copy, but not deployed, because skipped files may need them. */
   kept: string[];
   /**
-   * What was changed or deleted while the copy's own pages ran, such as orders that somebody tried there. The lists above lack those of these
-   * that stay the live site's own.
+   * Changed or deleted while the copy's own pages ran, such as test orders. The lists above exclude those that always stay with the live
+   * site, such as databases.
    */
   written: string[];
-  /** Those of all these that were live before, until a deploy was undone. */
+  /** Files that were live before, until their deploy was undone. */
   taken: string[];
-  /** New ones that the web server could not read, since the copy has them closed to everybody else. */
+  /** New files that the web server couldn't read, because of their permissions in the copy. */
   closed: string[];
-  /** Deleted ones that it could not read any more once the deploy is undone. */
+  /** Deleted files that the web server couldn't read after an undo of the deploy. */
   lost: string[];
-  /** A command of the agent goes on in the copy, though its call has ended. */
+  /** Whether a command of the agent is still running in the copy after its call has ended. */
   working: boolean;
-  /** Of the first files alone. */
+  /** Statistics, for the first `MAX_COUNTED` files only. */
   stats: Record<string, { added: number; removed: number } | { new: true } | { permissions: string }>;
 };
 type Shown = { url: string; remotePort: number };
-/** `undecided`: the person has yet to say whether the pages of this copy run. */
+/** `undecided`: the person must decide whether to run the copy's pages. */
 type Served = Result<Shown, { undecided: Staged }>;
 type Begun = {
   liveDir: string;
-  /** An earlier copy with edits that were not deployed is used again. */
+  /** An earlier copy with undeployed changes is reused. */
   kept: boolean;
   wordpress: boolean;
-  /** The account may not write in the live folder, so that little or nothing can be deployed. */
+  /** The account can't write to the live folder, so little or nothing can be deployed. */
   closed: boolean;
-  /** It was on before. */
+  /** Staging was already on. */
   already: boolean;
 };
 export type Started = Begun & ((Shown & { previewError?: undefined }) | { url: null; remotePort: null; previewError: string });
@@ -90,13 +90,13 @@ type Collaborators = {
   store: StagingStore;
   connections: { get: (id: string) => Promise<SshSession> };
   tunnels: Pick<Tunnels, "open" | "close">;
-  /** The agent may work in the copy of a folder that it may work in. */
+  /** Approves the copy's folder for the agent. */
   approve: (hostId: string, folder: string) => void;
-  /** Asks the person. */
+  /** Asks the person whether to run the copy's pages. */
   ask: (question: Extract<ServerQuestion, { kind: "copy" }>) => Promise<ServerAnswer>;
-  /** Tells the person of files that the copy's own pages wrote and that gave way to the live site's: they are kept in the folder. */
+  /** Reports files written by the copy's pages that were replaced by live versions. They were moved to `folder`. */
   tellReplaced: (host: ServerRecord, files: readonly string[], folder: string) => void;
-  /** The tasks that the agent works on now. */
+  /** Running tasks. */
   working: () => readonly string[];
   randomPort?: () => number;
 };
@@ -104,15 +104,15 @@ type Collaborators = {
 type Wanted = {
   siteUrl?: string | null;
   liveDir?: string | null;
-  /** The person asked for copies; else that stays as it was. */
+  /** Whether the person turned staging on. Omitted: unchanged. */
   always?: boolean;
 };
 type Ending = Pick<ScriptRun, "code" | "bytes" | "text" | "error">;
 const OFF = refuse("Staging is not on for this server.");
 const LONGEST_WORDS = 300;
-/** A tool's messages begin with its name. A person reads only the sentence after it. */
+/** Matches the program name at the beginning of an error message, which the person doesn't need. */
 const TOOL = /^[\w./-]+: /;
-/** Why something went wrong on a server, in a sentence for people. */
+/** Converts the output of a failed script to a sentence for the person. */
 export function wordsOf({ error, text, code }: Pick<Ending, "error" | "text" | "code">): string {
   const said = error || (code === null ? "the server did not say how it ended" : text.replaceAll("\0", " "));
   const lines = said.split("\n").flatMap((line) => line.trim() || []);
@@ -121,21 +121,21 @@ export function wordsOf({ error, text, code }: Pick<Ending, "error" | "text" | "
   const sentence = (own || "it ended early").slice(0, LONGEST_WORDS).replace(/(?<![.!?…])$/, ".");
   return `${sentence}${isFull ? " The server’s disk is full." : ""}`;
 }
-/** What a file's record tells of its change; null for a file that a deploy doesn't bring. */
+/** Parses a file's change statistics. Null for a record that isn't a deployable file. */
 function statOf(kind = "", before = "", after = ""): StagedChanges["stats"][string] | null {
   if (kind === "new") return { new: true };
   if (kind === "permissions") return { permissions: `${before} → ${after}` };
   return kind === "changed" ? { added: Number(before), removed: Number(after) } : null;
 }
-/** Where a deploy was made, which may be another site's copy than the one in use. */
+/** Returns the folders of a deploy, which may belong to another site than the copy in use. */
 const placeOf = ({ home }: Staged, { site: { liveDir } }: NonNullable<Staged["lastDeploy"]>) => ({
   liveDir,
   paths: stagingPaths(home, liveDir),
 });
-/** Nobody knows how a script ended whose connection was lost. */
+/** Result of a script whose connection was lost: its exit code is unknown. */
 const lost = ({ message }: Error): Ending => ({ code: null, bytes: Buffer.alloc(0), text: "", error: message });
 
-/** What the server says of a deploy that did not tell how it ended. */
+/** Messages for a deploy whose result wasn't received, by the output of `deploy-status.sh`. */
 const ENDINGS: Record<string, (name: string) => string> = {
   going: (name) => `The connection ended before the deploy did, which goes on by itself on ${name}.`,
   stopped: (name) => `The deploy was ended on ${name} before it was done.`,
@@ -146,18 +146,18 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
   const { randomPort = () => 18_100 + Math.floor(Math.random() * 800) } = more;
   const inTurn = createKeyedQueue();
   const shownInTurn = createKeyedQueue();
-  /** The tasks that have worked on each server. */
+  /** Tasks that have worked on each server. */
   const workers = new Map<string, Set<string | null>>();
-  /** The calls that are at work on each server. */
+  /** Running tool calls per server. */
   const calls = new Map<string, Set<Promise<void>>>();
-  /** What a deploy would leave on each server, as last listed, since the live site has changed it as well. */
+  /** Conflicting files per server, from the last listing: changed in the copy and on the live site. */
   const stuck = new Map<string, readonly string[]>();
 
-  /** One step of a server after the other; whatever goes wrong is told in a sentence. */
+  /** Queues steps per server. Exceptions become error results. */
   const step = <Value extends object>({ id }: ServerRecord, work: () => Promise<Result<Value>>): Promise<Result<Value>> =>
     inTurn(id, work).catch((error: Error) => refuse(error.message));
 
-  /** Runs one of the scripts on the copy that belongs to a live folder. */
+  /** Runs one of the scripts for the copy of a live folder. */
   async function run(
     host: ServerRecord,
     script: string,
@@ -173,13 +173,13 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     });
   }
 
-  /** Changes what is known of the copy in use. */
+  /** Updates the stored entry of the copy in use. */
   function note(hostId: string, more: Partial<StagingEntry>) {
     const { paths: _paths, ...now } = store.get(hostId)!;
     store.set(hostId, { ...now, ...more });
   }
 
-  /** Shows the copy. Where the person has to decide whether its pages run, nothing but this waits for their answer. */
+  /** Starts the copy's web server. If the person must be asked first, other steps on the server aren't blocked meanwhile. */
   const show = (host: ServerRecord): Promise<Result<Shown>> =>
     shownInTurn(host.id, async () => {
       const shown: Served = await step(host, () => serve(host));
@@ -193,7 +193,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       });
     }).catch((error: Error) => refuse(error.message));
 
-  /** Has the copy served, and leads a port of this computer there. */
+  /** Starts the copy's web server and opens a tunnel to its port. */
   async function serve(host: ServerRecord): Promise<Served> {
     for (let tries = 0; tries < MAX_SERVE_TRIES; tries++) {
       const entry = store.get(host.id);
@@ -235,7 +235,9 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     return code === 0 ? text : null;
   }
 
-  /** Makes the copy of a live folder, or brings an earlier one up to date: whatever nobody touched there becomes what is live. */
+  /**
+   * Creates the copy of a live folder, or updates an existing one: files that are unchanged in the copy are replaced by the live versions.
+   */
   async function copy(
     host: ServerRecord,
     { liveDir, paths }: Pick<Staged, "liveDir" | "paths">,
@@ -322,10 +324,10 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     };
   }
 
-  /** Ends the copy's web server. The copy stays on the server. */
+  /** Stops the copy's web server. The copy itself stays on the server. */
   async function endServer(host: ServerRecord, entry: Staged) {
     if (entry.port) tunnels.close(host.id, entry.port);
-    // The server may be gone.
+    // The server may be unreachable.
     await run(host, STOP, entry, { timeoutMs: 20_000 }).catch(() => {});
   }
 
@@ -336,10 +338,10 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     follow: store.follow,
     stuck: (hostId: string) => stuck.get(hostId) ?? [],
 
-    /** A task works on a server; null when nobody can tell which. */
+    /** Records that a task works on a server. Null: unknown task. */
     worksOn: (hostId: string, task: string | null) =>
       void workers.set(hostId, (workers.get(hostId) ?? new Set<string | null>()).add(task)),
-    /** Does a call's work on a server, whose copy doesn't end meanwhile. */
+    /** Runs a tool call. The server's copy doesn't end before the call has finished. */
     during<Value>(hostId: string, work: () => Promise<Value>): Promise<Value> {
       const running = calls.get(hostId) ?? new Set();
       calls.set(hostId, running);
@@ -349,13 +351,13 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       running.add(over);
       return call;
     },
-    /** Whether the agent is still at work in a task that has worked on the server. */
+    /** Whether a task that has worked on the server is still running. */
     isWorkedOn(hostId: string): boolean {
       const [tasks, now] = [workers.get(hostId), working()];
       return now.some((task) => tasks?.has(task) || tasks?.has(null));
     },
 
-    /** The server is another one now, or gone from the list. */
+    /** Deletes the entry after the server was removed or its address changed. */
     forget(hostId: string) {
       try {
         store.set(hostId, null);
@@ -364,35 +366,41 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       }
     },
 
-    /** Makes the copy, or takes up an earlier one that holds edits. From then on the agent's changes go there. */
+    /** Creates the copy, or resumes an earlier one with undeployed changes. From then on, the agent's changes go to the copy. */
     async start(host: ServerRecord, wanted: Wanted = {}): Promise<Result<Started>> {
       const begun = await step(host, () => begin(host, wanted));
       if (!begun.ok) return begun;
-      // The copy protects the live site whether it can be shown or not.
+      // Staging is on even if the copy can't be shown.
       const shown = await show(host);
       if (shown.ok) return { ...shown, ...begun };
       return { ...begun, url: null, remotePort: null, previewError: shown.error };
     },
 
-    /** Shows the copy again, after a restart of the application or of the server. With `asked`, the person wants to see it after all. */
+    /**
+     * Shows the copy again, after a restart of the application or server. `asked`: the person requests it, so an earlier "no" to running
+     * pages is discarded.
+     */
     resume(host: ServerRecord, { asked = false } = {}) {
       if (asked && store.get(host.id)?.unguarded === "no") note(host.id, { unguarded: undefined });
       return show(host);
     },
 
-    /** Takes over into the copy what has changed on the live site, and nobody touched in the copy. */
+    /** Updates files in the copy that changed only on the live site. */
     catchUp: (host: ServerRecord) =>
       step<object>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
         const copied = await copy(host, entry, ["in use"]);
-        // A new release may have taken the live folder's place.
+        // The live folder may be a link to the latest release.
         const [realDir] = copied.ok ? after(copied.records, "real") : [];
         if (realDir && realDir !== entry.realDir) note(host.id, { realDir });
         return copied;
       }),
 
-    /** Velmo has changed these files of the copy, and whatever else a command did since it made the list `begun` of what was there. */
+    /**
+     * Records changes made by Velmo, as opposed to the copy's pages. `files`: changed files. `begun`: list of the copy's files before a
+     * command, to detect everything else that the command changed.
+     */
     meant: (host: ServerRecord, files: readonly string[], begun = "") =>
       step<object>(host, async () => {
         const entry = store.get(host.id);
@@ -406,7 +414,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         return entry ? listChanges(host, entry) : OFF;
       }),
 
-    /** The changed lines of listed files, as unified diffs by name; none of what isn't text. */
+    /** Returns unified diffs by file name. Binary files are omitted. */
     lines: (host: ServerRecord, files: readonly string[]) =>
       step<{ lines: ReadonlyMap<string, string> }>(host, async () => {
         const entry = store.get(host.id);
@@ -425,8 +433,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       }),
 
     /**
-     * Ends staging unless something waits in the copy, or may still come there: then it can be tried again `later`. The last deploy can
-     * be undone all the same. What only the copy's pages wrote is there again with the next copy.
+     * Ends staging if nothing is left to deploy. If tool calls are still running, `later` resolves when a retry makes sense. The last
+     * deploy can still be undone. Files written only by the copy's pages are preserved for the next start.
      */
     endIfDone: (host: ServerRecord) =>
       step<{ ended: boolean; later?: Promise<unknown> }>(host, async () => {
@@ -447,9 +455,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       }),
 
     /**
-     * Makes the `listed` files live, and deletes those there: all of them but for those `without` which the person wants it, or none when
-     * one is not as it was listed. What is changed on the live site at the last moment stays, and is named. So is what the copy's own pages
-     * go on writing (`later`).
+     * Deploys the `listed` changes, except those in `without`. If a file differs from the list, nothing is deployed. Files that change on
+     * the live site at the last moment are skipped and returned, as are files that the copy's pages are still writing (`later`).
      */
     deploy: (host: ServerRecord, listed: Pick<StagedChanges, "files" | "deleted" | "sums">, without: readonly string[] = []) =>
       step<Pick<StagedChanges, "files" | "deleted" | "left" | "kept"> & { backup: string; later: string[] }>(host, async () => {
@@ -471,14 +478,14 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         const [bring = [], remove = []] = ["bring", "remove"].map((word) => plainNames(after(records, word)));
         if (!bring.length && !remove.length) return refuse("Nothing was deployed: the live site has all of it already.");
         const { paths, ...before } = entry;
-        // From here on it can be undone, however far it comes.
+        // Store the deploy before it starts, so that a partial one can be undone.
         const unfinished =
           lastDeploy && records.includes("unfinished") ? [lastDeploy.backup, ...(lastDeploy.unfinished ?? [])] : [];
         const now = { site: siteOf(entry), backup, files: bring.length, at: new Date().toISOString(), unfinished };
         store.set(host.id, { ...before, lastDeploy: now });
         let done = await run(host, PUT + DEPLOY, entry, { args: [backup] }).catch(lost);
         let outcome = "";
-        // The connection was lost, or the step was killed there.
+        // The connection was lost, or the script was killed.
         if (done.code === null || done.code > 128) {
           const asked = await run(host, OUTCOME, entry, { args: [backup], timeoutMs: 20_000 }).catch(lost);
           outcome = recordsOf(asked.bytes)[0] ?? "unknown";
@@ -505,8 +512,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       }),
 
     /**
-     * What was changed on the live site since the last deploy: what would be lost if that were undone (`files`), what visitors may have
-     * left, which the person can take back as well (`entries`), and what stays in any case (`left`).
+     * Returns what has changed on the live site since the last deploy: `files` would be lost by an undo, `entries` may be from visitors and
+     * are optional, `left` always stays.
      */
     changedSince: (host: ServerRecord) =>
       step<{ files: string[]; entries: string[]; left: string[] }>(host, async () => {
@@ -520,7 +527,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         return { ok: true, files, entries, left };
       }),
 
-    /** Undoes the last deploy; with `sparing`, but for what visitors may have left on the live site since then. */
+    /** Undoes the last deploy. `sparing`: keeps data that visitors may have added since. */
     undoDeploy: (host: ServerRecord, { sparing = false } = {}) =>
       step<{ saved: string; left: string[] }>(host, async () => {
         const entry = store.last(host.id);
@@ -532,7 +539,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         for (const backup of [lastDeploy.backup, ...(lastDeploy.unfinished ?? [])]) {
           const undo = () => run(host, PUT + UNDO, place, { args: [backup, sparing ? "sparing" : ""] }).catch(lost);
           let undone: Ending = await undo();
-          // Where the connection was lost, it goes on there. The second waits for its end and tells how that was, or does what is left.
+          // After a lost connection, the script continues on the server. The second call waits for it, then returns its result or completes
+          // the undo.
           if (undone.code === null) undone = await undo();
           const records = recordsOf(undone.bytes);
           const [saved] = after(records, "saved");
@@ -542,14 +550,14 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
           places.push(saved);
           left.push(...plainNames(after(records, "left")));
         }
-        // What was undone waits in the copy again, to be corrected: at once, or when the site's turn comes after the one in use.
+        // The undone changes are in the copy again: immediately, or when that site is staged next.
         const isOther = place.liveDir !== now.liveDir;
         const again = isOther ? { ...lastDeploy.site, port: null, unguarded: undefined, ended: false } : { ended: false };
         store.set(host.id, { ...now, lastDeploy: null, ...((!isOther || now.ended) && again) });
         return { ok: true, saved: places.join(" and "), left };
       }),
 
-    /** From then on the agent's changes are live again. The copy stays on the server. */
+    /** Stops staging: the agent's changes are live again. The copy stays on the server. */
     stop: (host: ServerRecord) =>
       step<object>(host, async () => {
         const entry = store.last(host.id);

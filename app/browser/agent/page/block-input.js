@@ -1,4 +1,4 @@
-// Runs beside the scripts of a page within a page: keeps presses out until it is opened again, which tells whether one came.
+// Page script for frames: blocks all mouse input until `velmoOpen` is called, which returns whether any was blocked.
 () => {
   const world = /** @type {any} */ (globalThis);
   world.velmoOpen?.();

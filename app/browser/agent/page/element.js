@@ -1,4 +1,5 @@
-// Runs beside the scripts of a web page, on one element of it; a run of text stands for the element around it.
+// Page script in an isolated world: runs one of the `actions` below on an element. `this` may also be a text node, which stands for its
+// parent element.
 /** @this {any} */ (function (/** @type {string} */ action, /** @type {any[]} */ ...args) {
   const node = this;
   // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
@@ -11,11 +12,11 @@
   const BUTTON_TYPES = /^(button|submit|checkbox|radio|file|image|reset|hidden)$/;
 
   const parentOf = (/** @type {any} */ part) => part.assignedSlot ?? part.parentElement ?? part.getRootNode().host ?? null;
-  /** What a press on a part presses. */
+  /** Returns the button, link or field that a click on this element activates, or null. */
   function actionableOf(/** @type {any} */ part) {
     for (let at = part; at; at = parentOf(at)) {
       if (at.matches(ACTIONABLE)) return at;
-      // A press on its label presses the button.
+      // A click on a label clicks its control.
       if (at.control?.matches(BUTTON)) return at.control;
     }
     return null;
@@ -32,7 +33,7 @@
     const { width, height } = part.getBoundingClientRect();
     return width < least || height < least;
   };
-  /** Some code editors take their text in a field that nobody sees, and show it themselves. */
+  /** Returns the visible part of a code editor that takes its input in a hidden textarea, otherwise null. */
   function codeEditor() {
     if (!(element.matches("textarea") || element.editContext) || element.getClientRects().length === 0) return null;
     let at = element.parentElement;
@@ -41,7 +42,7 @@
     return at?.matches("body, html") ? null : at;
   }
   const editor = codeEditor();
-  /** A box that a page draws itself lies in the field's label, and the field is unseen. */
+  /** Elements that count as this one. Custom checkboxes are drawn inside the label, while the real input is hidden. */
   const own = [...(editor ? [editor] : []), element, ...(element.labels ?? [])];
   const isOwn = (/** @type {any} */ found) => found && own.some((part) => part === found || part.contains(found));
 
@@ -57,7 +58,7 @@
   }
   const SPOTS = [0.5, 0.25, 0.75, 0.1, 0.9];
 
-  /** What somebody typed is none of its words. */
+  /** Label of an input button. Typed values aren't labels. */
   const inputWords = (/** @type {any} */ input) => (/^(submit|button|reset)$/.test(input.type) ? input.value : input.alt);
   const wordsOf = (/** @type {any} */ part) =>
     [part.getAttribute("aria-label"), part.title, part.matches("input") ? inputWords(part) : textOf(part)]
@@ -73,10 +74,10 @@
     labelOf(box.shadowRoot?.querySelector("input") ?? box)
       .toLowerCase()
       .match(/\p{L}+/gu) ?? [];
-  /** Boxes that are each named for themselves are questions of their own. */
+  /** Inputs whose labels share no word are separate questions, not one code. */
   const isAskedWith = (/** @type {string[]} */ name, /** @type {string[]} */ other) =>
     !name.length || !other.length || other.some((word) => name.includes(word));
-  /** What is asked for sign by sign and no secret: initials, and the parts of a date. */
+  /** Labels of single-character inputs that aren't codes: initials and parts of a date. */
   const NO_CODE =
     /(?<!\p{L})(?:initial|inicia|inizial|birth|geburt|naissance|nacimiento|nascita|nascimento|geboorte|year|month|jahr|monat|année|mois|año|mes|anno|mese|ano|jaar|maand)|^[dmyjtag]$/iu;
   function isNoCode(/** @type {any} */ box) {
@@ -85,10 +86,10 @@
     return [nameOf(box).join(" "), legend, group].some((words) => NO_CODE.test(words));
   }
   const NUMERIC = "[type=tel], [type=number], [inputmode=numeric], [pattern*='\\\\d'], [pattern*='0-9']";
-  /** Whether it is one of the few boxes for one sign each that take a code, and not part of a crossword or another grid. */
+  /** Whether the element is one of 3 to 8 single-character inputs in a row that take a code, not part of a crossword or another grid. */
   function isInCodeRow() {
     if (!element.matches(ONE_SIGN)) return false;
-    // Each box may be a web component of its own.
+    // Each input may be in its own web component.
     const box = root.host && root.querySelectorAll("input").length === 1 ? root.host : element;
     const { top, height } = box.getBoundingClientRect();
     /** @type {Record<number, any[]>} */
@@ -106,12 +107,12 @@
       const names = line.map(nameOf).filter((words) => words.length);
       return line.length > 2 && names.every((words) => isAskedWith(names[0] ?? [], words));
     });
-    // A code may be asked for again, or the old one before the new.
+    // Up to two or three rows: the code may have to be repeated, or the old one entered before the new one.
     return rows.length < (element.matches(NUMERIC) ? 4 : box.closest("td, [role=gridcell]") ? 2 : 3);
   }
   const isFilled = (/** @type {any} */ field) => valueNow(field)?.trim().length > 0;
   const isLetter = (/** @type {any} */ field) => field.isContentEditable || field.matches("textarea");
-  /** What belongs to an element: its form, or else the nearest part around it that holds such fields. */
+  /** Fields that belong to the element: those of its form, or of the nearest ancestor that contains matching fields. */
   function fieldsBeside(/** @type {(field: any) => boolean} */ isWanted) {
     const form = element.form ?? element.closest("form");
     for (let at = form ?? element; at; at = form ? null : parentOf(at)) {
@@ -124,23 +125,23 @@
   const BUTTON = "button, summary, [role=button], [role^=menuitem], input[type=submit], input[type=button], input[type=image]";
   const hasHand = (/** @type {any} */ part) => getComputedStyle(part).cursor === "pointer";
   const ROW = "[role=row], [role=option], [role=treeitem], tr, li";
-  /** Whether what lies under the pointing hand is one of many, or more is written there than on a button. */
+  /** Whether the clickable area is a list or table row, or has more text than a button. */
   function isRow() {
     let whole = element;
     for (let at = element; at && hasHand(at); at = parentOf(at)) whole = at;
     return !element.matches(BUTTON) && (whole.matches(ROW) || textOf(whole).trim().length > 30);
   }
-  /** Some pages make theirs of any element: a few words under a pointing hand. */
+  /** Whether the element is a button. Some pages use any element: a short text with a pointer cursor. */
   function isButton() {
     if (element.matches(BUTTON)) return true;
     if (element.matches("a, label, input, select, textarea, [role]") || !hasHand(element)) return false;
     const { length } = textOf(element).trim();
     return length > 0 && length <= 30;
   }
-  /** The editors that parts of them were in: an editor may draw its text anew. @type {WeakMap<any, any>} */
+  /** The rich-text editor of each element seen: the editor may replace its elements. @type {WeakMap<any, any>} */
   const editors = /** @type {any} */ (globalThis).velmoEditors ?? new WeakMap();
   /** @type {any} */ (globalThis).velmoEditors = editors;
-  /** What takes the focus: of what is written in an editor, that is the editor. */
+  /** Returns the element that takes the focus: inside a rich-text editor, the editor itself. */
   function focusable() {
     if (!node.isConnected) return editors.get(node) ?? element;
     if (element.matches("input, textarea, select, button")) return element;
@@ -152,7 +153,7 @@
   const isFocused = () =>
     root.activeElement === focusable() || (element.isContentEditable && element.contains(root.activeElement));
   const plain = (/** @type {string} */ text) => text.replace(/[\s-]/g, "");
-  /** Whether the words repeat what stands in some field. */
+  /** Whether the text contains the value of a field on the page. */
   function tellsField(/** @type {string} */ words) {
     const said = plain(words);
     return fieldsIn(document).some((field) => plain(valueNow(field) ?? "") && said.includes(plain(valueNow(field))));
@@ -162,7 +163,7 @@
     !element.matches("[download], [data-method], [data-turbo-method]") &&
     /^https?:$/.test(element.protocol) &&
     element.href.split("#")[0] !== location.href.split("#")[0];
-  /** Not one that a script uses as a button. */
+  /** Whether the element is an ordinary link, not one that a script uses as a button. */
   const isPlainLink = () =>
     (leadsAway() || /^#!?\/./.test(element.hash)) && !element.matches("[onclick], [role]:not([role=link])");
   const isEditable = (/** @type {any} */ part = element) =>
@@ -177,13 +178,13 @@
     [...place.querySelectorAll("*")].flatMap((part) => [
       ...(part.matches("input, textarea, [contenteditable], body") && isEditable(part) ? [part] : []),
       ...(part.shadowRoot ? fieldsIn(part.shadowRoot) : []),
-      // A frame of the same site, as editors have them.
+      // Same-origin frames: some editors use one.
       ...(part.contentDocument ? fieldsIn(part.contentDocument) : []),
     ]);
-  /** How a mail begins to end: with its greeting, a signature, or the head of the mail that is answered. */
+  /** Matches the end of an e-mail's own text: closing phrase, signature or the header of a quoted e-mail. */
   const ENDING =
     /^\s*(?:(?:--|_{5,}|-{3,}[^-\n]+-{3,}|(?:(?:(?:kind|best|warm) )?regards|best wishes|(?:yours )?sincerely|mit freundlichen grüßen|(?:viele|liebe|beste|herzliche) grüße|cordialement|bien à vous|(?:un )?saludos?|cordiali saluti|(?:com os melhores )?cumprimentos|met vriendelijke groet(?:en)?),?)\s*\n|(?:from|von|de|da|van):.*\n\s*(?:sent|gesendet|envoyé|enviad[oa]|inviato|verzonden):)/i;
-  /** The lines that say something, each with the place where its words end. What an editor quotes begins with ">" as well. */
+  /** Non-empty lines, each with the position of its end. Lines in a `blockquote` begin with ">", as in plain text. */
   function linesIn() {
     /** @type {{ said: string, end: [any, number] }[]} */
     const lines = [];
@@ -216,23 +217,23 @@
     }
     return lines;
   }
-  /** Where a person would go on writing: above the signature that a mail comes with, and above the mail that is answered. */
+  /** Position to continue an e-mail: above the signature and above the quoted e-mail. */
   function endOfWords() {
     const lines = linesIn();
     const isEditor = element.isContentEditable;
-    // Mail programs leave the first line free for the answer.
+    // E-mail clients leave the first line empty for the reply.
     if (isEditor && lines.length && /^\s*\n/.test(valueNow(element))) return [element, 0];
     const ending = lines.findIndex(({ said }, at) => ENDING.test(`${said}\n${lines[at + 1]?.said}`));
     const own = ending < 0 ? [...lines] : lines.slice(0, ending);
     const endsWith = (/** @type {RegExp} */ kind) => kind.test(own.at(-1)?.said ?? "");
     const isAnswer = endsWith(/^\s*>/);
     while (endsWith(/^\s*>/)) own.pop();
-    // "Bob wrote:" belongs to what he wrote.
+    // "Bob wrote:" belongs to the quoted text.
     if (isAnswer && endsWith(/:\s*$/)) own.pop();
     if (own.length === lines.length) return [element, isEditor ? element.childNodes.length : element.value.length];
     return own.at(-1)?.end ?? [element, 0];
   }
-  /** Where the letter ends that was begun on a free line of it. */
+  /** End of the text that was started on an empty line of this field (see `page/typing.js`), or null. */
   function lastPlace() {
     const letter = /** @type {any} */ (globalThis).velmoPlaces?.get(element);
     if (!letter) return null;
@@ -241,7 +242,10 @@
   }
   const tell = (/** @type {string} */ name) => element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
 
-  /** A shadow or a selection would show letters without a colour: they become dots as well. */
+  /**
+   * Styles that mask an element. Transparent text alone stays readable through its shadow or a selection, so characters are replaced by
+   * dots too.
+   */
   const HIDE = Object.entries({
     transition: "none",
     ...(element.matches(FRAME) || element.ownerSVGElement
@@ -281,7 +285,7 @@
     isThere: () => node.isConnected,
     toMiddle: () => element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" }),
 
-    /** A place at which a press hits this element and, where there is one, no button inside it. */
+    /** Returns a point at which a click hits this element, if possible no button inside it. The error is "covered" or "hidden". */
     point() {
       let spare = null;
       let isSeen = false;
@@ -306,7 +310,7 @@
       return spare ?? { error: isSeen ? "covered" : "hidden" };
     },
 
-    /** What a press at a place presses; null when that is no part of this element any more. */
+    /** Returns the element that a click at a point activates; null if another element is there now. */
     pressed(x, y) {
       const found = root.elementFromPoint(x, y);
       if (!isOwn(found)) return null;
@@ -316,13 +320,13 @@
     words: (name) => ({
       words: wordsOf(element).slice(0, 5000),
       isButton: isButton(),
-      // A link with a picture of its own size shows where it leads.
+      // A link with an image wider than 48 px shows where it leads.
       isIcon: element.matches("a, [onclick]:not(input)") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
       isRow: isRow(),
       isByLetter: isByLetter(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
-      // A list only opens.
+      // A click on a `select` only opens it.
       isForFile: (element.closest("label")?.control ?? element).matches("input[type=file]"),
       isEditable: Boolean(isEditable()) || element.matches("select"),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
@@ -330,9 +334,12 @@
       holdsFields: element.querySelector("input, textarea, select, [contenteditable]") !== null,
     }),
 
-    /** The field whose words go with Enter, or with a press on a button: the letter beside it, or else the line that says most. */
+    /**
+     * The field whose text is sent by Enter or by a click on this button: the message field beside it, otherwise the longest single-line
+     * text.
+     */
     written() {
-      // Enter in a line of a form sends the letter in it.
+      // Enter in a single-line field of a form also sends the form's message field.
       if (isEditable() && (isLetter(element) || !element.form)) return focusable();
       const isSeen = (/** @type {any} */ field) =>
         isFilled(field) && field.checkVisibility() && !field.matches("[type=search], [role=searchbox]");
@@ -342,7 +349,10 @@
       return letter ?? (isEditable() ? focusable() : longest(fieldsBeside(isSeen)));
     },
 
-    /** For a frame: where a place inside it lies around it; nothing when something else covers it there. */
+    /**
+     * For a frame element: converts a point inside the frame to its parent's coordinates. The error is "covered" if another element is
+     * above the frame.
+     */
     through(x, y) {
       const box = element.getBoundingClientRect();
       const style = getComputedStyle(element);
@@ -359,7 +369,9 @@
       return isFocused();
     },
     isFocused,
-    /** Whether the caret was put somewhere in it. A click into the midst of words only chose the field. */
+    /**
+     * Whether the agent placed the caret at a specific position in this field. A click into the middle of a text only focuses the field.
+     */
     isPlaced(by) {
       if (!isFocused() || element.editContext) return false;
       const selection = getSelection();
@@ -368,14 +380,14 @@
         ? [isText ? selection?.anchorNode?.nodeValue : "", selection?.anchorOffset]
         : [element.value, element.selectionStart];
       if (element.isContentEditable && !element.contains(selection?.anchorNode ?? null)) return false;
-      // An editor that drew itself anew has lost it.
+      // An editor that replaced its elements has lost the caret position.
       if (by === "type") return selection?.anchorNode !== focusable();
       return by === "key" || !/^[^\n]{2}/.test(words.slice(Math.max(0, at - 1), at + 1));
     },
-    /** Whether the next letter takes the place of something. */
+    /** Whether text is selected, which the next character would replace. */
     isMarked: () =>
       element.isContentEditable ? getSelection()?.isCollapsed === false : element.selectionStart !== element.selectionEnd,
-    /** Marks everything in a field, or puts the caret where its words go on; false where that takes a key. */
+    /** Selects all text, or moves the caret to where new text belongs. Returns false if a script can't move the caret. */
     mark(all) {
       if (element.editContext) return true;
       if (all) {
@@ -383,7 +395,7 @@
         else element.select();
         return true;
       }
-      // Fields for e-mail addresses and numbers have no caret that a script may move.
+      // Inputs of type email and number don't support `setSelectionRange`.
       if (!element.isContentEditable && element.selectionEnd === null) return false;
       const last = lastPlace();
       const place = last ?? endOfWords();
@@ -399,7 +411,7 @@
     },
     value: () => (editor ? textOf(editor) : valueNow()),
     isCodeEditor: () => editor !== null,
-    /** Code editors indent what is typed, and take what is pasted as it is. False where nobody takes it. */
+    /** Pastes text: code editors would auto-indent typed text. Returns false if the page doesn't handle the event. */
     paste(text) {
       const clipboardData = new DataTransfer();
       clipboardData.setData("text/plain", text);
@@ -407,7 +419,7 @@
         new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true }),
       );
     },
-    /** Keeps what the field holds at its next input, before the page makes something of it. */
+    /** Records the field's value at its next input event, before the page changes or clears it. */
     awaitInput() {
       const world = /** @type {any} */ (globalThis);
       world.velmoTaken = null;
@@ -417,7 +429,7 @@
       addEventListener("input", keep, { capture: true, once: true });
     },
     inputTaken: () => /** @type {any} */ (globalThis).velmoTaken,
-    /** For fields that are no text, such as dates; false when the field does not take the value. */
+    /** Sets the value of non-text fields, such as dates. Returns false if the field doesn't accept the value. */
     set(value) {
       const before = element.value;
       element.value = value;
@@ -434,14 +446,14 @@
       return true;
     },
 
-    /** Shows the person which button a question is about, until it is answered. */
+    /** Outlines the element that the person is asked about. */
     ring(on) {
       if (on) element.style.setProperty("outline", "3px solid #b4560f", "important");
       else element.style.removeProperty("outline");
       if (on) element.style.setProperty("outline-offset", "3px", "important");
       else element.style.removeProperty("outline-offset");
     },
-    /** Keeps what it holds out of a picture, until `uncover`; false when it was kept out already. */
+    /** Masks the element for a screenshot until `uncover`. Returns false if it was masked already. */
     cover() {
       const { style, dataset } = element;
       if (dataset.velmoStyle !== undefined && HIDE.every(([name, value]) => style.getPropertyValue(name) === value)) return false;
@@ -457,7 +469,7 @@
       else element.removeAttribute("style");
     },
 
-    /** Chooses what was asked for once its text is known and agreed to; before that, only tells it. */
+    /** Selects an option only if `agreed` is its text. Otherwise returns the text, so that the agent's permission can be checked first. */
     choose(wanted, agreed) {
       if (!element.matches("select")) return { error: "That element is not a drop-down list." };
       const options = [...element.options];

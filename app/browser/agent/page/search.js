@@ -1,4 +1,4 @@
-// Runs beside the scripts of a web page: the places that may match some words or are of a kind, in their order, and all frames.
+// Page script in an isolated world: returns nodes that match a text or a selector, in document order, and all frame elements.
 (/** @type {{ query?: string, kind?: string, most: number }} */ { query, kind, most }) => {
   const ROLES = /** @type {Record<string, string>} */ ({
     button: "button, summary, input[type=submit], input[type=button]",
@@ -18,7 +18,7 @@
   const rest = others.join(" ");
   const found = /** @type {Node[]} */ ([]);
   let left = most;
-  /** What is said about an element, beside what stands in it. */
+  /** The element's attributes that describe it. */
   const about = (/** @type {any} */ element) =>
     ["aria-label", "title", "alt", "placeholder", "role"].map((name) => element.getAttribute(name)).join(" ");
 
@@ -26,7 +26,7 @@
     if (kind) return node.nodeType === 1 && node.matches(kind);
     if (node.nodeType === 3) return plain(node.nodeValue).includes(wanted);
     if (plain(`${about(node)} ${node.matches("input, textarea") ? node.value : ""}`).includes(wanted)) return true;
-    // Words that are put together of several parts, and those with a role before them.
+    // The text may span several child elements, or follow a role, as in "button Save".
     const isCalled = node.matches("a, button, label, summary, h1, h2, h3, h4, h5, h6, [role], option");
     if (isCalled && node.firstElementChild && plain(node.textContent).includes(wanted)) return true;
     return !!role && node.matches(`${ROLES[role]}, [role=${role}]`) && plain(`${node.textContent} ${about(node)}`).includes(rest);

@@ -1,8 +1,8 @@
-// Runs beside the scripts of a web page: what it says, for reading.
+// Page script in an isolated world: returns the readable text of the page.
 (/** @type {boolean} */ all = false) => {
   const MAX_DEEP = 400;
   const shown = (/** @type {Element} */ element) => getComputedStyle(element).display !== "none";
-  /** Web components keep their text where the page's own text does not reach. */
+  /** Ancestors of web components. `innerText` doesn't include shadow roots, so their text is collected node by node. */
   const aroundHosts = new Set();
   for (const host of document.querySelectorAll("*")) {
     if (!host.shadowRoot) continue;
@@ -28,7 +28,7 @@
   const { body } = document;
   if (all) return { all: body ? textOf(body) : "" };
   const articles = document.querySelectorAll("article");
-  // One article among several is a teaser, not the page.
+  // One of several articles is a teaser, not the main content.
   const main = document.querySelector("main, [role=main]") ?? (articles.length === 1 ? articles[0] : null);
   const mainText = main ? textOf(main).trim() : "";
   const text = mainText.length > 200 || !body ? mainText : textOf(body);

@@ -1,10 +1,10 @@
-// Runs in the page that is pictured: waits until it stands still, for a while at most.
+// Page script: waits before a screenshot until fonts, images and animations have finished, at most `budget` ms.
 async (/** @type {number} */ budget, /** @type {number} */ depth) => {
   const pause = (/** @type {number} */ ms) => new Promise((resolve) => setTimeout(resolve, ms));
-  // A page that nobody sees may draw no frames.
+  // Timeout: hidden pages may get no animation frames.
   const frame = () => Promise.race([new Promise((resolve) => requestAnimationFrame(resolve)), pause(100)]);
 
-  // What loads or appears only when it comes into view is shown once.
+  // Scroll down once to trigger lazy loading and scroll animations.
   const step = innerHeight;
   const height = Math.min(depth, document.documentElement.scrollHeight);
   for (let top = step; top < height; top += step) {
@@ -20,7 +20,7 @@ async (/** @type {number} */ budget, /** @type {number} */ depth) => {
   const isWaiting = (/** @type {HTMLImageElement} */ image) => {
     if (image.complete || !image.currentSrc) return false;
     const { top } = image.getBoundingClientRect();
-    // One far below is not even asked for.
+    // The browser doesn't request lazy images far below the viewport.
     return image.loading !== "lazy" || top < Math.max(innerHeight, depth);
   };
   const images = [...document.images].filter(isWaiting).map((image) => image.decode().catch(() => {}));

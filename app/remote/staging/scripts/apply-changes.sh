@@ -1,7 +1,7 @@
-# Changes the live site. It stands before the steps that do so.
+# Functions that change the live site. Prepended to deploy.sh and undo.sh.
 
-# Finds out who may do what with the files and folders $@ (`access`): permissions, with a "+" for an access list, which only this tells,
-# owner and group.
+# Reads the access of the files and folders $@ into `access`: permissions, owner and group. A "+" after the permissions means an access
+# control list (ACL), which only `ls` reports.
 look_who() {
   local all index names=("$@")
   mapfile -t all < <(say "$@" | xargs -0r ls -ldnUb -- 2>/dev/null | awk '{ print $1, $3, $4 }')
@@ -9,7 +9,7 @@ look_who() {
 }
 has_list() { [[ ${access[$1]} == *+\ * ]]; }
 
-# Gives what is listed in files named "owner.33:33" and "mode.0644" those owners and permissions.
+# Applies the owners and permissions in the list files "owner.33:33" and "mode.0644".
 set_access() {
   local list to
   for list in "$work"/owner.* "$work"/mode.*; do
@@ -19,7 +19,7 @@ set_access() {
   done
 }
 
-# Makes the folders $@ of the live site, the outer ones first, with the access that `modes`, `whose` and `lists` say.
+# Creates the folders $@ in the live site, parents first, with the access in `modes`, `whose` and `lists`.
 make_folders() {
   local name mode mask= next now who index made part=() names=("$@")
   [ $# != 0 ] || return 0
@@ -38,7 +38,7 @@ make_folders() {
   for index in "${!names[@]}"; do
     name=${names[index]} now=${made[index]#* } who=${made[index]% *}
     mode=${modes[$name]:-$now} next=${whose[$name]:-$who}
-    # Five digits are exactly what it is to have. Otherwise it keeps what the folder around it has handed on.
+    # Five digits mean exact permissions. Otherwise keep the setgid bit inherited from the parent folder.
     [ ${#mode} = 5 ] || printf -v mode %04o $((8#$mode | 8#$now & 02000))
     [ "$EUID" = 0 ] || next=:${next#*:} who=:${who#*:}
     if [ "$EUID" != 0 ] && [ "$next" != "$who" ] && [[ $groups != *" ${next#:} "* ]]; then has_list "$name" || share "$name" "${next#:}" "$mode"
@@ -47,19 +47,19 @@ make_folders() {
       [ ! "${lists[$name]}" ] || { [ ${#mode} != 5 ] && has_list "$name"; } ||
         { (cd -- "${lists[$name]}" && tar --acls --numeric-owner --no-recursion -cf - .) | (cd -- "$name" && tar --acls --numeric-owner -xpf -) && now=0; } 2>/dev/null
     fi
-    # Changing them could take away that it hands its group on.
+    # chmod could remove the setgid bit, so call it only if the permissions differ.
     [ $((8#$now)) = $((8#$mode)) ] || say "$name" >> "$work/mode.$mode"
   done
   set_access && for name in "${names[@]}"; do [ -w "$name" ] || unlock "$live/$name" || return; done
 }
 
-# Decides who will have access to the new folders of a deploy (`fresh`). The web server may enter them, or write there, by their group or
-# their access list alone: a renamed one keeps what it had, going by the files in it, and any other has that of the folder around it.
+# Decides the access to new folders of a deploy (`fresh`). The web server may need it through a group or an ACL. A renamed folder keeps its
+# old access; renames are detected by the files inside. Any other folder gets the access of its parent.
 new_folders() {
   local name new old at mode entry group count up who own
   local -A stays=() votes=() most=() was_called=() like=() about=()
   own=$EUID:$(id -g)
-  # What still holds a file as it was is no folder that was renamed.
+  # A folder that still contains an unchanged file was not renamed.
   (cd -- "$copy" && list -print0) | sort -z | comm -z -12 - <(names < "$root/sums" | sort -z) > "$work/stays" || no_room
   while IFS= read -r -d '' name; do
     [ "${seen[$name]}" ] || while name=${name%/*}; [ ! "${stays[$name]}" ]; do stays[$name]=1; done
@@ -72,7 +72,7 @@ new_folders() {
     old=${at%/*}
     while [ "$at" ] && [ "${fresh[$new]}" ] && [ "$old" != . ] && [ -d "$old" ] && [ ! "${stays[$old]}" ]; do
       entry=$new//$old
-      # What many files hold, such as an empty page, says little.
+      # Content that many files share, such as an empty page, is weak evidence.
       count=$((${votes[$entry]:-0} + ${twins[${seen[$name]:--}]:-100}))
       votes[$entry]=$count
       [ "$count" -le "${most[$new]:-0}" ] || { most[$new]=$count was_called[$new]=$old; }
@@ -88,7 +88,7 @@ new_folders() {
   done < "$work/modes"
   say "${like[@]}" | xargs -0 stat --printf='%u:%g %04a %n\0' -- > "$work/about" || give_up 4 "could not be read."
   while IFS= read -r -d '' entry; do old=${entry#* * } about[$old]=${entry%" $old"}; done < "$work/about"
-  # Those that were opened to delete in them are to be closed again.
+  # Folders that were temporarily made writable get their permissions back.
   for entry in "${shut[@]}"; do
     old=.${entry#* "$live"}
     about[$old]="${about[$old]% *} 0${entry%% *}"
@@ -98,12 +98,12 @@ new_folders() {
     old=${like[$new]} entry=${about[${like[$new]}]}
     group=${entry% *} group=${group#*:} at=$((8#${modes[$new]}))
     if [ "${was_called[$new]}" ]; then
-      # The copy has its folders open for this account.
+      # Folders in the copy are always open for this account, so ignore that difference.
       [ $((8#${entry#* } | 0700)) != "$at" ] || at=$((8#${entry#* }))
       printf -v mode %05o "$at"
       modes[$new]=$mode
     else
-      # Whoever may write around it and read it writes there, too. Nobody else gets to.
+      # Accounts that can write to the parent folder and read the new one get write access. Others get none.
       printf -v mode %04o $((at | at >> 1 & 8#${entry#* } & 022))
       modes[$new]=$mode
       [ "$EUID" != 0 ] && { [ $((at & 5)) != 5 ] || [ $((at & ~8#${entry#* } & 020)) = 0 ]; } || continue
@@ -119,7 +119,7 @@ new_folders() {
   done < "$work/fresh"
 }
 
-# Writes the file $1 over $2 in place. What may need room comes first, so that a full disk leaves the old file whole.
+# Overwrites the file $2 with $1 in place. Data beyond the old size is written first, so that a full disk leaves the old content intact.
 overwrite() {
   local size
   size=$(stat -c %s -- "$2") || return
@@ -127,8 +127,8 @@ overwrite() {
   dd if="$1" of="$2" bs=1M conv=notrunc status=none && truncate -s "$(stat -c %s -- "$1")" -- "$2"
 }
 
-# Gives the file $2 the permissions $3, and otherwise the access that the live file $1 has. Fails where that one must be written itself
-# instead, or whoever read it by its group or its access list, such as the web server, could do so no more.
+# Gives the file $2 the permissions $3 and the owner, group and ACL of the live file $1. Fails if the live file must be overwritten in place
+# instead, or if others, such as the web server, would lose access.
 keep_access() {
   local old new
   read -r -a old < <(ls -ldn -- "$1")
@@ -139,13 +139,13 @@ keep_access() {
   [[ $2 != "$work"/* ]] || return
   [ "${old[0]:10} ${old[2]} ${old[3]}" != "${new[0]:10} ${new[2]} ${new[3]}" ] || return 0
   [ ! -w "$1" ] || return
-  # Its folder lets go of it, and everybody may read it.
+  # The live file is not writable, so it must be replaced. This is safe if everybody may read it.
   [ $((8#$3 & 4)) != 0 ] || [ "${old[0]:10} ${old[3]}" = "${new[0]:10} ${new[3]}" ] || { [[ ${old[0]} != *+ ]] && share "$2" "${old[3]}" "$3"; } ||
     give_up 4 "cannot be replaced: this account could not give it the group or the access list by which others read it."
 }
 
-# Finds the live files by their sums (`origins`), since one of the copy may have been renamed: first those that the copy has no more. Where
-# several hold the same, `twins` says so.
+# Maps sums to live files (`origins`), to detect renamed files. Files that the copy no longer has come first. `twins`: sums that several
+# files share.
 find_origins() {
   local sum name
   origins[-]=
@@ -157,8 +157,8 @@ find_origins() {
   done < "$work/origins"
 }
 is_now() { local now; IFS= read -r -d '' now < <(cd -- "$live" && say "$1" | sums); [ "${now%%  *}" = "$2" ]; }
-# Lets those read the new file $2, for the name $1, who read the live files around it by their group or their access list alone, or else
-# those that are to be deleted.
+# Gives read access to the new file $2 (final name $1) to the group or ACL that can read neighbouring live files, or else the files that
+# will be deleted.
 share_around() {
   local other old new
   around "$1" "-perm -040 ! -perm -004" ||
@@ -173,8 +173,8 @@ share_around() {
     give_up 4 "would be closed to those who read ${other##*/}: this account cannot give it that group. Let everybody read it in the copy, or give the account that group."
 }
 
-# Lets those write the new file $2, for the name $1 with the permissions $3, who may write in its folder, such as the web server in what a
-# page keeps.
+# Gives write access to the new file $2 (final name $1, permissions $3) to those who can write to its folder, such as the web server for
+# data files.
 write_around() {
   local up=${1%/*} group mode
   [ "${modes[$up]}" ] || { read -r mode group && modes[$up]=$mode whose[$up]=$group; } < <(stat -c '%04a %u:%g' -- "$live/$up")
@@ -187,13 +187,14 @@ write_around() {
   fi
 }
 
-# Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
-# is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing. What is not as
-# the sums $4 have it was changed at this very moment: it stays, and is named ("left"), and so does what was to be deleted ("kept").
-# What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought; otherwise $7 is the stem of the deploy that is
-# undone: it has the access that files and folders had before.
+# Makes the live site match the folder $1 for the files in list $2, and deletes those in list $3. All new files are prepared beside the old
+# ones first: until then, a failure (status 4) has changed nothing.
+# Files that differ from the sums $4 were changed on the live site at the last moment. They are skipped and printed as "left", and files to
+# delete as "kept". Each change is recorded in $5 before it is made.
+# $6: for a deploy, the sums as they were listed; other content is not deployed. $7: for an undo, the path prefix of the deploy, whose old
+# access to files and folders is restored.
 #
-# There may be thousands of files: what needs a program of its own is done for many of them at once.
+# A site may have thousands of files, so programs are run for many files at once.
 finished=
 put() {
   local from=$1 notes=$5 owner name at beside rest room new old sum mode index round way part into bay kind list entry more=0
@@ -209,7 +210,7 @@ put() {
     while [[ $rest == */* ]] && [ -d "$beside/${rest%%/*}" ] && [ ! -L "$beside/${rest%%/*}" ]; do
       beside+=/${rest%%/*} rest=${rest#*/}
     done
-    # A file that may be written in a folder that may not is written itself, which no link can be.
+    # If the folder is not writable but the file is, the file is overwritten in place. That is impossible for symbolic links.
     [ -w "$beside" ] || { [ -f "$at" ] && [ -w "$at" ] && [ ! -L "$at" ] && [ ! -L "$from/$name" ] && beside=$work; } || unlock "$beside" ||
       give_up 4 "cannot be written: this account may not change its folder."
     if [ -L "$from/$name" ]; then kind=link
@@ -234,20 +235,20 @@ put() {
   for bay in "${bays[@]}"; do
     kind=${bay##*.} list=$work/bay.${bay##*/}
     [ $kind != link ] || continue
-    # What was deleted comes back as the very file that it was, since this account may be unable to give another one its group.
+    # Restore deleted files as hard links to the saved originals: this account may be unable to give a new file the old group.
     [ $kind != back ] || ! xargs -0 cp -al -t "$bay" -- < "$list" 2>/dev/null || continue
-    # New ones take what their folder hands on.
+    # New files inherit permissions from their folder.
     [ $kind = new ] && sum=timestamps || sum=mode,timestamps
     (umask 0 && exec xargs -0 cp --remove-destination --preserve="$sum" -t "$bay" --) < "$list" || { IFS= read -r -d '' name < "$list"; name=${name#"$from/"}; give_up 4 "could not be written."; }
   done
   for index in "${!files[@]}"; do
     name=${files[index]} new=${ready[index]} at=$live/${name#./}
-    # It stays with whoever owned it, as far as this account may do that.
+    # Preserve the owner and group, as far as this account may.
     old=$at; exists "$old" || old=$from/$name
     if [ -L "$new" ] || ! exists "$at"; then
       { [ -O "$old" ] && [ -G "$old" ]; } || chown -h --reference="$old" -- "$new" 2>/dev/null || chgrp -h --reference="$old" -- "$new" 2>/dev/null
     fi
-    # Writing and a new owner take these away.
+    # Writing a file or changing its owner clears the setuid and setgid bits. Restore them.
     [ -L "$new" ] || { [ ! -u "$from/$name" ] && [ ! -g "$from/$name" ]; } || chmod --reference="$from/$name" -- "$new" || give_up 4 "could not be written."
     [ -L "$new" ] || [ -L "$at" ] || [ ! -f "$at" ] || there+=("$name")
   done
@@ -260,12 +261,12 @@ put() {
     goes[$name]=1
     [[ $name = */ ]] || { there+=("$name"); old_names[${name##*/}]=$name; }
   done < "$3"
-  # What counts is what was copied, since the copy may be worked on all the time.
+  # Hash the prepared files, because the copy may change at any time.
   say "${ready[@]}" | sums > "$work/held"
   while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < "$work/held"
   [ ${#held[@]} = ${#files[@]} ] || { name="What was copied"; give_up 4 "could not be read again."; }
   if [ "$6" ]; then while IFS= read -r -d '' sum; do seen[${sum#*  }]=${sum%%  *}; done < "$6"; fi
-  # Nothing that comes back would bring those that were empty.
+  # Empty folders must be listed, because no restored file recreates them.
   [ ! -f "$7.made.cleared" ] || while IFS= read -r -d '' name; do folders+=("$name/"); done < "$7.made.cleared"
   for name in "${files[@]}" "${folders[@]}"; do
     while name=${name%/*}; [ ! "${fresh[$name]}" ] && { [ ! -d "$name" ] || [ -L "$name" ]; }; do fresh[$name]=1; done
@@ -290,7 +291,7 @@ put() {
     name=${files[index]} new=${ready[index]}
     [ ! -L "$new" ] || held[$new]=$(aim "$new" "$name" | sha256sum | head -c 64).0777
     sum=${held[$new]} old=${was[$name]}
-    # A new file has only the permissions that its live folder hands on. It counts as it was listed.
+    # A new file gets only the permissions that its live folder allows. It still counts as unchanged since it was listed.
     if ! exists "$live/$name" && [ "${seen[$name]%.*}" = "${sum%.*}" ] && [ $((8#${sum#*.} & ~8#${seen[$name]#*.})) = 0 ]; then
       sum=${seen[$name]} held[$new]=$sum
     fi
@@ -304,7 +305,7 @@ put() {
     at=$live/${name#./} mode=${sum#*.}
     [ ! -L "$new" ] || continue
     if [ ! -f "$at" ] || [ -L "$at" ]; then
-      # Where not everybody may read it, it needs the group that it had, under this name or an older one, or that files around it have.
+      # A file that not everybody may read needs its previous group, under this or an older name, or the group of neighbouring files.
       if [ $((8#$mode & 4)) != 0 ]; then
         [ ! "$6" ] || write_around "$name" "$new" "$mode"
         continue
@@ -327,14 +328,14 @@ put() {
         give_up 4 "cannot have the group or the access list that it had as ${at#./}, by which others read it."
       continue
     fi
-    # A new text has whatever permissions the program gave it that wrote it. The old ones stay, but it may have become a program.
+    # Programs that rewrite a file may change its permissions. Keep the old ones, but add the executable bit if it is new.
     if [ "$6" ] && [ "$old" ] && [ "${old%.*}" != "${sum%.*}" ] && [ "${old#*.}" != "$mode" ]; then
       mode=$((8#${old#*.}))
       [ $((8#${sum#*.} & 0100)) = 0 ] || mode=$((mode | mode >> 2 & 0111))
       printf -v mode %04o "$mode"
     fi
     who=(${access[$name]})
-    # Whoever owned it, such as the web server, and could write it does so by their group from now on.
+    # If the previous owner, such as the web server, could write to the file, give that right to the owner's group.
     owner=${who[1]}
     [ "$6" ] || owner=${whose[$name]%%:*}
     if [ "$EUID" != 0 ] && [ "${owner:-$EUID}" != "$EUID" ] && [ $((8#$mode & 0220)) = $((0200)) ] && [[ $groups == *" ${who[2]} "* ]] &&
@@ -348,17 +349,18 @@ put() {
       fi
     else keep_access "$at" "$new" "$mode" || {
       inside[$index]=$mode
-      # What grows needs room while it is written.
+      # Files that grow need free disk space while they are overwritten.
       more=$((more + $(stat -c %s -- "$new") - $(stat -c %s -- "$at")))
       [ "$((more / 1024))" -lt "$(df -Pk -- "$at" | awk 'NR == 2 { print $4 }')" ] || give_up 4 "could not be written: the disk is full."
     }
     fi
-    # Programs that write a file anew often close it to others, and a site may need it open. So that waits to be looked at by itself.
+    # Programs that rewrite a file often remove permissions for others, which a site may need. The removal is listed as a separate change
+    # after the deploy.
     [ $((8#$mode & ~8#${sum#*.})) = 0 ] || held[$new]=${sum%.*}.$mode
   done
   set_access || { name="What is replaced"; give_up 4 "could not be given its permissions."; }
 
-  # A live file that looks as it did when it was last read holds the same.
+  # A live file with the same inode, size and times has not changed since it was last hashed.
   for name in "${files[@]}"; do [ ! -e "$name" ] || [ -d "$name" ] || there+=("$name"); done
   look_again() {
     now=()
@@ -376,7 +378,7 @@ put() {
     if [ -L "$1" ]; then now=$(aim "$1" "$1" | sha256sum); elif [ -f "$1" ]; then now=$(sha256sum < "$1"); fi
     [ "${now%% *}" = "${was[$1]%.*}" ]
   }
-  # After another look at it.
+  # Uses the metadata check first, and hashes the file only if that fails.
   is_same() { { [ "${now[$1]}" ] && [ "${now[$1]}" = "${known[$1]}" ]; } || same "$1"; }
   note() { printf '%s  %s\0' "$1" "$2" >> "$notes" || give_up 5 "could not be noted."; }
   delete() { say "$@" | gone >> "$notes" && say "$@" | xargs -0r rm -f -- || give_up 5 "could not be done, since something could not be deleted."; }
@@ -385,19 +387,19 @@ put() {
     for other in "${way[@]}"; do [ "${goes[$other]}" ] && same "$other" || return; done
     for other in "${way[@]}"; do goes[$other]=; done
     [ ${#way[@]} = 0 ] || delete "${way[@]}"
-    # Where a folder stood whose files have all gone, a file may come.
+    # A file may replace a folder that contains only empty folders.
     [ -L "$name" ] || [ ! -d "$name" ] || find "$name" -depth -type d -empty -print0 -delete >> "$notes.cleared"
   }
   leave_as_is() {
     say "left $1"
     ! exists "$1" || is_data "$1" || older=1
   }
-  # Moves up to a hundred files of one folder to their places.
+  # Moves up to 100 files of one folder to their final places.
   move_batch() {
     local index name new going=() names=()
     [ ${#moves[@]} != 0 ] || return 0
     for index in "${moves[@]}"; do names+=("${files[index]}"); done
-    # Of a new one there is nothing to look at.
+    # New files have no live version to check.
     if [ $round = new ]; then now=(); else look_again "${names[@]}"; fi
     for index in "${moves[@]}"; do
       name=${files[index]} new=${ready[index]}
@@ -411,7 +413,7 @@ put() {
     moves=()
     [ ${#going[@]} != 0 ] || return 0
     make_room "$into"
-    # Whatever the site has made of the old ones, such as pages of its templates, it makes anew from those that are newer than that.
+    # Update the modification time: frameworks rebuild cached pages only from newer templates.
     touch -hc -- "${going[@]}" 2> /dev/null
     mv -f -t "$into" -- "${going[@]}" || give_up 5 "could not be replaced."
   }
@@ -423,14 +425,14 @@ put() {
     while [ ! -d "$up" ]; do missing=("$up" "${missing[@]}") up=${up%/*}; done
     make_folders "${missing[@]}" || give_up 5 "has no folder there, and none could be made."
   }
-  # All at once those that nothing stands in the way of.
+  # Create all folders whose paths are free in one batch.
   part=()
   while IFS= read -r -d '' name; do
     above "$name/"
     [ ${#way[@]} != 0 ] || part+=("$name")
   done < "$work/fresh"
   make_folders "${part[@]}" || give_up 5 "and the other new folders could not be made."
-  # What a changed file may need is there before it.
+  # New files first, since changed files may need them.
   for round in new changed swaps; do
     for index in "${!files[@]}"; do
       name=${files[index]} new=${ready[index]}
@@ -461,7 +463,7 @@ put() {
     if [ -d "$name" ]; then say "$name" >> "$work/mode.${modes[${name%/}]}"; else make_room "${name%/}"; fi
   done
   set_access || give_up 5 "could not be given its permissions."
-  # A file that stays as it is may need what would go.
+  # If a file was skipped, nothing is deleted: the skipped file may need it.
   [ ! "$older" ] || sed -z 's/^/kept /' "$3"
   while [ ! "$older" ] && mapfile -d '' -t -n 100 part && [ ${#part[@]} != 0 ]; do
     files=()
@@ -472,7 +474,7 @@ put() {
     done
     delete "${files[@]}"
   done < "$3"
-  # Of the folders, the inner ones go first, and none that holds something.
+  # Delete empty folders, innermost first.
   if [ ! "$older" ]; then
     sed -z -n '/\/$/p' "$3" | sort -zr > "$work/empty" && gone < "$work/empty" >> "$notes" || { name="What is done"; give_up 5 "could not be noted."; }
     xargs -0r rmdir -- < "$work/empty" 2>/dev/null

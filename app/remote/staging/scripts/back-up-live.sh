@@ -1,5 +1,5 @@
-# Decides what of the wanted changes is made, and saves what the live site has there now. "+" and the sum that was listed of a changed
-# file come in, "-./name" for a deleted one. $3 is the stem of the deploy before, if there is one to undo.
+# Selects the changes to deploy, and backs up the live versions. Input: "+" and the listed sum for a changed file, "-./name" for a deleted
+# one. $3: path prefix of the previous deploy, if it can be undone.
 workplace
 [ ! "$3" ] || [ ! -s "$3.made" ] || [ -f "$3.done" ] || say unfinished
 cat > "$work/input"
@@ -8,12 +8,12 @@ sed -z -n 's/^+//p' "$work/input" > "$work/seen" && names < "$work/seen" | sort 
 compare
 weigh
 : > "$work/cleared"
-# All of what was looked through goes live, or none of it: one part may need the other.
+# Deploy all reviewed changes or none: they may depend on each other.
 sort -z "$work/files" "$work/deletions" | comm -z -23 - <(sort -z "$work/bring" "$work/remove" "$work/done") > "$work/other" || no_room
 if IFS= read -r -d '' name < <(comm -z -12 "$work/other" "$work/left"; cat "$work/other"); then
   stop 4 "${name#./} is not as it was when the changes were listed. Look through them once more."
 fi
-# A folder that was emptied in the copy goes with all that it held, or not at all.
+# A folder that was deleted in the copy is deleted only if everything in it is.
 comm -z -23 "$work/remove" "$work/deletions" | while IFS= read -r -d '' name; do
   while name=${name%/*}; [ "$name" != . ]; do say "$name/"; done
 done | sort -z -u | comm -z -23 "$work/emptied" - > "$work/whole" && mv -- "$work/whole" "$work/emptied" || no_room
@@ -21,7 +21,7 @@ mkdir -p -- "$root/backups"
 stem() { backup=$root/backups/$(date +%Y%m%d-%H%M%S); }
 stem
 while [ -e "$backup.tar" ]; do sleep 1; stem; done
-# What stands in the way of a file goes with its coming.
+# A file or folder that a new file replaces is deleted with it.
 comm -z -12 "$work/bring" "$work/files" > "$backup.list" && comm -z -12 "$backup.list" "$work/swaps" | while IFS= read -r -d '' name; do
   in_way "$name"
   say "${way[@]}"
@@ -34,8 +34,8 @@ done > "$work/ways" && comm -z -12 "$work/remove" "$work/deletions" | sort -z -u
   rm -f -- "$backup".*
   stop 4 "The live versions could not be saved first, so nothing was changed."
 }
-# An archive can't give a file back to a group. What the copy has no more as a file therefore stays as the very file, where it can. On
-# another disk it can't, and its group is noted, as are those of folders.
+# `tar` may be unable to restore the group of a file. Deleted files are therefore preserved as hard links. That fails on another disk, so
+# groups and permissions are also recorded.
 while IFS= read -r -d '' name; do
   [[ $name == */ ]] || { [ -f "$copy/$name" ] && [ ! -L "$copy/$name" ]; } || say "$name"
 done < "$backup.old" > "$work/keep"

@@ -1,7 +1,9 @@
-# Lists what a deploy would do: "changed 3 1 sum ./name" with the lines added and removed, "permissions 644 600 sum ./name" where only
-# those change, "new", "deleted", "left" and "kept". "written" are those that changed while the copy's own pages ran, and "taken" those
-# that were live until a deploy was undone. "closed" are new files that the web server could not read, and "lost" those deleted ones that it
-# could not read any more after an undo. "working": a command goes on there. Lines are counted in the first $3 files.
+# Lists what a deploy would do.
+# "changed 3 1 sum ./name": lines added and removed. "permissions 644 600 sum ./name": only permissions changed. Also "new", "deleted",
+# "left" (changed on the live site too) and "kept" (not deleted, because a skipped file may need it).
+# "written": changed while pages of the copy ran. "taken": live before, until a deploy was undone. "closed": new files that the web server
+# could not read. "lost": deleted files that it could not read after an undo. "working": a command is still running in the copy.
+# Lines are counted in the first $3 files.
 most=$3
 workplace
 [ ! "$(at_work)" ] || say working
@@ -25,7 +27,7 @@ while IFS= read -r -d '' name; do
   else texts+=("$name")
   fi
 done < "$work/bring"
-# One count goes through all of the differences.
+# One `awk` process counts the lines of all diffs.
 mapfile -t counts < <(for name in "${texts[@]:0:most}"; do
   echo =
   [ -L "$live/$name" ] || [ -L "$copy/$name" ] || diff -- "$live/$name" "$copy/$name"
@@ -37,7 +39,7 @@ for index in "${!texts[@]}"; do
 done
 sed -z 's/^/deleted 0 0 - /' "$work/remove"
 sed -z 's/^/left 0 0 - /' "$work/left"
-# Of the folders, only those that hold nothing come or go by themselves.
+# Only empty folders are listed on their own.
 { sed -z '/\/$/d' "$work/written"; sort -z "$work/bring" "$work/going" | comm -z -12 - "$work/written"; } | sort -z -u | comm -z -23 - "$work/done" |
   sed -z 's/^/written 0 0 - /'
 comm -z -23 "$work/going" "$work/remove" | sed -z 's/^/kept 0 0 - /'
@@ -46,7 +48,7 @@ if [ -s "$root/taken" ]; then
   sed -z 's/^/taken 0 0 - /' "$work/taken"
 fi
 
-# What is deleted stays on the server as the very file. On another disk it can't, and then its group needs an access list.
+# Deleted files are preserved as hard links. On another disk that is impossible, and restoring their group then needs ACL support.
 if [ "$EUID" != 0 ] && [ "$(stat -c %d -- "$live")" != "$(stat -c %d -- "$root")" ]; then
   groups=" $(id -G) "
   while IFS= read -r -d '' entry; do

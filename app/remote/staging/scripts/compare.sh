@@ -1,15 +1,15 @@
-# Compares the copy with the live site. It stands before the steps that need to know what was changed.
+# Functions that compare the copy with the live site. Prepended to the scripts that need the changes.
 
-# A site's settings are never brought over those of the live site. Where that has none, as in a folder with a new name, they are needed.
+# Settings (wp-config.php) never replace those of the live site. They are deployed only if the live site has none, as in a renamed folder.
 new_settings() {
   local name
   configs | while IFS= read -r -d '' name; do
-    # One with an address of the copy was made from the live site's.
+    # Skip files with the marker velmo-staging: they were generated from the live settings.
     exists "$live/$name" || grep -q velmo-staging -- "$name" || say "$name"
   done
 }
 
-# What a deploy brought that ended half-way is no change of the live site's own.
+# Files from an interrupted deploy do not count as changes of the live site.
 settle_unfinished() {
   local notes sum name
   local -A brought=()
@@ -23,19 +23,20 @@ settle_unfinished() {
   done
 }
 
-# Reads names and gives those that were last changed while none of the copy's pages ran, and so by a program or by hand. New permissions
-# alone make nothing of a text that a page wrote. When something was deleted, nobody knows, unless none ever ran.
+# Filters file names: prints those that were last changed while no page of the copy ran, and so by a program or person. Both the
+# modification and the change time must be outside of page runs, since a mere chmod does not change who wrote the content. Deletions have no
+# time, so they count only if no page ever ran.
 between_runs() {
   local spans=$(runs)
   if [ ! "$spans" ]; then cat; return; fi
   { xargs -0r stat --printf='%.6Y %n\0%.6Z %n\0' -- 2> /dev/null; tr '\n' '\0' <<< "$spans"; } | sort -z | sed -z -e '/^[0-9.]* +$/,/^[0-9.]* -$/d' -e 's/^[^ ]* //' | sort -z | uniq -zd
 }
 
-# Whoever wrote a file last decides. Tells what the copy's own pages changed or deleted while somebody looked at them (`written`) from what
-# was `meant`, and gives those of all these changes that are none.
+# The last writer of a file decides. Separates changes made by pages of the copy (`written`) from intended ones (`meant`), and prints those
+# that are not deployed.
 unmeant() {
   local name
-  # A text that is the same in a file made anew, as by an archive, has whatever permissions that gave it.
+  # A recreated file with the same content, such as from an archive, may have other permissions by accident. Ignore them.
   comm -z -12 <(inodes "$root/looks") <(inodes "$work/looks") | names | sort -z > "$work/in-place" &&
     same_text "$root/sums" "$work/touched" | sort -z | comm -z -12 - "$work/differing" | comm -z -23 - "$work/in-place" || no_room
   { cat "$work/differing" "$work/missing" && sort -z "$root/folders" "$work/copied" | uniq -zu | names; } | sort -z -u > "$work/written" || no_room
@@ -48,15 +49,15 @@ unmeant() {
   while IFS= read -r -d '' name; do ! stays_own "$name" || say "$name"; done < "$work/written"
 }
 
-# What was changed in the copy (`changed`), also by its pages alone (`written`), and deleted from it (`gone`).
+# Lists what was changed in the copy (`changed`, including changes only by its pages, `written`) and deleted (`gone`).
 compare() {
   [ ! -f "$root/sums" ] || settle_unfinished
   [ -f "$root/sums" ] && cd -- "$copy" 2>/dev/null || stop 6 "The staging copy is not on the server any more."
-  # What can't be read would count as deleted.
+  # Unreadable files would count as deleted.
   [ -z "$(find . -type d \( ! -readable -o ! -executable \) -print -quit 2>/dev/null)" ] || stop 6 "This account may not read all of the staging copy any more."
   folders > "$work/copied" && looks > "$work/looks" && { comm -z -13 "$root/looks" "$work/looks" | names && new_settings; } > "$work/candidates" &&
     sums < "$work/candidates" | sort -z > "$work/touched" || no_room
-  # Whatever vanished while it was looked at is no matter.
+  # Files that disappeared during the scan are ignored.
   if [ "$(count "$work/candidates")" != "$(count "$work/touched")" ]; then
     while IFS= read -r -d '' name; do
       ! exists "$name" || [ -L "$name" ] || [ -r "$name" ] || stop 6 "This account may not read ${name#./} in the staging copy."
@@ -68,14 +69,14 @@ compare() {
     comm -z -23 "$work/missing" "$work/unmeant" > "$work/gone" || no_room
 }
 
-# Tells what of that the live site can take (`bring`, `remove`) from what was changed there as well (`left`). Where a file takes the
-# place of a folder, or a folder that of a file (`swaps`), what is there now goes with it, or both stay.
+# Separates changes that can be deployed (`bring`, `remove`) from conflicts with changes on the live site (`left`). If a file replaces a
+# folder, or a folder a file (`swaps`), the old one is deleted with it, or both stay.
 weigh() {
   local name other way swaps=() ways=() stuck=()
   local -A goes=()
   cd -- "$live" || stop 3 "$live is not on the server any more."
   cat "$work/changed" "$work/gone" | standing | sort -z > "$work/there" && sums < "$work/there" | sort -z > "$work/live" &&
-    # Both sides came to the same: there is nothing to bring.
+    # The change is the same on both sides, so there is nothing to deploy.
     comm -z -12 "$work/live" "$work/touched" > "$work/alike" && comm -z -23 "$work/gone" "$work/there" | gone >> "$work/alike" || no_room
   [ ! -s "$work/alike" ] || settle "$work/alike"
   names < "$work/alike" | sort -z > "$work/done" &&
@@ -92,7 +93,7 @@ weigh() {
     comm -z -12 "$work/changed" "$work/free" | comm -z -23 - "$work/stuck" > "$work/bring" &&
     { sort -z "$work/changed" "$work/gone" | comm -z -23 - "$work/free" | comm -z -23 - "$work/done" && cat "$work/stuck"; } |
     sort -z > "$work/left" &&
-    # A live file that stays as it is may need what the copy did away with.
+    # A skipped live file may need files that were deleted in the copy.
     comm -z -12 "$work/left" "$work/changed" | comm -z -23 - "$work/written" | comm -z -12 - "$work/there" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done | cat - "$work/stuck" > "$work/older" || no_room
   : > "$work/emptied"
   shopt -s nullglob dotglob
@@ -101,8 +102,8 @@ weigh() {
   if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove" && : > "$work/emptied"; else cp -- "$work/going" "$work/remove"; fi || no_room
 }
 
-# Adds the folders to `bring` that are new and hold nothing, or were meant to be there and hold only what pages wrote, and those whose
-# permissions were changed in the copy alone.
+# Adds folders to `bring`: new empty ones, intended ones that contain only files written by pages, and those whose permissions were changed
+# only in the copy.
 weigh_folders() {
   local entry name mode here inside copied
   local -A known=() now=() meant=() filled=()
@@ -118,9 +119,9 @@ weigh_folders() {
   while IFS= read -r -d '' entry; do
     name=${entry#* } mode=${entry%% *} here=${now[${entry#* }]}
     if [ "$here" ]; then
-      # One that is closed for writing there is open in the copy.
+      # Folders in the copy are always writable for this account, so ignore that difference.
       if [ "$here" = "$mode" ] || { [ ! "${known[$name]}" ] && [ $((8#$here | 0700)) = $((8#$mode)) ]; }; then say "$entry" >> "$work/alike.folders"
-      # One that was made anew in the place of an older one, as by an archive, has whatever permissions that gave it.
+      # Ignore permissions of recreated folders, such as from an archive: they are accidental.
       elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; } &&
         { [ "$(stat -c %W -- "$copy/$name")" -le "${copied:=$EPOCHSECONDS}" ] || [ "$(stat -c %W -- "$name")" -gt "$copied" ]; }; then
         say "$name" >> "$work/bring"
@@ -136,8 +137,8 @@ weigh_folders() {
   [ ! -s "$work/alike.folders" ] || renew "$work/alike.folders" folders
 }
 
-# Folders that were deleted from the copy go as well where the live ones hold nothing else. Those that are empty already are added to
-# `going`; the others are `emptied` by what is deleted in them.
+# Folders that were deleted in the copy are deleted on the live site if they contain nothing else. Empty ones are added to `going`, those
+# that become empty to `emptied`.
 weigh_gone_folders() {
   local name inner up full groups mode
   local -A goes=() access=()
@@ -148,10 +149,10 @@ weigh_gone_folders() {
   [ "$EUID" = 0 ] || while IFS= read -r -d '' name; do access[${name#* * }]=${name%% ./*}; done < "$work/access"
   while IFS= read -r -d '' name; do
     ! exists "$copy/${name%/}" && [ -d "$name" ] && [ -r "$name" ] || continue
-    # What a link leads to is elsewhere.
+    # Skip folders below a symbolic link: they are outside of the site.
     up=${name%/}
     while [ "$up" != . ]; do [ ! -L "$up" ] || continue 2; up=${up%/*}; done
-    # Undo could not give it back to the group that needs it.
+    # Skip folders whose group an undo could not restore.
     mode=$((8#0${access[$name]#* }))
     [ "$EUID" = 0 ] || [[ $groups == *" ${access[$name]% *} "* ]] || [ $((mode >> 3 & ~mode & 7)) = 0 ] || continue
     full=

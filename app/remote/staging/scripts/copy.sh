@@ -1,8 +1,8 @@
-# Makes the copy. An earlier one is brought up to date instead: what was changed there and not deployed stays as it is.
+# Creates the copy, or updates an existing one, in which undeployed changes are preserved.
 comm -z /dev/null /dev/null && sha256sum -z /dev/null > /dev/null || stop 9 "The server's tools are too old for it (it needs GNU coreutils 8.25)."
 [ -d "$live" ] || stop 3 "$live is no folder."
 mkdir -p -- "$root" && chmod 700 -- "$root" || exit 5
-# Some hosts serve the account's home, by a web server that may read all of it.
+# Some hosting providers serve the account's home folder, with a web server that can read everything. Deny access.
 closing=${root%/staging/*}/.htaccess
 exists "$closing" || printf 'Require all denied\n' > "$closing" || exit 5
 real=$(realpath -- "$live") || exit 5
@@ -12,7 +12,7 @@ workplace
 new=$work/site
 mkdir -- "$new" || exit 5
 
-# Reads the names of links. One that leads out of the site leads to the same place from here.
+# Reads names of symbolic links. Links that lead out of the site are rewritten to the same target.
 lead() {
   local name to
   while IFS= read -r -d '' name; do
@@ -20,7 +20,7 @@ lead() {
     [[ $to != /* ]] || ln -sfn -- "$to" "$name" || exit 5
   done
 }
-# The copy answers at the address that it is visited at.
+# Makes WordPress use the host name of the request, so that links stay in the copy.
 settings() {
   local own='if (!empty($_SERVER["HTTP_HOST"])) { define("WP_HOME", "http://" . $_SERVER["HTTP_HOST"]); define("WP_SITEURL", "http://" . $_SERVER["HTTP_HOST"]); }'
   sed -i -E -e 's~^([[:space:]]*define[[:space:]]*\([[:space:]]*.(WP_HOME|WP_SITEURL).)~// velmo-staging: \1~' \
@@ -28,15 +28,15 @@ settings() {
 }
 
 make() {
-  # Everything that the copy will have, folders and settings included, and the logs, which tell what is wrong.
+  # Lists everything to copy, including folders, settings and logs, which help to find errors.
   everything() { find . \( "${never[@]}" \) -prune -o ! -type d ! -name "*.log" \( "${runtime[@]}" \) -prune -o \( -type f -o -type d -o -type l \) "$@" 2>/dev/null || :; }
   local need free
   cd -- "$live" || exit 5
   need=$(everything -printf '%s\n' | awk '{ sum += $1 + 4096 } END { printf "%.0f", sum / 1048576 }')
   free=$(df -Pk -- "$root" | awk 'NR == 2 { printf "%.0f", $4 / 1024 }')
-  # The live site needs room to go on.
+  # Leave at least 200 MB of free disk space for the live site.
   [ "$((need + 200))" -lt "$free" ] || stop 4 "It needs $need MB, and the server has $free MB left."
-  # What this account may not read stays out; what is read must arrive whole.
+  # Unreadable files are skipped, but everything that is read must be copied completely.
   { everything -print0 | tar --no-recursion --null --no-unquote -T - -cf - 2>/dev/null || :; } | tar -xpf - -C "$new" ||
     stop 4 "Not all of it could be copied."
   cd -- "$new" || exit 5
@@ -46,15 +46,15 @@ make() {
   [ ! -f wp-config.php ] || settings
   list -print0 | sums | sort -z > "$work/sums" && looks > "$root/looks" && folders > "$root/folders" && [ "$(count "$work/sums")" = "$(count "$root/looks")" ] ||
     stop 5 "What was copied could not be read again."
-  # Without them, those of a site that its owner deletes would count as new.
+  # Include the settings, so that those of a site deleted by its owner do not count as new.
   configs | sums | sort -z -o "$work/sums" - "$work/sums" || no_room
   mv -T -- "$new" "$copy" && : > "$root/copied" && : > "$root/meant" && : > "$root/runs" || exit 5
-  # It comes last: it says that the copy is whole.
+  # Written last: this file marks the copy as complete.
   mv -- "$work/sums" "$root/sums" || exit 5
 }
 
-# Puts the file $2, or none, in the place of $1 in the copy. Another computer may have the copy in use: whatever is not as it was when
-# it was compared has just been worked on, and stays.
+# Replaces the file $1 in the copy by $2, or deletes it. Skips the file if it has changed since the comparison, because another computer may
+# be using the copy.
 replace() {
   local out=$work/out look=
   ! mv -T -- "$1" "$out" 2>/dev/null || look=$(find "$out" -maxdepth 0 -printf '%y%i:%s:%T@')
@@ -64,12 +64,12 @@ replace() {
   return 1
 }
 
-# Whatever nobody touched in an earlier copy becomes what the live site has by now.
+# Updates files that are unchanged in the copy to their live versions.
 catch_up() {
   local name way look
   local -A looked=()
   cd -- "$live" || exit 5
-  # Only what doesn't look as it did when both sides held the same is read again: a site may be large.
+  # Read only files whose metadata has changed since both sides were equal: a site may be large.
   touch -- "$root/alike" && looks > "$work/live" && comm -z -23 "$work/live" "$root/alike" | names | sums | sort -z | comm -z -23 - "$root/sums" > "$work/now" &&
     names < "$work/now" | sort -z > "$work/differs" &&
     { sed -z 's/^/= /' "$work/differs" && cat "$work/live"; } | sort -z -s -u -k 2 | sort -z > "$work/alike" && mv -f -- "$work/alike" "$root/alike" || no_room
@@ -77,12 +77,12 @@ catch_up() {
     names < "$work/live" | sort -z | comm -z -13 - "$work/known" | comm -z -23 - "$work/mine" > "$work/drop" &&
     comm -z -23 "$work/differs" "$work/mine" > "$work/newer" &&
     comm -z -23 "$work/now" "$work/touched" | names | sort -z | comm -z -12 - "$work/changed" | sed -z 's/^/stuck /' || no_room
-  # What somebody saved by the copy's own pages is kept beside it where the live site's takes its place.
+  # Files written by pages of the copy are moved to the folder `replaced` before live versions replace them.
   sort -z "$work/drop" "$work/newer" | comm -z -12 - "$work/written" | while IFS= read -r -d '' name; do is_data "$name" || ! exists "$copy/$name" || say "$name"; done > "$work/replaced" || no_room
-  # The person is told once of each.
+  # Report each file only once.
   while IFS= read -r -d '' name; do exists "$root/replaced/$name" || say "replaced $name"; done < "$work/replaced"
   [ ! -s "$work/replaced" ] || (cd -- "$copy" && mkdir -p -- "$root/replaced" && xargs -0 cp -P --parents --backup=numbered -t "$root/replaced" -- < "$work/replaced") || no_room
-  # All of it is there before any of it takes its place.
+  # Copy all new versions first, then replace the files.
   { tar -cf - --no-recursion --null --no-unquote -T "$work/newer" || :; } | tar -xpf - -C "$new" && cd -- "$new" &&
     find . -type l ! -lname '/*' -print0 | lead || stop 5 "An earlier copy could not be brought up to date."
   if [ -r "$live/wp-config.php" ] && [ "$live/wp-config.php" -nt "$copy/wp-config.php" ]; then
@@ -92,7 +92,7 @@ catch_up() {
   while IFS= read -r -d '' look; do name=${look#* } look=${look%% *}; looked[$name]=${look%:*}; done < "$work/looks"
   cd -- "$copy" || exit 5
   while IFS= read -r -d '' name; do ! replace "$name" || say "$name"; done < "$work/drop" | gone > "$work/taken"
-  # Their folders would count as new ones, and where the live site still has them, as deleted.
+  # Delete folders that the live site no longer has: they would count as new.
   xargs -0r dirname -z -- < "$work/drop" | sort -z -u | while IFS= read -r -d '' name; do
     while [ "$name" != . ] && [ ! -d "$live/$name" ] && rmdir -- "$name" 2>/dev/null; do name=${name%/*}; done
   done
@@ -103,22 +103,22 @@ catch_up() {
       [ -d "${name%/*}" ] || mkdir -p -- "${name%/*}" || exit 5
       if replace "$name" "$new/$name"; then say "$name"; continue; fi
     fi
-    # A file became a folder there, or a folder a file, and here it holds edits: they stay.
+    # The live site has a folder in place of a file, or the reverse, and the copy has changes there. Keep them.
     rm -f -- "$new/$name"
   done < "$work/newer" > "$work/placed"
   cd -- "$new" && find . -mindepth 1 -type d -empty -delete && sums < "$work/placed" >> "$work/taken" || no_room
   settle "$work/taken"
-  # From now on it looks so.
+  # Store the new metadata.
   (cd -- "$copy" && xargs -0r sh -c 'exec find "$@" -maxdepth 0 -printf "%y%i:%s:%T@:%C@ %p\0"' sh < "$work/placed") > "$work/looks" && renew "$work/looks" looks || no_room
-  # Folders that came along are as they are there.
+  # New folders get the permissions of the live ones.
   cd -- "$new" && folders | sed -z 's/^[0-7]* //' | sort -z | comm -z -23 - <(sed -z 's/^[0-7]* //' "$root/folders" | sort -z) > "$work/came" &&
     cd -- "$copy" && while IFS= read -r -d '' name; do
       chmod --reference="$live/$name" -- "$name" && chmod u+rwx -- "$name" && stat --printf='%04a %n\0' -- "$name"
     done < "$work/came" > "$work/folders" && renew "$work/folders" folders
 }
 
-# Another site's folder may have led here as well, since not every character of its path counts. What belongs to its copy waits apart, and is
-# there again once its turn comes. Its name goes last and comes first, so that what was killed on the way is finished by the next step.
+# Two live folders may map to the same copy folder, because special characters are replaced. The data of the inactive site is stored in a
+# subfolder. `live` is moved last and restored first, so that the next run completes an interrupted move.
 apart() { printf %s "$root/of-$(printf %s "$1" | sha256sum | head -c 16)"; }
 place() { ! exists "$1" || mv -T -- "$1" "$2" || exit 5; }
 parts=(site sums looks alike folders copied taken meant runs uploads)
@@ -129,7 +129,7 @@ if [ "$other" ] && [ "$other" != "$live" ]; then
   for part in "${parts[@]}" live; do place "$root/$part" "$(apart "$other")/$part"; done
 fi
 for part in live "${parts[@]}"; do place "$(apart "$live")/$part" "$root/$part"; done
-# Nobody knows what a copy holds that was never finished, or whose sums or site are gone. It is neither taken up nor removed.
+# Move an incomplete copy, or one without its baseline, to a backup folder. It is neither reused nor deleted.
 if [ -d "$copy" ] && { [ ! -f "$root/sums" ] || [ ! -f "$root/live" ]; }; then
   stop_server
   mv -- "$copy" "$root/aside-$(date +%Y%m%d-%H%M%S)" && rm -f -- "$root/sums" || exit 5
@@ -139,13 +139,13 @@ found=copied
 if [ ! -d "$copy" ]; then
   stop_server
   make
-# With $3 the copy is in use, and mostly there is nothing to take over.
+# $3 is set if the copy is in use. Usually nothing has changed then.
 elif [ "$3" ] && [ ! "$live/wp-config.php" -nt "$copy/wp-config.php" ] && cmp -s -- "$root/alike" <(cd -- "$live" && looks); then
   say copied
   exit
 else
   compare
-  # What visitors write on the live site takes the place of what somebody tried in the copy.
+  # Live data from visitors replaces test data written by pages of the copy.
   for list in changed gone; do comm -z -23 "$work/$list" "$work/written" > "$work/mine" && mv -- "$work/mine" "$work/$list" || no_room; done
   [ ! -s "$work/changed" ] && [ ! -s "$work/gone" ] || found=kept
   catch_up

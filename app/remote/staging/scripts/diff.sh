@@ -1,4 +1,4 @@
-# Prints what differs in the files that come in, each as "./name" and the lines of a unified diff; of a large one, the first $3 bytes.
+# Reads file names, and prints each as "./name" with its unified diff, truncated to $3 bytes.
 while IFS= read -r -d '' name; do
   say "$name"
   old=$live/$name

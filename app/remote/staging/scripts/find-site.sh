@@ -1,15 +1,15 @@
-# Says which of some folders, the top one of them being $1, is a site of its own: the first that has a first page, is a program, or has all its
-# pages in one folder, beside what they need. A second line says so where other sites lie beside it.
+# Prints the first of the given folders that is the root of a site. $1 is their common parent. A site has an index page, is a program, or
+# has all pages in one subfolder. Prints a second line if other sites are beside it.
 top=$1
 shift
-# An empty one only keeps visitors from the list of a folder.
+# Ignore empty index pages: they only prevent a folder listing.
 has_page() {
   for name in index start home default; do
     for page in "$1/$name".ph* "$1/$name".*htm*; do [ ! -s "$page" ] || return 0; done
   done
   return 1
 }
-# Below a program, a file named like a first page may be its template.
+# In a program, a file named like an index page may be a template.
 is_program() {
   for file in .git composer.json package.json requirements.txt pyproject.toml manage.py Gemfile go.mod; do [ ! -e "$1/$file" ] || return 0; done
   return 1
@@ -24,7 +24,7 @@ has_one() {
   done
   case $only in
     */web/ | */html/ | */dist/ | */build/) ;;
-    # The folder around one of these may be an account's home.
+    # The parent of these folders may be the home of an account.
     */htdocs/ | */public_html/ | */httpdocs/ | */www/) [ "$1" = "$top" ] ;;
     *) return 1 ;;
   esac
@@ -37,7 +37,7 @@ for dir; do
   done
   exit
 done
-# Without any, what this account may not write in may be there for several accounts.
+# No site found: take the first writable folder. Others may be shared by several accounts.
 for dir; do
   if [ -d "$dir" ] && [ -w "$dir" ]; then printf %s "$dir"; exit; fi
 done

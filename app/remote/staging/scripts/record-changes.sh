@@ -1,5 +1,5 @@
-# Notes what Velmo has just changed in the copy, as it is by now: the files and folders whose paths come in. Where the list $3 says what was
-# there as a command began, its text names them, and what else came or went meanwhile counts as well, unless a page ran.
+# Records changes in the copy as made by Velmo, with their current times. Reads the changed paths. $3: list of all files before a command.
+# Files that were created or deleted since then count too, unless a page ran meanwhile.
 [ ! "$3" ] || [ -f "$3" ] || exit 0
 workplace
 top=$(realpath -- "$copy") && cd -- "$top" || exit 6
@@ -13,13 +13,13 @@ top=$(realpath -- "$copy") && cd -- "$top" || exit 6
     fi
     say "$name"
     [ ! -d "$name" ] || name+=/
-    # Folders that were made for it are needed, whatever a page writes there.
+    # Parent folders are needed too, whatever pages write in them.
     while name=${name%/*}; [ "$name" != . ]; do say "$name/"; done
   done
   [ ! "$3" ] || [[ $(runs | tail -n 1) > $(stat -c %.6Y -- "$3") ]] || find "$copy/" -type d -printf './%P/\0' -o -printf './%P\0' | cat "$3" - | sort -z | uniq -zu
 } | while IFS= read -r -d '' name; do
-  # No command brings a database or a log, but it may delete a log.
+  # Commands never deploy databases or logs, but they may delete logs.
   { [ "$3" ] && stays_own "$name" && { exists "$name" || [[ ${name,,} != *.log ]]; }; } || say "$name"
 done | as_now > "$work/meant" && renew "$work/meant" meant
-# Of other commands, nobody may have heard the end.
+# Delete old lists of commands whose end was never recorded.
 [ ! "$3" ] || { rm -f -- "$3"; find "$root" -maxdepth 1 -name "begun.*" -mtime +0 -delete; }

@@ -1,6 +1,7 @@
 <?php
-// Every account of the server can connect here, and pages run as this one: only itself may ask, and root, as whom connections from outside
-// may arrive. One that was closed at once counts as root's, so it must be open still. Among accounts that have no number here, root is none.
+// Access control: every account of the server can connect to this port, but pages run as this account. Only this account and root may
+// connect; forwarded connections may arrive as root. The connection must still be open, because closed ones are listed as root's. In a user
+// namespace, root and all other unmapped accounts have the same id, so this check can't tell them apart.
 $mayAsk = !is_readable("/proc/net/tcp");
 foreach (@file("/proc/net/tcp") ?: [] as $line) {
     $fields = preg_split('/\s+/', trim($line));
@@ -11,11 +12,11 @@ if (!$mayAsk || $_SERVER["REMOTE_ADDR"] !== "127.0.0.1") {
     http_response_code(403);
     return true;
 }
-// The file that PHP would answer with; this one where it has none. Pages run, whoever may read their source.
+// The file that PHP would serve, or this script if there is none. PHP pages run even if other accounts can't read their source.
 $file = $_SERVER["SCRIPT_FILENAME"];
 $isUnknown = realpath($file) === __FILE__;
 if ($isUnknown) {
-    // It knows no first page of this name.
+    // PHP doesn't recognise `index.htm` as an index page.
     $file = $_SERVER["DOCUMENT_ROOT"] . $_SERVER["SCRIPT_NAME"] . "index.htm";
     if (substr($_SERVER["SCRIPT_NAME"], -1) !== "/" || !is_file($file)) {
         return false;
@@ -28,7 +29,7 @@ foreach (explode("/", $path) as $part) {
     $at .= "/$part";
     $may &= is_dir($at) ? fileperms($at) << 2 : fileperms($at);
 }
-// What links lead to out of the copy, such as uploads, was written by others, who must not have it run as this account.
+// Never run PHP files outside the copy, such as uploads that are reached through links: others may have written them.
 $runs = preg_match('/\.php$/i', $path) === 1;
 $isTheirs = strpos(realpath($file), realpath(__DIR__ . "/site") . "/") !== 0;
 $is = fn($kind) => preg_match("#" . getenv($kind) . "#i", $path) === 1;
@@ -37,14 +38,15 @@ if ($is("VELMO_HIDDEN") || ($runs && $isTheirs) || !($may & 04 || ($may && $is("
     return true;
 }
 if ($runs) {
-    // What changes meanwhile, somebody may just be trying. A page may have work left for its very end, and for programs that it leaves behind.
+    // Record when pages run, to attribute file changes to them. The end is recorded after all shutdown functions, and not while background
+    // processes of the page are still running.
     $noteRun = function ($sign, $more) { file_put_contents("php://stdout", sprintf("\n%.6F %s\n", microtime(true) + $more, $sign)); };
     $isOurs = fn($process) => strpos("\0" . @file_get_contents($process), "\0VELMO_COPY=" . getenv("VELMO_COPY") . "\0") !== false;
     $noteEnd = fn() => count(array_filter(glob("/proc/[0-9]*/environ"), $isOurs)) > 1 || $noteRun("-", 0.2);
     $noteRun("+", -0.2);
     register_shutdown_function(fn() => register_shutdown_function($noteEnd));
 }
-// PHP would call every text UTF-8, which overrules an older page that names another charset, or needs one.
+// PHP would declare all text as UTF-8, which overrides the charset of older pages.
 $types = ["html" => "text/html", "htm" => "text/html", "css" => "text/css", "js" => "text/javascript"];
 $type = $types[strtolower(pathinfo($file, PATHINFO_EXTENSION))] ?? null;
 $text = $type && is_file($file) ? file_get_contents($file) : "";

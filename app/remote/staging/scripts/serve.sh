@@ -1,10 +1,9 @@
-# Serves the copy on the port $3 of the server's own address, unless it is served already. $4, $5 and $6 are what PHP, Python and
-# Node run for it, and $7 is "yes" where the person lets pages run that could change the live site. Every account of the server can ask
-# there, so a file is handed out only when all of them may read it, or when it is part of a page and the web server may read it through
-# its group; and never one that no web server should hand out. Where the live site lies in a folder that is closed to others, they may
-# read nothing of it, and get only what is part of a page.
+# Starts a web server for the copy on the loopback port $3, unless one is running. $4, $5 and $6 are the scripts for PHP, Python and Node.
+# $7 is "yes" if the person allows pages that could change the live site.
+# Every account of the server can connect. So only files are served that all accounts can read, and page resources that the web server can
+# read through its group, but never private file types. If other accounts cannot enter the live folder, only page resources are served.
 port=$3
-# A site may have its pages in a folder of their own, and its address leads there.
+# The document root may be a subfolder.
 for pages in . public web htdocs public_html httpdocs html www dist build .; do [ -z "$(ls -- "$copy/$pages"/index.{php,html,htm} 2> /dev/null)" ] || break; done
 [ -d "$live" ] || stop 6 "$live is not on the server any more."
 cd -- "$copy" || stop 6 "The staging copy is not on the server any more."
@@ -17,11 +16,11 @@ while [ "$up" ]; do
 done
 export VELMO_HIDDEN='(^|/)\.|~$|\.(sqlite3?|db3?|mdb|sql|bak|old|orig|swp|log|ini|conf|cfg|ya?ml|toml|env|inc|phtml|pem|key|py|rb|pl|sh)(\.(gz|bz2|xz|zip|\d+)|-(journal|wal|shm))?$'
 export VELMO_SHOWN='\.(html?|css|m?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$'
-# Runs a program in the copy $1. It can write there and in the other folders before "--", nowhere else, and has no rights to change that.
+# Runs a program that can write only to the copy $1 and to the other folders before "--". It cannot remove this restriction.
 READ_ONLY='copy=$1
 declare -A mounted
 while read -r _ _ _ _ place options _; do mounted[$(printf %b "$place")]=$options; done < <(cat /proc/self/mountinfo)
-# Without it, no program can give up its rights.
+# /proc must stay writable, otherwise programs cannot drop privileges.
 mounted[/proc]=
 while [ "$1" != -- ]; do
   mount --rbind -- "$1" "$1" || exit 1
@@ -30,12 +29,12 @@ while [ "$1" != -- ]; do
 done
 shift
 for place in "${!mounted[@]}"; do
-  # What no path leads to can stay as it is.
+  # Mounts that no path leads to can be ignored.
   [ ! "${mounted[$place]}" ] || mount -o "remount,bind,ro${mounted[$place]#r?}" none "$place" 2> /dev/null || [ ! -e "$place" ] || exit 1
 done
 cd -- "$copy" && exec "$@"'
-# Runs it where the copy in $1 has the place of the live site $2, so that pages find what lies beside it, and each other by its path. They see
-# nothing else of the folder $3 around the copy.
+# Runs a program in a mount namespace where the copy in $1 replaces the live site $2. So pages find neighbouring files and absolute paths.
+# The rest of the folder $3 around the copy is hidden.
 IN_PLACE='root=$1 site=$2
 exec 7< "$root/site" 8< "$root/router.php"
 [ ! -d "$root/uploads" ] || exec 9< "$root/uploads"
@@ -47,14 +46,14 @@ shift 3
 exec 7<&- 8<&- 9<&- "$@"'
 answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
 pages=$(find "$copy" -name '*.php' -print -quit 2> /dev/null)
-# One that was started earlier may hand out more, or other pages, or run none.
+# Reuse a running server only if it was started with the same settings.
 if pid=$(server); then
   if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "/proc/$pid/fd/1" -ef "$root/runs" ] && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" "/proc/$pid/environ")" = 3 ]; then say "port $(cat "$root/port")"; exit 0; fi
   stop_server
 fi
 if answers; then say busy; exit 0; fi
 start() {
-  # The router prints when pages run.
+  # The router prints the times of page runs to this file.
   begin_runs
   nohup "$@" >> "$root/runs" 2> "$root/server.log" < /dev/null &
   printf %s $! > "$root/server.pid"
@@ -63,37 +62,37 @@ start() {
 run=()
 if command -v php > /dev/null; then
   printf %s "$4" > "$root/router.php"
-  # Pages do as they like, and so do programs that they start: they write in the copy, and where programs keep what is temporary.
+  # Pages and their programs may write only to the copy and to folders for temporary files.
   open=("$(realpath -- "$copy")")
   for place in /tmp /var/tmp /dev/shm "$(php -r 'echo preg_replace("/.*;/", "", session_save_path());' 2> /dev/null)"; do
     place=$(realpath -e -- "$place" 2> /dev/null) && [ -d "$place" ] || continue
     [[ $site/ == "${place%/}"/* || $place/ == "$site"/* ]] || open+=("$place")
   done
   around=$root
-  # It sees nothing of root's home.
+  # Hides the home folder of root.
   [ "$EUID" != 0 ] || around=${root%/.velmo/staging/*}
   apart=(bash -c "$READ_ONLY" velmo-staging "${open[@]}" -- bash -c "$IN_PLACE" velmo-staging "$root" "$site" "$around")
   if [ "$EUID" = 0 ]; then
     for account in "$(stat -c %U -- "$live")" www-data apache nginx http nobody; do [ "$account" = root ] || ! id "$account" || break; done > /dev/null 2>&1
     apart=(unshare --mount "${apart[@]}" setpriv --reuid="$(id -u "$account")" --regid="$(id -g "$account")" --init-groups --no-new-privs)
-    # That account's other programs write everywhere, so where the server can, it keeps pages from reaching through them.
+    # Other processes of that account have write access. A user namespace keeps pages from reaching files through them.
     own=(unshare --user --map-user="$(id -u "$account")" --map-group="$(id -g "$account")")
     ! "${apart[@]}" "${own[@]}" true 2> /dev/null || apart+=("${own[@]}")
   else
     apart=(unshare --user --map-root-user --mount "${apart[@]}" unshare --user --map-user="$EUID" --map-group="$(id -g)")
-    # There, a page can't tell root's connections from those of others, and some servers make all of them as root.
+    # Some SSH servers forward connections as root. In this namespace, they look like those of all other accounts.
     ! grep -q "^Uid:[[:space:]]*0[[:space:]]" "/proc/$PPID/status" 2> /dev/null || apart=(false)
   fi
-  # The link to the live uploads would lead to itself there.
+  # In the namespace, the link to the live uploads would point to itself. Use another link.
   if [ "$(readlink -- wp-content/uploads)" = "$live/wp-content/uploads" ]; then
     ln -sfn -- "$live/wp-content/uploads" "$root/uploads" && ln -sfn -- "$root/uploads" wp-content/uploads
   fi
-  # It would go on with the old version of a page for some seconds after a change.
+  # Disable the opcode cache, which would serve old versions of pages for some seconds.
   run=(php -d opcache.enable=0 -S "127.0.0.1:$port" -t)
   if "${apart[@]}" true 2> /dev/null; then run=("${apart[@]}" "${run[@]}" "$VELMO_PAGES" "$root/router.php")
   elif [ "$EUID" != 0 ] && [ "$7" = yes ]; then run+=("$folder" "$root/router.php")
   else
-    # A page may come into the copy at any time.
+    # PHP pages may be added at any time, so do not use PHP without the restriction.
     run=()
     if [ "$pages" ] || ! { command -v python3 || command -v node; } > /dev/null; then
       [ "$EUID" = 0 ] && say as-root || say unguarded
@@ -104,7 +103,7 @@ fi
 if [ ${#run[@]} != 0 ]; then
   start "${run[@]}"
 elif [ "$pages" ]; then
-  # Any other server would hand out their source, passwords included, to every account here.
+  # Other servers would serve the source of PHP pages, including passwords, to every account.
   say no-php; exit 0
 elif command -v python3 > /dev/null && python3 -c '' 2> /dev/null; then
   start python3 -c "$5" "$port" "$folder"

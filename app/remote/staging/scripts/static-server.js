@@ -29,7 +29,7 @@ async function isShown(file) {
     may &= found.isDirectory() ? found.mode << 2 : found.mode;
   }
   const matches = (kind) => new RegExp(process.env[kind], "i").test(path);
-  // A page that came since would show its source.
+  // PHP files added later must not reveal their source.
   return !(matches("VELMO_HIDDEN") || /\.php$/i.test(path)) && Boolean(may & 4 || (may && matches("VELMO_SHOWN")));
 }
 

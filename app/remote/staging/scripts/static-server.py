@@ -14,7 +14,7 @@ def is_shown(file):
         mode = os.stat(at).st_mode
         may &= mode << 2 if stat.S_ISDIR(mode) else mode
     matches = lambda kind: re.search(os.environ[kind], path, re.I)
-    # A page that came since would show its source.
+    # PHP files added later must not reveal their source.
     return not (matches("VELMO_HIDDEN") or path.lower().endswith(".php")) and (may & 4 or (may and matches("VELMO_SHOWN")))
 
 class Handler(SimpleHTTPRequestHandler):

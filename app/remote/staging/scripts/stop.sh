@@ -1,3 +1,3 @@
-# Ends the copy's web server, and removes what a killed step left on the live site. The copy stays, with all that was saved.
+# Stops the web server of the copy, and deletes temporary files of killed scripts from the live site. The copy and all backups stay.
 stop_server
 workplace 10

@@ -4,7 +4,7 @@ import { quickList } from "./processes.ts";
 import { protectedProcesses } from "./protected-processes.ts";
 
 type Program = {
-  /** Id of the task that started the program. */
+  /** Session of the coding engine that started the program: a task, or one of its subagents. */
   owner: string;
   /** Command as shown to the person. */
   label: string;

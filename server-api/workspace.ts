@@ -164,7 +164,7 @@ export interface Workspace extends RpcTarget {
 
   subscribeToWorkpieces(listener: RpcStub<WorkpiecesListener>): MaybePromise<Subscription>;
   subscribeToConsoleLogs(listener: RpcStub<ConsoleLogListener>): MaybePromise<Subscription>;
-  /** Creates an empty app without a chat. `kind` is the output format, for example "SITE" for a website. */
+  /** Creates an empty app without a chat. The `kind` "SITE" marks it as a website. */
   createBrimlo(title: string, description?: string | null, kind?: string | null): MaybePromise<Brimlo>;
   /** Supports pipelining: call the app's methods before this promise resolves. */
   getBrimlo(brimloId: number): MaybePromise<Brimlo>;

@@ -38,8 +38,8 @@ export type FileChange = {
   /** Another program or person was working in the folder at the same time, so the change may be theirs. */
   shared?: boolean;
   /**
-   * The change happened after the task's turn, while a program started by the task was still running. With `shared`, only that part of the
-   * change is uncertain.
+   * The file changed after the task's turn, while a program started by the task was still running. With `shared`, it changed only then, and
+   * not during the turn.
    */
   whileRunning?: boolean;
   /** Git merged changes of other people into the file. An undo would remove them too. */
@@ -53,7 +53,7 @@ export type ChangeDecision = {
   at: number;
   files: (Pick<FileChange, "path" | "status"> &
     Pick<RejectedChange, "savedBetween"> & {
-      /** The trash contains another version from while the task was working. */
+      /** The trash contains another version from while the task was working, which may be the person's. */
       moreInTrash?: boolean;
     })[];
 };

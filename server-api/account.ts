@@ -1,4 +1,4 @@
-/** The signed-in object: a person's own account, and the way to their workspaces and connections. */
+/** RPC interface of the signed-in account, and the entry point to its workspaces and connections. */
 
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { AdminApi } from "./admin.ts";
@@ -40,19 +40,18 @@ import type {
 
 export type CurrentUser = { id: string; name: string; email: string | null; username: string | null };
 
-/** What the person lets others do with their data beyond what running the product takes. */
+/** Privacy consents: optional data sharing that the product doesn't need to work. */
 export type ConsentRecord = {
   analytics: boolean;
-  /** Sharing more with the models' providers than a request needs. */
+  /** Allows sending AI model providers more data than a request needs. */
   providerSharing: boolean;
-  /** Null until they were asked. */
+  /** Null until the person was asked for consent. */
   answeredAt: Date | null;
 };
 
-/** A named assistant that a chat can run as. */
 export type Agent = { id: string; name: string; description?: string };
 
-/** One stretch of an agent's work. Times are milliseconds since 1970. */
+/** One run of an agent. Times are Unix timestamps in ms. */
 export type AgentRun = {
   runId: string;
   runtime: "cloud" | "coworker" | "local";
@@ -68,22 +67,22 @@ export type AgentRun = {
 export interface AccountApi extends RpcTarget {
   whoami(): MaybePromise<CurrentUser>;
   amIAdmin(): MaybePromise<boolean>;
-  /** Null for everybody else. */
+  /** Null if the account isn't an administrator. */
   getAdminApi(): MaybePromise<AdminApi | null>;
   getConsent(): MaybePromise<ConsentRecord>;
   setConsent(choices: { analytics: boolean; providerSharing: boolean }): MaybePromise<ConsentRecord>;
   getUiFeatureFlags(): MaybePromise<Record<string, boolean>>;
-  /** Ends this session: its token is refused from now on. */
+  /** Revokes the session token of this session. */
   logout(): MaybePromise<void>;
-  /** Every other session of the account ends. */
+  /** Ends all other sessions of the account. */
   changePassword(oldHash: Uint8Array, newHash: Uint8Array): MaybePromise<void>;
-  /** Whether the person can sign in with a password. */
+  /** False for accounts that only sign in through an OAuth provider. */
   hasPasswordLogin(): MaybePromise<boolean>;
-  /** What becomes of other people then, in whole sentences. */
+  /** Returns sentences for the person about what other people lose when this account is deleted. */
   previewDeleteAccount(): MaybePromise<string[]>;
   /**
-   * Deletes the account with all that it owns, once the person has typed their username; without one their e-mail address, or else
-   * their name. What renews is ended before.
+   * Deletes the account and everything it owns. `typed` confirms it: the username, or without one the email address, or else the display
+   * name. Renewing subscriptions are cancelled first.
    */
   deleteAccount(typed: string): MaybePromise<void>;
 
@@ -91,95 +90,94 @@ export interface AccountApi extends RpcTarget {
   resendOwnVerificationEmail(): MaybePromise<void>;
 
   setOwnDisplayName(name: string): MaybePromise<void>;
-  /** A JPEG of at most 256 KiB, or null for none. */
+  /** JPEG of at most 256 KiB. Null removes the avatar. */
   setAvatar(jpeg: Uint8Array | null): MaybePromise<void>;
-  /** The person's JPEG, empty for none. */
+  /** Returns a JPEG, or an empty array if the account has no avatar. */
   getAvatar(userId: string): MaybePromise<Uint8Array>;
   isOnboardingCompleted(): MaybePromise<boolean>;
   completeOnboarding(): MaybePromise<void>;
 
-  /** The first is the default. */
+  /** The first model is the default. */
   listModels(): MaybePromise<Model[]>;
   setPreferredModel(modelId: string | null): MaybePromise<void>;
   getAiConfig(): MaybePromise<AiConfig>;
-  /** The model for small work in the background, such as a chat's title; null for none. */
+  /** Model for small background work such as chat titles. Null if none is set. */
   getQuickModel(): MaybePromise<string | null>;
   setQuickModel(modelId: string | null): MaybePromise<void>;
   addModel(model: Model, config: OwnModelConfig): MaybePromise<void>;
-  /** Only what the person added themselves. */
+  /** Deletes a custom model. Built-in models can't be deleted. */
   deleteModel(modelId: string): MaybePromise<void>;
 
   listOrgs(): MaybePromise<OrgList>;
   createOrg(name: string): MaybePromise<{ orgId: string }>;
   getOrg(orgId: string): MaybePromise<OrgDetail>;
-  /** Its renewals are ended before. */
+  /** Cancels the team's renewal first. */
   deleteOrg(orgId: string): MaybePromise<void>;
-  /** The payment page for so many seats. */
+  /** Returns the URL of the payment page for this number of seats. */
   createOrgCheckoutSession(orgId: string, seats: number): MaybePromise<{ url: string; note?: string }>;
-  /** As many seats as a renewing team has, or fewer from its next renewal on: nothing is paid today. */
+  /** Sets the seats of a renewing team without a payment: the current number, or fewer from the next renewal on. */
   keepOrgSeats(orgId: string, seats: number): MaybePromise<void>;
-  /** The page on which the team's plan can be ended. */
+  /** Returns the URL of the page where the team's plan can be cancelled. */
   createOrgBillingPortalSession(orgId: string): MaybePromise<{ url: string }>;
   removeOrgMember(orgId: string, username: string): MaybePromise<void>;
   revokeOrgInvite(orgId: string, tokenHash: string): MaybePromise<void>;
-  /** Null for the person's own allowance. */
+  /** Selects whose AI allowance is used. Null selects the person's own. */
   setActiveOrg(orgId: string | null): MaybePromise<void>;
-  /** The link is for the person with this address. */
+  /** Only the account with this email address can use the invitation link. */
   inviteToOrg(orgId: string, email: string, role: OrgRole): MaybePromise<{ inviteUrl: string }>;
   describeOrgInvite(token: string): MaybePromise<OrgInvitation>;
   acceptOrgInvite(token: string): MaybePromise<JoinedOrg>;
 
-  /** Newest first. */
   listAgentRuns(): MaybePromise<AgentRun[]>;
   listAgents(): MaybePromise<Agent[]>;
   createAgent(agent: { name: string }): MaybePromise<Agent>;
-  /** Ready-made prompts for what the person has typed so far. */
+  /** Returns ready-made prompts that fit the typed text. */
   suggestPrompts(text: string): MaybePromise<{ prompt: string }[]>;
-  /** Writes down what is said in a WAV file of at most 2 MiB; empty when nothing is. */
+  /** Transcribes a WAV file of at most 2 MiB. Returns an empty string if it contains no speech. */
   transcribeSpeech(wav: Uint8Array): MaybePromise<string>;
 
   listBrimlos(): MaybePromise<BrimloSummary[]>;
-  /** A new, empty workspace. Calls on it may be made before this one is answered. */
+  /** Creates an empty workspace. Supports pipelining: call its methods before this promise resolves. */
   newBrimlo(): MaybePromise<Workspace>;
   /**
-   * Calls on the workspace may be made before this one is answered. A failure carries a `WorkspaceErrorCode` in `code`. The
-   * configurator is asked when the workspace reads data that this person's own accounts must be able to reach.
+   * Opens a workspace. Supports pipelining: call its methods before this promise resolves. Errors have a `WorkspaceErrorCode` in `code`.
+   * The server calls `configurator` if the workspace reads data that the person must be able to reach with their own accounts.
    */
   openBrimlo(
     workspaceId: string,
     shareKey?: string | null,
     configurator?: RpcStub<ObserverConfigurator> | null,
   ): MaybePromise<Workspace>;
-  /** Takes a workspace of another person off the list, until it is opened again. */
+  /** Hides another person's workspace from the list until it is opened again. */
   dismissSharedBrimlo(workspaceId: string): MaybePromise<void>;
-  /** All that was gathered so far. While the server is `catchingUp`, the next call tells more. */
+  /** Returns the outputs found so far. While `catchingUp` is true, the server is still collecting: call again for the rest. */
   listOutputs(): MaybePromise<{ outputs: OutputEntry[]; catchingUp: boolean }>;
   listOutputFormats(): MaybePromise<OutputFormat[]>;
   /**
-   * A new workspace with an app made from a template. Calls on it may be made before this one is answered. The app is connected as
-   * the assignments say, by the names of the template's bindings, and waits for the others.
+   * Creates a workspace with an app from a blueprint. Supports pipelining: call its methods before this promise resolves. `assignments`
+   * maps the blueprint's binding names to connections. Bindings without an assignment stay unconnected.
    */
   newBrimloFromBlueprint(id: string, assignments?: Record<string, BindingAssignment>): MaybePromise<Workspace>;
-  /** Those that this server's people recommend. */
+  /** Blueprints that the administrators of this server recommend. */
   listFeaturedBlueprints(): MaybePromise<Blueprint[]>;
-  /** Null for a template of somebody else. */
+  /** Null if the blueprint belongs to another account. */
   getOwnBlueprint(id: string): MaybePromise<BlueprintOrigin | null>;
-  /** For an own template whose workspace is gone. */
+  /** Deletes an own blueprint whose workspace was deleted. */
   deleteOrphanedBlueprint(id: string): MaybePromise<void>;
   listOwnBlueprints(): MaybePromise<OwnBlueprint[]>;
   listLibraryBlueprints(): MaybePromise<LibraryBlueprint[]>;
-  /** Null when it isn't there; `uploaded` when the person brought it as a file. */
+  /** Null if the blueprint isn't in the library. `uploaded` is true if it was imported from a file. */
   isBlueprintInLibrary(id: string): MaybePromise<{ uploaded: boolean } | null>;
   addBlueprintToLibrary(id: string): MaybePromise<void>;
-  /** An uploaded one is deleted with that. */
+  /** Also deletes the blueprint if it was imported from a file. */
   removeBlueprintFromLibrary(id: string): MaybePromise<void>;
   isBlueprintPinned(id: string): MaybePromise<boolean>;
-  /** Another person's template comes into the library with it. */
+  /** Also adds another person's blueprint to the library. */
   setBlueprintPinned(id: string, pinned: boolean): MaybePromise<void>;
-  /** Takes the file that `downloadBlueprint` gave, into the library. */
+  /** Adds a file made by `downloadBlueprint` to the library. */
   importBlueprint(file: ReadableStream<Uint8Array>): MaybePromise<void>;
 
-  /** Null where no domains are sold. */
+  /** Null if this server sells no domains. */
   getDomainShop(): MaybePromise<DomainShopState | null>;
   searchDomains(text: string): MaybePromise<DomainOffer[]>;
   setRegistrant(details: Registrant): MaybePromise<DomainShopState>;
@@ -187,52 +185,51 @@ export interface AccountApi extends RpcTarget {
   getBillingStatus(): MaybePromise<BillingStatus>;
   getCloudflareUsage(): MaybePromise<AiTokenUsage>;
   getBillingCatalog(): MaybePromise<BillingCatalog>;
-  /** What is paid for stays until its end. */
+  /** Cancels the renewal. The plan stays active until the end of the paid period. */
   cancelPlan(): MaybePromise<CancelledPlan>;
   listCloudflareAccounts(): MaybePromise<CloudflareAccount[]>;
-  /** Chooses the account that pays beyond the free tokens. */
+  /** Selects the Cloudflare account that pays for usage above the free tokens. */
   selectCloudflareAccount(accountId: string): MaybePromise<void>;
 
-  /** Nothing is bought until it is paid. */
+  /** Creates an order. The purchase takes effect only after payment. */
   startCheckout(purchase: Purchase): MaybePromise<StartedCheckout>;
   confirmCheckout(proof: PaymentProof): MaybePromise<CheckoutResult>;
-  /** For a payment window that was closed: the order can't be paid any more. Answers what came of it if it was paid before. */
+  /** Cancels the order after the payment window was closed. If it was paid before that, returns the result of the payment. */
   endCheckout(orderId: string): MaybePromise<CheckoutResult>;
-  /** The provider's page for tokens or for a plan, where a started checkout came without one. */
+  /** Returns the URL of the provider's payment page. Used if `startCheckout` returned no URL. */
   createTopUpSession(): MaybePromise<{ url: string }>;
   createCheckoutSession(planId: string): MaybePromise<{ url: string }>;
 
   listApiKeys(): MaybePromise<ApiKey[]>;
-  /** The one time that the key is told. */
+  /** `secret` is returned only here. */
   createApiKey(name: string): MaybePromise<{ secret: string; key: ApiKey }>;
-  /** It is refused from the next request on. */
   revokeApiKey(id: string): MaybePromise<void>;
 
-  /** Null before the person has applied. */
+  /** Null if the person hasn't applied. */
   getStartupRegistration(): MaybePromise<StartupRegistration | null>;
-  /** Applies, or changes what was sent, until there is a decision. */
+  /** Creates or updates the application. Fails after the decision. */
   submitStartupRegistration(application: StartupApplication): MaybePromise<void>;
   getStartupApiAccess(): MaybePromise<StartupApiAccess>;
-  /** The one time that the key is told. The one before ends with it. */
+  /** Replaces the previous key. `secret` is returned only here. */
   generateStartupApiKey(): MaybePromise<{ secret: string; access: StartupApiAccess }>;
 
   listGatekeeperApps(): MaybePromise<GatekeeperApp[]>;
-  /** The page of one of those; null when the person doesn't have it. */
+  /** Returns the app's page, or null if the person doesn't have this app. */
   getGatekeeperApp(appId: string): MaybePromise<GatekeeperFrame | null>;
   listGatekeeperVendors(): MaybePromise<GatekeeperVendor[]>;
   listAddableGatekeepers(): MaybePromise<AddableGatekeeper[]>;
   /** Adds a service that needs no sign-in. */
   provisionAmbientAccount(vendorId: string): MaybePromise<void>;
-  /** Tells the listener every connected account, then `ready`, then each change, until the subscription is released. */
+  /** Sends all connected accounts, then `ready`, then each change until the subscription is released. */
   subscribeConnectedAccounts(
     listener: RpcStub<ConnectedAccountsListener>,
     options?: { includeForcedAutoProvisionedAccounts?: boolean },
   ): MaybePromise<Subscription>;
-  /** The vendor's page where the person connects an account, for all its resources or those of the patterns. */
+  /** Returns the URL of the vendor's sign-in page, for all of its resources or only for those of `urlPatterns`. */
   connectAccount(vendorId: string, urlPatterns?: string[]): MaybePromise<OpenedPage>;
   ensureAccountResources(accountId: string, urlPatterns: string[]): MaybePromise<OpenedPage>;
   reconnectAccount(accountId: string): MaybePromise<OpenedPage>;
   disconnectAccount(accountId: string): MaybePromise<void>;
-  /** The service's page on which the person picks one resource of the pattern. */
+  /** Returns the service's page on which the person picks a resource that matches `urlPattern`. */
   startResourceConfigurator(accountId: string, urlPattern: string): MaybePromise<GatekeeperFrame>;
 }

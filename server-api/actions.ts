@@ -1,26 +1,25 @@
-/** What agents and apps do through a workspace's connections, and the hooks through which these wake an app. */
+/** Actions: what agents and apps do through a workspace's connections. Hooks: events of a connection that call an app. */
 import type { RpcTarget } from "capnweb";
 import type { MaybePromise } from "./maybe-promise.ts";
 
-/** Acts of one kind on one connection, which a person can approve once for all times. */
+/** A kind of action on a connection. The person can approve all future actions of a kind at once. */
 export type ActionKind = { tag: string; label: string };
-/** `by` names who said that it needs no question: it holds for as long as they may build in the workspace. */
+/** `by` is the name of the person who approved it. The approval ends when they lose the "build" role. */
 export type ApprovedKind = { gatekeeperId: string; actionKind: ActionKind; by?: string };
 export type ApprovableKind = ApprovedKind & { resourceTitle: string; vendorId?: string; alreadyEnabled: boolean };
 
-/** An act on an outside resource that a person or a rule decides on, a resource that was read, or a hook that was bound. */
+/** An "action" changes an external resource and needs approval. An "observation" was a read. "bindHook" connects a hook to an app. */
 export type ActionRecord = {
   id: number;
   type: "action" | "observation" | "bindHook";
   state: "pending" | "approved" | "rejected";
-  /** With "rejected": nobody decided. The agent was stopped, or the server ended. */
+  /** Only with "rejected": the agent was stopped or the server ended before the person decided. */
   interrupted?: boolean;
   description: {
     title: string;
-    /** Markdown */
     description?: string;
     actionKind?: ActionKind;
-    /** Its kind may be approved once for all times. */
+    /** The person can approve all future actions of this kind. */
     autoApprovable?: boolean;
     /** The agent waits for the decision. */
     awaitDecision?: boolean;
@@ -30,20 +29,19 @@ export type ActionRecord = {
   resourceUrl?: string;
   createdAt: Date;
   appliedAt?: Date;
-  /** Who decided. `autoApproved`: a rule of theirs did. */
+  /** The person who decided. `autoApproved`: by an earlier approval of this kind of action. */
   resolvedBy?: { id: string; name: string; autoApproved?: boolean };
-  /** Missing for a hook that was deleted. */
+  /** Missing if the hook was deleted. */
   hookId?: string;
   enabled?: boolean;
 };
 
-/** Called by the server for as long as the subscription lives: every action there is, `ready`, then each change. */
+/** Receives all existing actions, then `ready`, then each change. */
 export interface ActionsListener extends RpcTarget {
   entry(action: ActionRecord): MaybePromise<void>;
   ready(): MaybePromise<void>;
 }
 
-/** A connection that wakes an app when something happens there. */
 export type HookRecord = {
   id: string;
   brimloId: number;
@@ -51,8 +49,8 @@ export type HookRecord = {
   enabled: boolean;
   description: { title: string; description?: string };
   resourceTitle?: string;
-  /** What went wrong when it last woke the app. */
+  /** Error of the hook's last call to the app. */
   problem?: string;
-  /** Why it can't wake the app now, in a sentence for people. */
+  /** Sentence for the person: why the hook can't call the app now. */
   obstacle?: string;
 };

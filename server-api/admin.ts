@@ -1,46 +1,44 @@
-/** What the people who run a deployment see and change, for everybody on it. Times are milliseconds since 1970. */
+/** RPC interface for administrators of a deployment. Times are Unix timestamps in ms. */
 import type { RpcTarget } from "capnweb";
 import type { OutputKind } from "./apps.ts";
 import type { BannerTone } from "./index.ts";
 import type { MaybePromise } from "./maybe-promise.ts";
 import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "./startups.ts";
 
-/** A service that people can connect, and what of it. */
+/** A service that people can connect, with the kinds of resources it offers. */
 export type ResourceVendor = {
   vendorId: string;
   displayName: string;
   logo?: { url: string };
-  /** People may connect it. */
   enabled: boolean;
-  /** It needs no sign-in, so it has a mode in place of `enabled`; a missing one is "optional". */
+  /** The service needs no sign-in. `ambientMode` then replaces `enabled`; without it, the mode is "optional". */
   autoProvisions: boolean;
   ambientMode?: AmbientMode;
   resources: { urlPattern: string; title: string; description: string; enabled: boolean }[];
 };
-/** Off for everyone, added by whoever wants it, or on for everyone. */
+/** "disabled": nobody has the service. "optional": each person can add it. "enabled": everybody has it. */
 export type AmbientMode = "disabled" | "optional" | "enabled";
 
-/** How a kind of output is named and drawn, without its id. */
 export type OutputName = Omit<OutputKind, "id">;
 
-/** A template that is offered by name wherever people start something. */
+/** An output format: a blueprint that is offered by name wherever people create something. */
 export type AdminFormatEntry = {
   blueprintId: string;
   enabled: boolean;
-  /** What it is offered as; null while nobody has named it. */
+  /** Name and icon in use. Null if neither the blueprint nor an administrator gave a name. */
   output: OutputName | null;
-  /** The template was deleted. */
+  /** The blueprint was deleted. */
   missing: boolean;
-  /** It comes with the server, and stays in the list. */
+  /** Part of the server: it can't be removed from the list. */
   bundled: boolean;
   blueprintTitle: string;
   blueprintDescription: string;
-  /** What the template itself says that it makes. */
+  /** Name and icon from the blueprint itself. */
   declared?: OutputName;
   overrides?: Partial<OutputName>;
   agentHint: string;
 };
-/** Null goes back to what the template declares. */
+/** Null resets a field to the blueprint's own value. */
 export type FormatChanges = {
   enabled?: boolean;
   overrides?: { [Part in keyof OutputName]?: string | null };
@@ -51,7 +49,7 @@ export type SitesConfig = { available: boolean; domain: string; disabled: boolea
 export type PublishedSite = {
   slug: string;
   url: string;
-  /** The user name of whoever published it; it may be empty. */
+  /** Username of the publisher. May be empty. */
   ownerId: string;
   published: number;
   suspended: boolean;
@@ -62,11 +60,11 @@ export type PublishedSite = {
 export type AdminSettings = {
   siteName: string;
   siteLogo?: { url: string };
-  /** `#rgb` or `#rrggbb`, or empty for the product's own. */
+  /** `#rgb` or `#rrggbb`. Empty for the default colour. */
   accentColor: string;
   banner: { text: string; color: BannerTone };
   announcement: string;
-  /** Every agent reads them before it begins. */
+  /** Added to the system prompt of every agent. */
   instanceInstructions: string;
   resourceVendors: ResourceVendor[];
   formats: AdminFormatEntry[];
@@ -74,15 +72,14 @@ export type AdminSettings = {
 };
 
 export type AdminUser = {
-  /** An older server has none. */
+  /** Missing on older servers. */
   id?: string;
   username: string;
-  /** May be empty, and several accounts may share one. */
+  /** May be empty. Not unique: several accounts can have the same address. */
   email: string;
-  /** "Free", "Starter", "Pro" or "Studio" */
   plan: string;
   loadFailed?: boolean;
-  /** The newest purchase that doesn't renew. */
+  /** The newest one-time purchase. */
   payment?: { state: string; linkId: string };
   subscription?: {
     id: string;
@@ -90,16 +87,16 @@ export type AdminUser = {
     plan: string;
     renewsAt?: number;
     endsAt?: number;
-    /** It was replaced, and was paid again all the same. */
+    /** When a subscription that was already replaced charged the person again. */
     strayChargeAt?: number;
     cancelError?: string;
   };
-  /** How the plan in force was come by. */
+  /** Where the current plan came from. */
   renewal?: { kind: "manual" | "one_time" | "app_store" | "subscription"; endsAt?: number };
   lastCheckoutAt?: number;
   signInMethod: "password" | "oauth";
   emailVerified: boolean;
-  /** AI tokens of this month, and how many there are in one; 0 for no limit. */
+  /** Despite the names: AI tokens used this month, and the monthly limit (0 = unlimited). */
   dailyAiRequests: number;
   dailyAiLimit: number;
 };
@@ -109,17 +106,17 @@ export type UserList = {
   users: AdminUser[];
   totalUsers: number;
   paidUsers: number;
-  /** What the free plan gives for a month. */
+  /** Monthly AI tokens of the free plan. */
   dailyAiLimitPerUser?: number;
-  /** When the AI provider refused to answer, the newest last. */
+  /** Requests that the AI provider rejected, oldest first. */
   providerIncidents?: ProviderIncident[];
-  /** What the payment provider reported, the newest last. Missing where it reports nothing. */
+  /** Webhook calls of the payment provider, oldest first. Missing if no webhook is set up. */
   razorpayWebhooks?: { at: number; event: string; outcome: string }[];
   paymentBackfill?: { at: number; found: number; error?: string };
 };
 
 export type BillingSettings = {
-  /** Something can be bought at all. */
+  /** False if this deployment sells nothing. */
   available: boolean;
   autoRenew: boolean;
   plans: { plan: string; planId: string }[];
@@ -127,10 +124,10 @@ export type BillingSettings = {
 
 export type PlanId = "free" | "starter" | "pro" | "studio";
 export type PlanChange = {
-  /** Which account, since several may share an address, and some have none. */
+  /** Account id. Needed because an email address can be missing or shared by several accounts. */
   id?: string;
   kind?: "grant" | "payment";
-  /** Null for no end, which only a grant may have. */
+  /** Null means no end date, which only a "grant" may have. */
   endsAt?: number | null;
 };
 export type PlanChangeResult = {
@@ -141,45 +138,47 @@ export type PlanChangeResult = {
   kind: "grant" | "payment";
 };
 
-/** What only the people who run the server may do. */
 export interface AdminApi extends RpcTarget {
   getSettings(): MaybePromise<AdminSettings>;
   setSiteName(name: string): MaybePromise<void>;
-  /** A PNG of at most 256 KiB, or null for the product's own. */
+  /** PNG of at most 256 KiB. Null restores the default logo. */
   setSiteLogo(png: Uint8Array | null): MaybePromise<{ url: string } | null>;
   setAccentColor(color: string): MaybePromise<void>;
   setBanner(text: string, tone: BannerTone): MaybePromise<void>;
   setAnnouncement(text: string): MaybePromise<void>;
   setInstanceInstructions(text: string): MaybePromise<void>;
 
-  /** By e-mail address. */
+  /** Sorted by email address. */
   listUsers(): MaybePromise<UserList>;
   getBillingSettings(): MaybePromise<BillingSettings>;
   setAutoRenewPlans(on: boolean): MaybePromise<BillingSettings>;
   setUserBillingPlan(email: string, plan: PlanId, username: string, change: PlanChange): MaybePromise<PlanChangeResult>;
 
-  /** What people have connected stays theirs. */
+  /** Existing connections of the service are preserved. */
   setGatekeeperMode(vendorId: string, mode: AmbientMode): MaybePromise<void>;
   setResourceEnabled(vendorId: string, urlPattern: string, enabled: boolean): MaybePromise<void>;
 
-  /** Null for one that can't be taken out or put in. */
+  /** Null if the blueprint can't be featured. */
   isBlueprintFeatured(id: string): MaybePromise<boolean | null>;
   setBlueprintFeatured(id: string, featured: boolean): MaybePromise<void>;
   promoteFormat(blueprintId: string): MaybePromise<void>;
   updateFormat(blueprintId: string, changes: FormatChanges): MaybePromise<void>;
   removeFormat(blueprintId: string): MaybePromise<void>;
-  /** Every entry's id, in the order in which they are offered. */
+  /** Needs the ids of all formats, in the new order. */
   setFormatOrder(blueprintIds: string[]): MaybePromise<void>;
 
   listSites(): MaybePromise<PublishedSite[]>;
   setSitesDisabled(disabled: boolean): MaybePromise<void>;
   setSiteSuspended(slug: string, suspended: boolean, reason?: string): MaybePromise<void>;
-  /** The domain must lead to this server already. */
+  /** The domain's DNS must already point to this server. */
   setSiteDomain(slug: string, domain: string, on: boolean): MaybePromise<void>;
 
-  /** All without a status. The count is of those that wait, whatever is asked for. */
+  /** Without `status`, returns all registrations. `pendingCount` ignores the filter. */
   listStartupRegistrations(status?: StartupStatus): MaybePromise<StartupRegistrationList>;
-  /** There is one decision, and it stays. It is refused when the founder has changed the application since `updatedAt`, as it was read. */
+  /**
+   * Decisions are final. Fails if the founder changed the application after `updatedAt`, so a reviewer can't decide on text they haven't
+   * read.
+   */
   approveStartupRegistration(username: string, updatedAt?: number): MaybePromise<StartupRegistration>;
   rejectStartupRegistration(username: string, reason: string, updatedAt?: number): MaybePromise<StartupRegistration>;
   resendStartupRegistrationEmail(username: string): MaybePromise<StartupRegistration>;

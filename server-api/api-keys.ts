@@ -1,8 +1,8 @@
-/** A key with which the person's own programs call the models at the account's cost. */
+/** API key for the model API. Requests with it are charged to the account. */
 export type ApiKey = {
   id: string;
   name: string;
-  /** Its first and last characters. */
+  /** First and last characters of the key. */
   maskedKey: string;
   createdAt: number;
   lastUsedAt?: number;

@@ -1,30 +1,29 @@
-/** The apps of a workspace: the list, each app's object, and the code of all of them. */
+/** The apps of a workspace: the list of apps, the RPC object of each app, and updates of their code. */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { BlueprintAnnotation, BlueprintBinding, BlueprintScreenshot } from "./blueprints.ts";
 import type { Gatekeeper } from "./connections.ts";
 import type { MaybePromise } from "./maybe-promise.ts";
 import type { AcceptedLoss } from "./workspace.ts";
 
-/** How a kind of output is named and drawn. */
 export type OutputKind = { id: string; noun: string; plural: string; icon: string };
 
-/** Something that was made in a workspace. */
+/** An app in a workspace. */
 export type Workpiece = {
   id: number;
   type: "brimlo";
   title: string;
-  /** Present while the app exists only in that chat's proposed changes. */
+  /** Set if the app exists only in this chat's proposed changes. */
   chatId?: number;
   output?: OutputKind;
-  /** The map of the code document that holds its files. */
+  /** Key of the app's files in the shared code document. */
   filesRoot: string;
-  /** Another number once changes to the app were accepted. */
+  /** Changes whenever changes to the app are accepted. */
   codeVersion: number;
 };
 
-/** Called by the server for as long as the subscription lives: every workpiece, `ready`, then each change. */
+/** Receives all apps, then `ready`, then each change. */
 export interface WorkpiecesListener extends RpcTarget {
-  /** A known id replaces the earlier entry. */
+  /** Replaces an earlier entry with the same id. */
   entry(workpiece: Workpiece): MaybePromise<void>;
   removed(id: number): MaybePromise<void>;
   ready(): MaybePromise<void>;
@@ -32,164 +31,170 @@ export interface WorkpiecesListener extends RpcTarget {
 
 export type ConsoleLogEntry = { level: "debug" | "info" | "log" | "warn" | "error"; message: unknown[] };
 
-/** Hears what the apps' server objects log. */
+/** Receives the console output of the apps' server code. */
 export interface ConsoleLogListener extends RpcTarget {
-  /** The chat whose draft logged it, or null for the app as accepted. */
+  /** `chatId` is the chat whose version of the app logged the entries, or null for the accepted version. */
   event(chatId: number | null, entries: ConsoleLogEntry[]): MaybePromise<void>;
 }
 
-/** Names what an app has stored. A page that shows other data than this, or than that of which it was copied, is out of date. */
+/** Identifies an app's database. A page is outdated if the database it was loaded with is neither `id` nor `copyOf`. */
 export type DataIdentity = { id: string; copyOf?: string };
 
-/** Entries of an app that something took the place of, and what of them doesn't stand there now. */
+/** An earlier version of an app's data that was replaced, with what is missing from the current data. */
 export type SetAside = {
-  /** Names them. */
+  /** Id of this data version. */
   version: number;
   time: Date;
-  /** Who had them set aside. Empty where several people used the app at that moment. */
+  /** Name of the person whose action replaced the data. Empty if several people were using the app. */
   by: string;
-  /** A few of the texts, and how many more there are. None where only numbers or the like differ. */
+  /** Examples of texts missing from the current data. Empty if only numbers or similar values differ. `more` counts the other texts. */
   texts: string[];
   more: number;
 };
 
-/** The app's page as one module's text. It reaches the app's server object as `brimlo`. */
+/** The app's page as the source of one JavaScript module. The module calls the app's server object as `brimlo`. */
 export type UiBundle = {
   jsCode: string;
-  /** Names the page and what it was made for. */
+  /** Identifies the page, the server code and the data that it was made for. */
   version: string;
-  /** The page's calls may have keys, by which each is done once. An older server doesn't know them. */
+  /** The server accepts idempotency keys on the page's calls. Missing on older servers. */
   knowsKeys?: true;
-  /** It can't start, and others changed files since that the chat changes, too. */
+  /** The page can't be built, and the accepted code changed files that this chat also changes. */
   isClash?: boolean;
   data?: DataIdentity;
-  /** It is a chat's version of the app: who works with the accepted app sees neither it nor its data. */
+  /** This is a chat's version of the app, with its own data. It is hidden from people who use the accepted version. */
   isChats?: boolean;
 };
 
 /**
- * The app's own server object: its methods are whatever the app's code gives it. It outlives the program that runs the app,
- * so it stays good until the session ends. Release it when done.
+ * RPC object of the app's server code; the app defines its methods. Stays valid until the session ends, also if the app's process restarts.
+ * Release it after use.
  */
 // biome-ignore lint/suspicious/noExplicitAny: an app's methods are its own.
 export type BrimloConnection = RpcTarget & { [method in string]: (...values: any[]) => any };
 
-/** A connection of the workspace, under the name by which the app's code reaches it. */
+/** A connection that the app's code can use, and its name in that code. */
 export type BindingRecord = {
   name: string;
   resourceTitle: string;
-  /** Empty for what no outside service gives, such as a model. */
+  /** Empty for connections without an external service, such as AI models. */
   vendorId: string;
-  /** The connection's id; empty while there is none. */
+  /** Id of the connection. Empty until the person has connected one. */
   target: string;
-  /** What the app's template says of the connection that the person has yet to make. */
+  /** What the app's blueprint says about a connection that the person hasn't made yet. */
   awaited?: BlueprintBinding;
-  /** Present while the binding exists only in that chat's proposed changes. */
+  /** Set if the binding exists only in this chat's proposed changes. */
   chatId?: number;
-  /** Why the connection can't be reached now, in a sentence for people. */
+  /** Sentence for the person: why the connection doesn't work now. */
   problem?: string;
-  /** What it reached then, as far as that is known. */
+  /** Resource that the broken connection reached before, if known. */
   resourceUrl?: string;
 };
 
-/** A domain of the person's own that leads to a published site. */
+/** The person's own domain for a published site. */
 export type SiteDomain = {
-  /** In lower case. */
+  /** Lowercase. */
   hostname: string;
   state: "pending" | "attached";
-  /** The TXT record that proves whose domain it is. */
+  /** TXT record that proves who owns the domain. */
   verification?: { name: string; value: string };
-  /** "managed": whoever runs the server sees to it. */
+  /** "managed": the server's administrator provides the certificate. */
   certificate: "issued" | "pending" | "managed";
-  /** What the last check found; `error` is a sentence for people. */
+  /** Result of the last DNS check. `error` is a sentence for the person. */
   checked?: { txt: "found" | "missing"; dns: "ok" | "elsewhere" | "missing"; error?: string };
 };
 
-/** An app as a public website. Every method that changes it answers with all of it. */
+/** An app published as a public website. Methods that change it return the whole new state. */
 export type SiteState = {
-  /** Whether this server publishes apps at all. */
+  /** False if this server can't publish apps. */
   available: boolean;
-  /** What follows the address of every site. */
+  /** Parent domain of all site addresses. */
   domain: string;
   published?: {
     slug: string;
     url: string;
-    /** By an administrator, unless `byConnection` says that the workspace's own connections keep the site from being served. */
+    /** An administrator suspended the site or, with `byConnection`, one of the workspace's connections prevents serving it. */
     suspended: boolean;
     byConnection?: boolean;
     reason?: string;
     domains?: SiteDomain[];
   } | null;
-  /** The address of a site that was taken down, which stays this app's. */
+  /** Address of the unpublished site. It stays reserved for this app. */
   lastSlug?: string;
-  /** Where people's own domains must point; none can be added without it. */
+  /** DNS target for custom domains. Without it, no domain can be added. */
   domainTarget?: { cname: string; ip?: string };
 };
 
 /**
- * One app. Where a chat is named, the app is meant as that chat would change it; without one, or when the chat proposes
- * nothing, as it was accepted.
+ * RPC object of one app. `chatId` selects that chat's proposed version. Without it, or if the chat proposes no changes, methods use the
+ * accepted version.
  */
 export interface Brimlo extends RpcTarget {
   getId(): MaybePromise<number>;
   getTitle(): MaybePromise<string>;
   setTitle(title: string): MaybePromise<void>;
-  /** Deletes the accepted app with its code, its data and its site. */
+  /** Deletes the accepted app with its code, data and published site. */
   remove(): MaybePromise<void>;
-  /** Null while the app has no page. */
+  /** Null if the app has no page. */
   getUiBundle(chatId?: number | null): MaybePromise<UiBundle | null>;
-  /** Calls of a page, named by its bundle's version, are refused where the app would take them for those of a newer one. */
+  /**
+   * `pageVersion` is `UiBundle.version`. The server rejects calls of an outdated page if they could mean something else in the app's
+   * current code.
+   */
   connectToBrimlo(chatId?: number | null, pageVersion?: string): MaybePromise<RpcStub<BrimloConnection>>;
-  /** The app with a copy of its data, to try it out: what is done there is gone with the release. */
+  /** Connects to a temporary copy of the app and its data. Releasing the object deletes the copy. */
   connectForTrial(chatId?: number | null): MaybePromise<RpcStub<BrimloConnection>>;
   /**
-   * The app's page as a file: all of it on paper, as one picture, or its first seconds as a film. The app works on a copy of its data.
-   * `exportMp4` refuses with "nothing to record" where nothing moves.
+   * Export the app's page: `exportPdf` prints all of it, `exportPng` takes one screenshot, `exportMp4` records the first seconds. The app
+   * runs on a copy of its data. `exportMp4` fails with "nothing to record" if nothing moves.
    */
   exportPdf(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
   exportPng(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
   exportMp4(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
-  /** Whether copies of earlier entries are kept. What `listSetAside` lists of them may still stand in the app, too. */
+  /** Whether the app has stored earlier data versions. `listSetAside` can still be empty: it lists only data that is missing now. */
   hasSetAside(): MaybePromise<boolean>;
-  /** The newest first. */
+  /** Newest first. */
   listSetAside(): MaybePromise<SetAside[]>;
-  /** They take the place of the app's entries, which are set aside. Refuses with "Entries lost: …" where people have to agree first. */
+  /**
+   * Restores an earlier data version. The current data becomes an earlier version. Fails with "Entries lost: …" if the person must confirm
+   * first.
+   */
   bringBack(version: number, agreed?: AcceptedLoss): MaybePromise<void>;
   listBindings(chatId?: number | null): MaybePromise<BindingRecord[]>;
-  /** The code that uses the name is changed with it. A binding that only a chat proposes needs that chat. */
+  /** Also renames the binding in the app's code. A binding that only a chat proposes needs its `chatId`. */
   renameBinding(name: string, newName: string, chatId?: number | null): MaybePromise<void>;
-  /** The connection stays in the workspace. */
+  /** Removes the binding. The connection stays in the workspace. */
   unbind(name: string, chatId?: number | null): MaybePromise<void>;
   /**
-   * Gives the app a connection under a name made of its title, or under that of the binding `inPlaceOf`, and answers the name. With a
-   * chat, it is proposed there.
+   * Binds a connection and returns the binding's name: the name of the binding `inPlaceOf`, or one made from the connection's title. With
+   * `chatId`, the binding is only proposed.
    */
   bindWithSuggestedName(connectionId: string, chatId?: number | null, inPlaceOf?: string | null): MaybePromise<string>;
-  /** Null when the accepted app has no binding of that name. */
+  /** Null if the accepted app has no binding with this name. */
   getBinding(name: string): MaybePromise<Gatekeeper | null>;
-  /** Null until somebody wrote one. */
+  /** Null if the binding has no annotation. */
   getBlueprintAnnotation(name: string): MaybePromise<BlueprintAnnotation | null>;
   setBlueprintAnnotation(name: string, annotation: BlueprintAnnotation): MaybePromise<void>;
-  /** Keeps the accepted app as a template, and answers its id. */
+  /** Creates a blueprint from the accepted app and returns its id. */
   createBlueprint(
     title?: string | null,
     description?: string | null,
     screenshot?: BlueprintScreenshot | null,
   ): MaybePromise<string>;
   getSite(): MaybePromise<SiteState>;
-  /** Serves the accepted app to everybody at this address, and no longer at the one before. */
+  /** Publishes the accepted app at `<slug>.<domain>` and stops serving the previous address. */
   publishSite(slug: string): MaybePromise<SiteState>;
-  /** Releases the site's domains too. */
+  /** Also releases the site's custom domains. */
   unpublishSite(): MaybePromise<SiteState>;
   addSiteDomain(hostname: string): MaybePromise<SiteState>;
   checkSiteDomain(hostname: string): MaybePromise<SiteState>;
   removeSiteDomain(hostname: string): MaybePromise<SiteState>;
 }
 
-/** With who made it, where it is told as it happens. */
+/** `by` is the author. It is set only on live updates. */
 export type CodeUpdate = { update: Uint8Array; version: number; by?: string };
 
-/** Called by the server for as long as the subscription lives: what the page lacks, `ready`, then each update. */
+/** Receives the updates that the page misses, then `ready`, then each new update. */
 export interface CodeListener extends RpcTarget {
   update(update: CodeUpdate): MaybePromise<void>;
   ready(): MaybePromise<void>;

@@ -1,60 +1,59 @@
-/** What AI costs people: the tokens they have, the plans they can buy, and who pays beyond the free ones. Credits are tokens. */
+/** Billing: AI tokens (also called credits), plans, and who pays above the free allowance. */
 
-/** Date-times are texts that `Date` reads. */
+/** Dates are strings for `new Date()`. */
 export type PlanRenewal = {
   kind: "manual" | "app_store" | "one_time" | "subscription";
-  /** Of a subscription: "renewing", "cancelling", "payment_failed" or something newer. */
+  /** Only for subscriptions: "renewing", "cancelling", "payment_failed", or a value that newer servers add. */
   state?: string;
   endsAt?: string;
   renewsAt?: string;
 };
 
 export type BillingStatus = {
-  /** Whether this deployment bills at all. */
+  /** False if this deployment has no billing. */
   enabled: boolean;
   plan: string;
   monthlyCreditGrant: number;
-  /** Bought beside the plan, and good until they are used. */
+  /** Tokens bought in addition to the plan. They don't expire. */
   topupCredits: number;
-  /** Everything that is left. */
+  /** Sum of all remaining tokens. */
   creditsRemaining: number;
-  /** What may be used of the grant in one day; 0 for as much as there is. */
+  /** Daily limit for the monthly grant; 0 = no daily limit. */
   dailyBurstCredits: number;
-  /** The same two limits, as the startups programme names them. */
+  /** The monthly grant and the daily limit again, for the startup programme. */
   monthlyAiLimit: number;
   dailyAiLimit: number;
-  /** Plans that are bought here renew by themselves. */
+  /** Purchased plans renew automatically. */
   autoRenew?: boolean;
-  /** The server waits for a payment that was just made. */
+  /** The server waits for the payment provider to confirm a payment. */
   pendingCheckout: boolean;
-  /** A sentence about a payment that went back lately. */
+  /** Sentence for the person about a recent refund. */
   refund?: string;
   renewal?: PlanRenewal;
-  /** What the person pays for each month while they have a plan that was given to them. */
+  /** The person's own paid subscription while a granted plan is active. */
   beside?: { plan: string; renewal: PlanRenewal };
 };
 
 export type AiTokenUsage = {
-  /** No limit applies. */
   unlimited: boolean;
   hostedAiLimits: boolean;
-  /** The window that ran out, or will first: "rolling", "daily", or any other for the month's. */
+  /** The limit that is used up or will be first: "rolling", "daily", or any other value for the monthly one. */
   windowKind?: string;
   resetAt?: string;
   burstLimit?: number;
   burstUsed?: number;
-  /** A team's allowance for a day. */
+  /** Daily limit of a team. */
   dailyLimit?: number;
   dailyUsed?: number;
-  /** Absent while the person uses a team's allowance. */
+  /** Missing while the person uses a team's allowance. */
   monthlyLimit?: number;
   monthlyUsed?: number;
   topupRemaining?: number;
-  /** The team whose allowance the person used until a while ago, when its paid seats ended. */
+  /** Name of the team whose allowance the person used until its paid seats ended recently. */
   endedTeam?: string;
-  /** The person's own Cloudflare connection pays for what goes beyond the free tokens. */
+  /** The person's own Cloudflare account pays for usage above the free tokens. */
   connected?: boolean;
-  /** It reaches several accounts, and none is chosen. */
+  /** The Cloudflare connection has several accounts, and the person hasn't selected one. */
   needsAccountSelection?: boolean;
 };
 

@@ -1,53 +1,53 @@
-/** Blueprints, which people know as templates: an app's code, kept for others to start from. */
+/** Blueprints, called templates in the interface: the code of an app, stored so that other people can start from it. */
 import type { OutputKind } from "./apps.ts";
 
-/** A picture of 16:9, which the page made small. */
+/** A 16:9 image, already scaled down by the page. */
 export type BlueprintScreenshot = { mimeType: "image/jpeg"; content: Uint8Array };
 
-/** How people who start from a template read of one of the app's connections. */
+/** What the author says about one of the app's connections, for people who start from the blueprint. */
 export type BlueprintAnnotation = {
   title: string;
   description: string;
-  /** Offers them the very resource that the app uses now. */
+  /** Suggests the resource that the author's app uses. */
   suggestValue: boolean;
 };
 
-/** One that was made in a workspace, as people see it there. */
+/** A blueprint as its own workspace lists it. */
 export type WorkspaceBlueprint = {
   id: string;
   title: string;
   description: string;
-  /** Counts how often its code was taken. */
+  /** Increases each time the blueprint takes over the app's code. */
   version: number;
   codeVersionDate: Date;
-  /** Its last publishing failed, so people still get what was there before. */
+  /** The last publication failed: other people still get the previous version. */
   dirty?: boolean;
   screenshotUrl?: string;
 };
 
-/** Something that the app reaches outside, and whoever starts from the template connects for themselves. */
+/** A connection that the app needs, and that each person who starts from the blueprint has to provide. */
 export type BlueprintBinding = {
-  /** "ambient" comes with every account, so nobody has to choose it. */
+  /** "ambient" is part of every account, so there is nothing to choose. */
   type: "gatekeeper" | "aiModel" | "agentSpawner" | "ambient";
   title: string;
   description: string;
-  /** The service's id, and the kind of its resources, for a "gatekeeper". */
+  /** For a "gatekeeper": the service's id, and the URL pattern of its resources. */
   gatekeeperName?: string;
   typeUrlPattern?: string;
-  /** What the author suggests: a resource, or a model. For an "agentSpawner", null is no agent. */
+  /** The author's suggestion: a resource, or a model. For an "agentSpawner", null means no agent. */
   resourceUrl?: string;
   suggestedModel?: { provider: string; modelName: string } | null;
-  /** Only the agents that the app starts use it. */
+  /** Used only by agents that the app starts, not by the app's own code. */
   spawnerOnly?: boolean;
 };
 
-/** What somebody who starts from a template connects in place of a binding. */
+/** The connection that a person chose for a binding. */
 export type BindingAssignment =
   | { type: "gatekeeper"; accountId: string; resourceUrl: string }
   | { type: "aiModel"; modelId: string }
   | { type: "agentSpawner"; modelId: string | null };
 
-/** What anybody with the link sees. */
+/** A blueprint as everybody with its link sees it. */
 export type Blueprint = {
   id: string;
   metadata: {
@@ -56,25 +56,25 @@ export type Blueprint = {
     version: number;
     author: { name: string };
     lastUpdated: Date;
-    /** The kind of content that it makes, where it is one. */
+    /** Kind of output that the app makes, if it has one. */
     output?: Omit<OutputKind, "id">;
-    /** By the name under which the code reaches each. */
+    /** The keys are the binding names that the app's code uses. */
     bindings: Record<string, BlueprintBinding>;
   };
   screenshotUrl?: string;
 };
 
-/** A field that is missing stays as it is. */
+/** Missing fields stay unchanged. */
 export type BlueprintChanges = {
   title?: string;
   description?: string;
-  /** Null removes it. */
+  /** Null removes the screenshot. */
   screenshot?: BlueprintScreenshot | null;
-  /** Takes the app's accepted code as it is now. */
+  /** Replaces the blueprint's code with the app's current accepted code. */
   updateCode?: boolean;
-  /** Takes the app's connections, with what is said of them, as they are now. */
+  /** Replaces the blueprint's bindings with the app's current connections and their annotations. */
   updateBindings?: boolean;
 };
 
-/** Where an own blueprint comes from; the workspace may be gone. */
+/** Source of an own blueprint. The workspace may have been deleted. */
 export type BlueprintOrigin = { source: { type: "workspace"; workspaceId: string } | { type: "none" } };

@@ -1,16 +1,15 @@
-/** The records of a workspace's chats, as the server sends them. */
+/** Chats of a workspace: metadata, messages and live events. */
 import type { RpcTarget } from "capnweb";
 import type { ActionRecord } from "./actions.ts";
 import type { OutputKind } from "./apps.ts";
 import type { GatekeeperDescription } from "./connections.ts";
 import type { MaybePromise } from "./maybe-promise.ts";
 
-/** A model that answers in chats. */
 export type Model = {
   id: string;
   name: string;
   type: string;
-  /** It comes with the deployment; false for one that the person added. */
+  /** False for models that the person added. */
   builtIn?: boolean;
 };
 
@@ -19,19 +18,19 @@ export type AgentMode = "chat" | "build" | "agent";
 export type ChatAuthor = { type: "user" | "agent" | "brimlo"; id: string; name: string };
 
 export type ChatMetadata = {
-  /** Chat 0 is the workspace's first. */
+  /** 0 is the workspace's first chat. */
   id: number;
   title: string;
   lastActive: Date;
   mode?: AgentMode;
-  /** Present while an agent works in the chat; its `id` is the model's. */
+  /** Set while an agent is working in the chat. `id` is the id of its model. */
   activeAgent?: { id: string };
   hasProposedChanges?: boolean;
-  /** The apps that these concern. */
+  /** Ids of the apps that the proposed changes affect. */
   changedApps?: number[];
-  /** Messages from here on are kept in full; the ones before are summarised. */
+  /** Compaction: messages before this sequence were replaced by a summary. */
   compactedTo?: number;
-  /** A new revision that comes with `rewoundFrom` says that the chat now ends before that sequence. */
+  /** Changes when messages are removed. Together with `rewoundFrom`, all messages from that sequence on were deleted. */
   historyRevision?: number;
   rewoundFrom?: number;
   totalTokens?: number;
@@ -40,7 +39,7 @@ export type ChatMetadata = {
   spawnerName?: string;
 };
 
-/** A connection mentioned in a message; position and length are those of its "[0]", "[1]", … in the text. */
+/** A connection mentioned in a message. `position` and `length` locate its placeholder ("[0]", "[1]", …) in the text. */
 export type MessageCapsule = {
   position: number;
   length: number;
@@ -49,13 +48,13 @@ export type MessageCapsule = {
   vendorId?: string;
 };
 
-/** An output format mentioned in a message; position and length are those of its noun in the text. */
+/** An output format mentioned in a message. `position` and `length` locate its noun in the text. */
 export type MessageFormat = { position: number; length: number; noun: string; icon: string };
 
 export type SlashSelection = { builtin?: boolean; gatekeeperId?: string; commandId: string };
 
 export type SlashCommand = {
-  /** Shown after "/". */
+  /** Typed after "/" to call the command. */
   name: string;
   description: string;
   providerLabel: string;
@@ -65,18 +64,18 @@ export type SlashCommand = {
 
 export type SlashCommandRequest = { id: SlashSelection; args: string; commandPosition?: number };
 
-/** What `uploadChatAttachment` answers and a message passes on. */
+/** Returned by `uploadChatAttachment`, passed to `sendChatMessage`. */
 export type AttachmentReference = { id: string };
 
-/** Pictures carry their content while an answer has room; any other is asked for with `getChatAttachmentContent`. */
+/** `content` is included for images while the response stays below its size limit. Load other files with `getChatAttachmentContent`. */
 export type ChatAttachment = { id: string; name: string; mimeType: string; size: number; content?: Uint8Array };
 
-/** A finished step of an agent. A failed one says in `error` what went wrong. */
+/** A finished tool call. `error` is set if the call failed. */
 export type AgentToolCall = {
   toolCallId: string;
   toolName: string;
   input: Record<string, unknown>;
-  /** Text, or for `createBrimlo` the new app's id. */
+  /** Text. For `createBrimlo`, the id of the new app. */
   output?: string | { brimloId: number };
   error?: string;
 };
@@ -93,13 +92,13 @@ export type ChatMessage = ChatEntry &
         capsules?: MessageCapsule[];
         formats?: MessageFormat[];
         attachments?: ChatAttachment[];
-        /** The slash command whose text for the agent this is. */
+        /** Sequence of the slash command that this message was expanded from. */
         generatedBySlashCommandSequence?: number;
       }
     | { type: "slashCommand"; skillName: string; request: SlashCommandRequest }
     /**
-     * Proposed changes of the workspace's code, as an update of its document. They count once a `merge` accepts them.
-     * With `wereAccepted`, somebody undid an earlier `merge` of them.
+     * Proposed code changes, as an update of the workspace's code document. They take effect when a `merge` accepts them. `wereAccepted`:
+     * an undone `merge` turned them back into proposed changes.
      */
     | {
         type: "changes";
@@ -107,10 +106,11 @@ export type ChatMessage = ChatEntry &
         createdBrimlos?: { brimloId: number; title: string }[];
         wereAccepted?: true;
       }
-    /** Everything proposed up to that sequence was accepted; `version` is the code's version since then. */
+    /** All proposed changes up to `mergeThrough` were accepted. `version` is the resulting version of the code. */
     | { type: "merge"; mergeThrough: number; version: number; undone?: true; entries?: ChangedEntries }
     /**
-     * Everything proposed from that sequence on was discarded. What people `wrote` of it can be put back, until somebody did.
+     * All proposed changes from `revertFrom` on were discarded. `wrote` lists people whose own edits were among them and can be restored
+     * once.
      */
     | { type: "revert"; revertFrom: number; wrote?: ChatAuthor[]; undone?: true }
     | { type: "action"; actionId: number; actionLog: ActionRecord }
@@ -118,7 +118,7 @@ export type ChatMessage = ChatEntry &
         type: "connectionRequest";
         requestId: string;
         state: "pending" | "accepted" | "denied";
-        /** With "denied": nobody decided. The agent was stopped, or the server ended. */
+        /** Only with "denied": the agent was stopped or the server ended before the person decided. */
         interrupted?: boolean;
         vendorId: string;
         vendorName: string;
@@ -128,32 +128,31 @@ export type ChatMessage = ChatEntry &
         resourceTitle?: string;
         reason?: string;
       }
-    /** An app called the agent back. */
+    /** An app called the agent. */
     | { type: "agentCallback"; methodName: string; argsSummary?: string }
     | { type: "useBrimlo" }
-    /** `code` "usage_limit": the account is out of AI tokens. */
+    /** `code` is "usage_limit" if the account has no AI tokens left. */
     | { type: "error"; message: string; code?: string }
   );
 
 /**
- * In a `merge` that accepted no code: an agent changed what is entered in an app, or entries were set aside. Undoing it brings back
- * those from before, and undoing it again the others.
+ * Part of a `merge` without code changes: an agent changed an app's data, or the data was replaced. Undoing the merge restores the previous
+ * data, and undoing it again redoes the change.
  */
 export type ChangedEntries = {
   brimloId: number;
   title: string;
-  /** They are those of the chat's own version. */
+  /** The data belongs to the chat's version of the app. */
   ofChat?: true;
   setAside?: true;
 };
 
-/** Where a chat was summarised: the agent reads the summary in place of everything before `to`. */
+/** Compaction: the agent reads `summary` instead of all messages before `to`. */
 export type CompactionBoundary = {
-  /** The first sequence that is kept in full. */
+  /** The first sequence that wasn't summarised. */
   to: number;
-  /** Markdown */
   summary: string;
-  /** What was still proposed when the earlier messages were summarised, as one update. */
+  /** Code changes from the summarised messages that are still only proposed, as one update. */
   proposedChanges?: Uint8Array;
 };
 
@@ -163,57 +162,56 @@ export type ChatHistoryPage = {
   compacted?: CompactionBoundary;
 };
 
-/** A file of an app. */
 export type WorkpieceFile = { workpieceId: number; filename: string };
 
-/** What is told of an agent's turn while it goes on. What a finished entry of the chat says is not told again. */
+/** Live events of an agent's turn. The server doesn't repeat events whose result is already stored as a message. */
 export type ChatStreamEvent =
   | { type: "textDelta"; delta: string }
   | { type: "reasoningDelta"; delta: string }
   | { type: "toolCallStarted"; toolCallId: string; toolName: string }
-  /** More of the code that a call will run. */
+  /** A piece of the code that the tool call will run. */
   | { type: "toolCodeDelta"; toolCallId: string; delta: string }
   | { type: "toolOutputDelta"; toolCallId: string; delta: string }
   | { type: "toolCallFinished"; toolCallId: string }
-  /** The kind of app that a call creates. */
+  /** Output format of the app that the tool call creates. */
   | { type: "toolCallOutputFormat"; toolCallId: string; output: OutputKind }
   | { type: "toolCallTarget"; toolCallId: string; file: WorkpieceFile }
-  /** The file that the agent is writing; missing when it stopped. */
+  /** The file that the agent is writing. Missing when it stops writing. */
   | { type: "setActiveFile"; file?: WorkpieceFile }
-  /** More of the code being written, as an update on top of what is proposed. */
+  /** A piece of the code being written, as an update on top of the proposed changes. */
   | { type: "codeUpdate"; update: Uint8Array }
-  /** The updates so far don't count: the code that follows is written anew. */
+  /** Discard all `codeUpdate`s so far: the agent starts writing this code again. */
   | { type: "codeReset" }
-  /** Asks a page that shows the app to try it out, and to answer with `reportAppVerification`. */
+  /** Requests a smoke test from a page that shows the app. The page returns the result with `reportAppVerification`. */
   | { type: "verifyApp"; requestId: string; brimloId: number }
-  /** The model can't answer now, and is asked again after these seconds. What it has said of this answer doesn't count. */
+  /** The model is overloaded. The server retries after `seconds`; discard the partial answer. */
   | { type: "modelBusy"; seconds: number }
   | { type: "compacting" }
   | { type: "compacted"; nothingToCompact?: boolean };
 
-/** What a page found when it tried out a running app. */
+/** Result of a smoke test of a running app. */
 export type VerificationReport = {
-  /** The app answered the page at all. */
+  /** False if the app didn't respond at all. */
   ran: boolean;
   ok: boolean;
-  /** Nothing was pressed, or what it did can't be told. */
+  /** No button was clicked, or the effect of the click is unclear. */
   skipped?: boolean;
   reason?: string;
-  /** The button that was pressed. */
+  /** Label of the clicked button. */
   label?: string;
-  /** Whole sentences. */
+  /** Problems found, as whole sentences. */
   findings: string[];
 };
 
-/** Called by the server for every chat of the workspace, for as long as the subscription lives. */
+/** Receives the events of all chats in the workspace until the subscription is released. */
 export interface ChatListener extends RpcTarget {
-  /** A number other than the last one says that partial answers are gone. */
+  /** If `generation` differs from the previous value, discard all partial answers. */
   streamGeneration(generation: number): MaybePromise<void>;
   metadata(chat: ChatMetadata): MaybePromise<void>;
   deleted(chatId: number): MaybePromise<void>;
-  /** Code that a person is writing in the chat; the same time replaces the earlier entry. */
+  /** Unsaved code edits of a person in the chat. Replaces an earlier update with the same timestamp. */
   draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array): MaybePromise<void>;
-  /** What it was has come as a message, or comes again. */
+  /** Discard the draft updates: they became a message, or the server sends them again. */
   draftCleared(chatId: number): MaybePromise<void>;
   message(message: ChatMessage): MaybePromise<void>;
   stream(chatId: number, event: ChatStreamEvent): MaybePromise<void>;

@@ -1,11 +1,11 @@
-/** Outside services: the vendors that can be connected, and the accounts that a person has connected. */
+/** External services (vendors) and the accounts that a person has connected to them. */
 import type { RpcTarget } from "capnweb";
 import type { MaybePromise } from "./maybe-promise.ts";
 
-/** Release it to end the subscription. */
+/** Releasing the object ends the subscription. */
 export interface Subscription extends RpcTarget {}
 
-/** The page to show the person next. */
+/** URL of a page that the studio must open for the person. */
 export type OpenedPage = { url: string };
 
 export type VendorDescription = {
@@ -14,20 +14,19 @@ export type VendorDescription = {
   description?: string;
   logo?: { url: string };
   color?: string;
-  /** Its account is made without a sign-in. */
+  /** The account is created without a sign-in. */
   autoProvisionsAccount?: boolean;
 };
 
-/** What a connection can reach: addresses like `https://host/:segment/*`. */
+/** A kind of resource that a connection can reach. `urlPattern` looks like `https://host/:segment/*`. */
 export type ConnectorResource = {
   title: string;
   description: string;
   urlPattern: string;
   category?: string;
-  /** The person decides for each account whether it may reach this resource. */
+  /** The person allows or denies this resource for each account. */
   grantable?: boolean;
   icon?: { url: string };
-  /** How people sign in to reach it. */
   auth?: { method: "apiKey" | "none" | "oauth"; optionalApiKey?: boolean };
 };
 
@@ -35,31 +34,28 @@ export type GatekeeperVendor = {
   id: string;
   description: VendorDescription;
   supportedResources: ConnectorResource[];
-  /** The service can't be reached now. */
+  /** The service is temporarily unreachable. */
   unavailable?: boolean;
 };
 
-/** A service that the person could add, and that needs no sign-in. */
+/** A service without sign-in that the person hasn't added yet. */
 export type AddableGatekeeper = Pick<GatekeeperVendor, "id" | "description" | "supportedResources">;
 
-/**
- * A page of a service, which runs in a sandboxed frame of the studio, and the object that it may call. Release the object when
- * the page is gone.
- */
+/** HTML page of a service for a sandboxed iframe, and the RPC object that this page may call. Release `ui` after closing the page. */
 export type GatekeeperFrame = { ui: RpcTarget; iframeHtml: string };
 
-/** A connected service that has a page of its own in the studio. */
+/** A connected service that has its own page in the studio. */
 export type GatekeeperApp = { id: string; title: string; icon?: { url: string } };
 
 export type AccountDescription = {
   displayName?: string;
   uniqueName?: string;
   avatar?: { url: string };
-  /** Missing: nothing is restricted. */
+  /** Missing if the account has access to all resources. */
   grantedResourceUrlPatterns?: string[];
 };
 
-/** Called by the server for as long as the subscription lives. */
+/** Receives all connected accounts, then `ready`, then each change. */
 export interface ConnectedAccountsListener extends RpcTarget {
   add(
     accountId: string,
@@ -74,8 +70,8 @@ export interface ConnectedAccountsListener extends RpcTarget {
 }
 
 /**
- * A connection of a workspace: a resource of a connected account, an AI model, or leave to start agents. Release it when done;
- * the connection itself stays.
+ * A connection of a workspace: a resource of a connected account, an AI model, or the permission to start agents. Releasing the object
+ * doesn't delete the connection.
  */
 export interface Gatekeeper extends RpcTarget {
   getId(): MaybePromise<string>;
@@ -84,18 +80,18 @@ export interface Gatekeeper extends RpcTarget {
 }
 
 export type GatekeeperCreationSpec = {
-  /** "ambient": it came with the person's account, without being made. */
+  /** "ambient": created automatically with the person's account. */
   type: "gatekeeper" | "aiModel" | "agentSpawner" | "ambient";
   vendorId?: string;
 };
 
-/** `url` is empty for what has no address, such as a model. */
+/** `url` is empty for connections without an address, such as AI models. */
 export type GatekeeperDescription = { title: string; url: string };
 
 export type AgentSpawnerOptions = {
   displayName: string;
-  /** Null starts conversations that no agent answers. */
+  /** Null starts chats without an agent. */
   modelId: string | null;
-  /** What a started agent may use, by the name under which it sees it: ids of connections and apps. */
+  /** Connections and apps that the started agent can use: name in the agent's code → id. */
   env: Record<string, string | number>;
 };

@@ -1,6 +1,6 @@
 /**
- * What the product's server answers: the objects of its RPC session at `/api`, written once for the studio that calls
- * them and the server that implements them. A call that the server doesn't know fails with "'name' is not a function".
+ * The server's RPC interface at `/api`, shared by the studio (client) and the server. Calls of methods that an older server lacks fail
+ * with "'name' is not a function".
  */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { AccountApi } from "./account.ts";
@@ -27,22 +27,21 @@ export type * from "./startups.ts";
 export type * from "./teams.ts";
 export type * from "./workspace.ts";
 
-/** A tone of the deployment's banner strip. */
+/** Colour of the banner at the top of every page. */
 export type BannerTone = "neutral" | "info" | "success" | "warning" | "danger" | "brand";
 
-/** An outside provider whose accounts may sign in here. */
+/** An OAuth provider for signing in. */
 export type AuthVendor = { vendorId: string; displayName: string; logo?: { url: string } };
 
-/** How this deployment is set up. Fields that an older server lacks are optional. */
+/** Configuration of this deployment. Optional fields are missing on older servers. */
 export type ServerConfig = {
   siteName: string | null;
   siteLogo?: { url: string } | null;
-  /** `#rrggbb` */
   accentColor?: string | null;
-  /** Markdown shown above every page. */
+  /** Markdown, shown at the top of every page. */
   banner?: string | null;
   bannerColor?: BannerTone | null;
-  /** One line in the top bar. */
+  /** One line of text in the top bar. */
   announcement?: string | null;
   coworkersEnabled?: boolean;
   coworkersUrl?: string | null;
@@ -52,59 +51,59 @@ export type ServerConfig = {
   emailVerificationRequired?: boolean;
   passwordResetEnabled?: boolean;
   billingEnabled?: boolean;
-  /** What older servers send in place of `billingEnabled`. */
+  /** Old name of `billingEnabled`, sent by older servers. */
   stripeBillingEnabled?: boolean;
   cloudflareLimitsEnabled?: boolean;
   hostedAiLimitsEnabled?: boolean;
-  /** No model answers until the person has given this server a key. */
+  /** AI models work only after the person has entered an API key for this server. */
   needsAiKey?: boolean;
 };
 
-/** A sign-in at an outside provider that is under way. Release it when the wait is over. */
+/** A pending OAuth sign-in. Release it after `wait` has settled. */
 export interface GatekeeperLoginAttempt extends RpcTarget {
-  /** The session token, once the person has finished at the provider. */
+  /** Resolves with the session token after the person has signed in at the provider. */
   wait(): Promise<string>;
 }
 
 export type GatekeeperLoginOptions = {
-  /** Asks for a claim, which still gives the token after the session or the window broke. */
+  /** Requests a `claim` token. It returns the result of the sign-in even if the RPC session was lost or the window was closed. */
   reclaimable?: boolean;
-  /** Where the provider's last page sends the browser; only the application's own address is followed. */
+  /** Redirect URL after the sign-in. The server ignores URLs outside this application, to prevent open redirects. */
   completionRedirect?: string;
 };
 
 export type GatekeeperLogin = {
-  /** The provider's page for the person. */
+  /** URL of the provider's sign-in page. */
   url: string;
   attempt: RpcStub<GatekeeperLoginAttempt>;
   claim?: string;
 };
 
 /**
- * The session's first object; it needs no sign-in. A password travels only as a 32-byte hash made on the page. Where a
- * call gives a session token or null, null means "refused"; a failure carries a sentence for people.
+ * First object of each RPC session; needs no sign-in. Pages send passwords only as a 32-byte hash. Methods that return a session token or
+ * null return null if the sign-in was rejected. Error messages are sentences for the person.
  */
 export interface PublicApi extends RpcTarget {
   ping(): MaybePromise<number>;
   getServerConfig(): MaybePromise<ServerConfig>;
-  /** The signed-in object. A refused token fails with "Invalid session token". */
+  /** Fails with "Invalid session token" if the token is unknown or expired. */
   authenticate(token: string): MaybePromise<AccountApi>;
 
-  /** Null when there is none with this id. */
+  /** Null if the blueprint doesn't exist. */
   getBlueprint(id: string): MaybePromise<Blueprint | null>;
-  /** The template as a file. */
+  /** Returns the blueprint as a file for `importBlueprint`. */
   downloadBlueprint(id: string): MaybePromise<ReadableStream<Uint8Array>>;
 
-  /** Null when the link was turned off or never existed. */
+  /** Null if the link is unknown or was disabled. */
   getSharedChat(token: string): MaybePromise<SharedChat | null>;
-  /** For whoever holds the link; null when it isn't valid any more. */
+  /** Describes a workspace to a person who has its share link. Null if the link is no longer valid. */
   describeShareLink(workspaceId: string, key: string): MaybePromise<SharedWorkspace | null>;
   describeOrgInvite(token: string): MaybePromise<OrgInvitation | null>;
 
-  /** The id that salts the password hash of the account with this username or e-mail address, or null. */
+  /** Returns the salt for the password hash: the id of the account with this username or email address. Null if there is none. */
   resolvePasswordLoginId(name: string): MaybePromise<string | null>;
   login(loginId: string, passwordHash: Uint8Array): MaybePromise<string | null>;
-  /** Null when the username is taken. */
+  /** Returns null if the username is taken. */
   createAccount(username: string, displayName: string, passwordHash: Uint8Array, email: string): MaybePromise<string | null>;
 
   requestPasswordReset(email: string): MaybePromise<void>;
@@ -116,6 +115,6 @@ export interface PublicApi extends RpcTarget {
   resendVerificationEmail(email: string): MaybePromise<void>;
 
   startGatekeeperLogin(vendorId: string, options?: GatekeeperLoginOptions): MaybePromise<GatekeeperLogin>;
-  /** Null while the person hasn't finished. */
+  /** Returns null until the person has signed in at the provider. */
   claimGatekeeperLogin(claim: string): MaybePromise<string | null>;
 }

@@ -1,2 +1,2 @@
-/** The server may answer at once or later; over the session both are a promise. */
+/** Result of an RPC method: implementations may be synchronous, but callers always get a promise. */
 export type MaybePromise<T> = T | Promise<T>;

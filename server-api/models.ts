@@ -1,22 +1,22 @@
-/** Which models answer people, and how they bring their own. */
+/** Settings for AI models, including custom models. */
 
 export type ModelProvider = "cloudflare" | "anthropic" | "openai" | "google" | "ollama";
 
 export type AiConfig = {
-  /** Models come with the deployment, and are asked through its gateway; else everybody brings a token for their own. */
+  /** The deployment provides models through its own gateway. If false, each person adds models with their own API token. */
   enabled: boolean;
-  /** People use them as they are, and add none. */
+  /** The person can't add custom models. */
   hosted: boolean;
-  /** Those whose models the gateway reaches. */
+  /** Providers that the gateway supports. */
   enabledProviders: string[];
 };
 
-/** How a model of the person's own is reached. */
+/** How to reach a custom model. */
 export type OwnModelConfig = {
   provider: ModelProvider;
-  /** The provider's name for the model. */
+  /** Model name at the provider. */
   model: string;
-  /** Empty where the deployment's gateway asks it. */
+  /** Empty if requests go through the deployment's gateway. */
   apiToken: string;
   accountId?: string;
   apiUrl?: string;

@@ -1,7 +1,7 @@
-/** What a person buys: domains for their sites, plans and AI tokens, and the payment for it. */
+/** Purchases: domains, plans and AI tokens, and their payment. */
 import type { BillingStatus } from "./billing.ts";
 
-/** Whom a domain is registered to, as registries ask for it. */
+/** Contact details that domain registries require. */
 export type Registrant = {
   name: string;
   /** May be empty. */
@@ -12,14 +12,14 @@ export type Registrant = {
   address: string;
   city: string;
   state: string;
-  /** Two letters. */
+  /** Two-letter country code. */
   country: string;
   postcode: string;
 };
 
 export type DomainOffer = {
   domain: string;
-  /** For one year, in hundredths of a rupee. */
+  /** Price for one year in paise (1/100 rupee). */
   pricePaise: number;
   availability: "available" | "taken" | "unknown";
 };
@@ -29,29 +29,28 @@ export type DomainPurchase = {
   boughtAt: Date;
   state: "paying" | "registering" | "registered" | "failed" | "refunded";
   expiresAt?: Date;
-  /** The site that it leads to, or will. */
+  /** The published site that uses or will use this domain. */
   siteSlug?: string;
   attached: boolean;
-  /** Why it could not be registered. */
+  /** Why the registration failed. */
   problem?: string;
 };
 
-/** Everything that the person has with the registrar. */
 export type DomainShopState = { registrant?: Registrant; domains: DomainPurchase[] };
 
 export type DomainOrder = { kind: "domain"; domain: string; years: number; siteSlug: string };
 export type Purchase = DomainOrder | { kind: "plan"; plan: string } | { kind: "topup" };
 
-/** An order that waits to be paid, in the payment provider's own window or on its page at `url`. */
+/** An unpaid order. The person pays in the payment provider's widget, or on the provider's page at `url`. */
 export type StartedCheckout = {
-  /** A sentence that the person must accept first. */
+  /** A sentence that the person must accept before paying. */
   note?: string;
-  /** "redirect": only the page will do. */
+  /** "redirect": use the page at `url`, not the widget. */
   mode?: string;
-  /** The provider's public key for its window; without it, the page. */
+  /** Public key for the provider's widget. Without it, use the page at `url`. */
   keyId?: string;
   orderId?: string;
-  /** In place of an order, for what is paid again each month. */
+  /** Replaces `orderId` for monthly subscriptions. */
   subscriptionId?: string;
   amountPaise?: number;
   currency?: string;
@@ -61,7 +60,7 @@ export type StartedCheckout = {
   url?: string;
 };
 
-/** What the provider's window gives whoever paid. */
+/** Signed payment data from the provider's widget. The server verifies it. */
 export type PaymentProof = {
   razorpayPaymentId: string;
   razorpaySignature: string;
@@ -70,10 +69,10 @@ export type PaymentProof = {
 };
 
 export type CheckoutResult = {
-  /** "processing": what was bought comes a little later. */
+  /** `processing`: the purchase isn't applied to the account yet. */
   state: "applied" | "processing" | "failed" | "cancelled";
-  /** For the person; a purchase that they gave up has none. */
+  /** Message for the person. Missing if they cancelled the purchase. */
   message?: string;
-  /** As it is after the purchase. */
+  /** Billing status after the purchase. */
   status?: BillingStatus;
 };

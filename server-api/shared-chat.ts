@@ -1,14 +1,14 @@
-/** A read-only copy of a chat, for anybody who has its link. */
+/** A read-only copy of a chat. Everybody with the link can read it. */
 export type SharedChat = {
   /** May be empty. */
   title: string;
   sharedAt: Date;
-  /** Its earliest messages are left out. */
+  /** The oldest messages were omitted. */
   truncated: boolean;
   messages: SharedMessage[];
 };
 export type SharedMessage = {
-  /** "user" for a person's words; all else is the agent's, in markdown. */
+  /** "user" for messages of a person. All other values are the agent, whose text is Markdown. */
   from: string;
   text: string;
   attachmentsLeftOut?: number;

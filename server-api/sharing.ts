@@ -1,22 +1,22 @@
-/** Who else works in a workspace, and through what they came in. */
+/** Sharing of workspaces: roles, invitations and share links. */
 
-/** "build" changes apps, chats and access; "use" opens the apps alone. */
+/** "build": may change apps, chats and access. "use": may only open apps. */
 export type WorkspaceRole = "build" | "use";
 
 export type Profile = { id: string; name: string; username?: string };
 
-/** A direct invitation, with the name of whoever gave it, or a share link. */
+/** How a person got access: invited by `sharer`, or through a share link. */
 export type AccessSource = { type: "user"; sharer: string } | { type: "link"; keyId: string };
 
 export type Collaborator = { profile: Profile; role?: WorkspaceRole; addedBy: AccessSource[] };
 
 export type ShareLink = { linkId: string; note?: string; role: WorkspaceRole; createdBy: { name: string }; created: Date };
 
-/** What a share link leads to, and who made it. */
+/** What a visitor sees before opening a share link. */
 export type SharedWorkspace = { title: string; sharedBy: string };
 
-/** Somebody who loses access with a person or a link, and the titles of the apps that work with what they connected, if any do. */
+/** A person who would lose access too. `apps` are the titles of apps that use their connections. */
 export type Dependent = { profile: Profile; apps?: string[] };
 
-/** A resource that whoever comes in has to reach with an account of their own. */
+/** A resource that each new collaborator must be able to reach with their own account. */
 export type ObserverRequirement = { gatekeeperId: string; resourceTitle: string; resourceUrl?: string };

@@ -1,6 +1,6 @@
-/** The startups programme: what founders send, what reviewers decide, and the key to the API. Times are milliseconds since 1970. */
+/** Startup programme: applications, review decisions and API keys. Times are Unix timestamps in ms. */
 
-/** Texts travel as they were typed. What each may be is said in `app/common/startup-registration.ts`. */
+/** Unmodified form input. `app/common/startup-registration.ts` has the validation rules. */
 export type StartupApplication = {
   founderName: string;
   founderRole: string;
@@ -10,7 +10,7 @@ export type StartupApplication = {
   description: string;
   industry: string;
   stage: string;
-  /** And the city. */
+  /** Country and city. */
   country: string;
   teamSize: string;
   foundedYear: number;
@@ -25,34 +25,37 @@ export type StartupStatus = "pending" | "approved" | "rejected";
 
 export type StartupRegistration = StartupApplication & {
   status: StartupStatus;
-  /** Says which application, one for each account. It is the account's id where that has no username. */
+  /** Identifies the application: each account has at most one. Contains the account id if the account has no username. */
   username: string;
-  /** Where the decision is sent. */
+  /** The decision is sent to this address. */
   email: string;
-  /** The founder has shown that the address is theirs. Missing where the server doesn't say. */
+  /** The founder has confirmed the email address. Missing if the server doesn't know. */
   emailVerified?: boolean;
   submittedAt: number;
-  /** The same until the founder edits it. */
+  /** Changes only when the founder edits the application. */
   updatedAt: number;
   reviewedBy?: string;
   reviewedAt?: number;
   approvedAt?: number;
-  /** The founder reads it. */
+  /** Shown to the founder. */
   rejectionReason?: string;
-  /** The newest e-mail about it: "received", "approved" or "rejected". Any state but "sent" and "failed" says that this deployment sends none. */
+  /**
+   * Status of the latest email. `kind` is "received", "approved" or "rejected". A `state` other than "sent" or "failed" means that this
+   * deployment sends no emails.
+   */
   emailDelivery?: { kind: string; state: string; at: number };
 };
 export type StartupRegistrationList = { registrations: StartupRegistration[]; pendingCount: number };
 
 export type StartupApiAccess = {
-  /** The API takes startups' keys already. */
+  /** The startup API already accepts keys. */
   apiLive: boolean;
-  /** `maskedKey` shows the last four characters. */
+  /** `maskedKey` contains the last four characters. */
   key: { maskedKey: string; createdAt: number; lastUsedAt?: number } | null;
   baseUrl: string;
   planName: string;
   requestsPerMinute: number;
   monthlyTokens: number;
-  /** An address, or a path of the public site. */
+  /** A URL, or a path on the public website. */
   docsUrl?: string;
 };

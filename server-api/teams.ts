@@ -1,58 +1,58 @@
-/** Teams share seats and an allowance for AI. A person uses one team's allowance at a time, or their own. */
+/** Teams share seats and an AI allowance. A person uses either their own allowance or that of one team. */
 
 export type OrgRole = "admin" | "member";
 export type OrgSummary = {
   orgId: string;
   name: string;
-  /** "team" for a paid one, with an allowance of its own. */
+  /** "team": a paid plan with its own AI allowance. */
   plan: "team" | "free";
   memberCount: number;
   seatLimit: number;
-  /** The person's own. */
+  /** Role of the signed-in person. */
   role: "owner" | OrgRole;
-  /** The end of the time that is paid for, of a paid team. */
+  /** End of the paid period. Only for paid teams. */
   paidUntil?: string;
 };
 export type OrgList = {
   orgs: OrgSummary[];
-  /** Null while the person uses their own allowance, as they do when their team pays for none. */
+  /** The team whose allowance the person uses. Null if they use their own, also because their team has no paid plan. */
   activeOrgId: string | null;
-  /** Whose AI tokens aren't used up: teams by their id, and null for the person's own. */
+  /** Allowances with AI tokens left: team ids, and null for the person's own allowance. */
   withTokens: (string | null)[];
 };
 export type OrgRenewal = {
   renews: boolean;
-  /** The end of the time that is paid for. */
+  /** End of the paid period. */
   until: string;
-  /** Fewer seats that are wanted from then on. */
+  /** Reduced number of seats from the next renewal on. */
   next?: { seats: number; from: string };
-  /** Whoever paid is no longer in the team. */
+  /** The person who pays has left the team. */
   payerLeft: boolean;
-  /** Who pays each month, where that is another member. Whoever adds seats pays for all of them from then on. */
+  /** Name of the paying member, if that isn't the signed-in person. A member who adds seats pays for all seats from then on. */
   payer?: string;
 };
-/** A team as its members see it. Everybody in it and everybody invited has a seat. */
+/** A team as its members see it. Members and pending invitations each take a seat. */
 export type OrgDetail = {
   orgId: string;
   name: string;
   plan: "team" | "free";
   seatLimit: number;
-  /** By members, and by those who are invited and aren't members yet. */
+  /** Members plus pending invitations. */
   takenSeats: number;
   myRole: "owner" | OrgRole;
   canManageBilling: boolean;
-  /** Of a paid team. */
+  /** Only for paid teams. */
   renewal?: OrgRenewal;
   members: { username: string; role: "owner" | OrgRole }[];
   invites: { email: string; role: OrgRole; tokenHash: string }[];
 };
 
-/** What the person reads before they join. */
+/** Shown to the invited person before they join. */
 export type OrgInvitation = {
   name: string;
-  /** The address that it is for. */
+  /** Email address that was invited. */
   email: string;
-  /** Whoever sent it, unless they have left Velmo. */
+  /** Name of the sender. Null if their account was deleted. */
   invitedBy: string | null;
 };
 export type JoinedOrg = { orgId: string; name: string };

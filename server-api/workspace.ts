@@ -1,4 +1,4 @@
-/** A person's cloud workspaces: the list, and the object that one is worked on through. */
+/** Cloud workspaces: the list, and the RPC object of an open workspace. */
 
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { ActionKind, ActionsListener, ApprovableKind, ApprovedKind, HookRecord } from "./actions.ts";
@@ -27,67 +27,67 @@ export type BrimloSummary = {
   title: string;
   pinned: boolean;
   lastActive: Date;
-  /** An agent is at work in one of its chats. */
+  /** An agent is working in one of the workspace's chats. */
   working?: boolean;
   created?: Date;
-  /** What its agents cost so far, in US dollars. */
+  /** Total cost of AI models in US dollars. */
   totalCost?: number;
-  /** Present when another person shares the workspace. */
+  /** Set if the workspace belongs to another person. */
   owner?: { id: string; name: string; username?: string };
-  /** Present with `owner`. "use": this person may only use the apps. */
+  /** Set together with `owner`. */
   role?: WorkspaceRole;
 };
 
 export type BrimloMetadata = BrimloSummary & {
   role: WorkspaceRole;
-  /** The app that is shown first. */
+  /** The app to show first. */
   defaultBrimloId?: number;
-  /** It has read data that only its owner may see. */
+  /** The workspace has read private data of its owner and can't be shared. */
   sharingProhibited?: boolean;
 };
 
 /**
- * What people enter in a chat's version of an app, and what others wrote there, goes when its changes are discarded. Whatever would do that fails with
- * "Entries lost: …", unless the person agreed.
+ * Discarding a chat's changes also deletes the data entered in its version of an app, and code that other people wrote there. Methods with
+ * this option then fail with "Entries lost: …" until the caller passes `acceptLoss`.
  */
 export type AcceptedLoss = { acceptLoss?: boolean };
 
-/** Why a workspace, or an app in it, could not be opened. */
+/** Why a workspace or an app couldn't be opened. */
 export type WorkspaceErrorCode = "WORKSPACE_NOT_FOUND" | "WORKSPACE_ACCESS_DENIED" | "BRIMLO_NOT_FOUND";
 
-/** A resource that the workspace reads, and that the person has to reach with an account of their own. */
+/** A resource that the workspace has read. To see the workspace, the person must be able to reach it with their own account. */
 export type ObserverNeed = {
   gatekeeperId: string;
   vendorId: string;
   resourceTitle: string;
   resourceUrl?: string;
-  /** That account was tried and didn't work. */
+  /** The account that was tried, and why it didn't work. */
   failure?: { accountId: string; reason: string };
-  /** It was only read in chats: whoever doesn't choose an account still gets to use the apps. */
+  /** Only chats have read this resource. Without an account for it, the person can still use the apps. */
   toBuild?: true;
 };
 
-/** Implemented by the page: asks the person which accounts to use. */
+/** Implemented by the page: prompts the person to choose an account for each resource. */
 export interface ObserverConfigurator extends RpcTarget {
-  /** One choice for each need, in the same order. */
+  /** Returns one choice for each need, in the same order. */
   configure(needs: ObserverNeed[]): MaybePromise<{ gatekeeperId: string; accountId: string }[]>;
 }
 
-/** Someone who has the workspace open. A person with two windows is there twice. */
+/** A window in which a person has the workspace open. Two windows of one person are two entries. */
 export type PresenceEntry = { key: string; user: { id: string; name: string }; role: WorkspaceRole };
 
-/** Called by the server for as long as the subscription lives. */
+/** Receives all entries, then each change. */
 export interface PresenceListener extends RpcTarget {
   init(everyone: PresenceEntry[]): MaybePromise<void>;
-  /** A known key replaces the earlier entry. */
+  /** Replaces an earlier entry with the same key. */
   add(entry: PresenceEntry): MaybePromise<void>;
   remove(key: string): MaybePromise<void>;
 }
 
-/** A kind of output that this deployment offers, backed by a blueprint. */
+/** An output format: a kind of app that this deployment offers, created from a blueprint. */
 export type OutputFormat = { blueprintId: string; requiresSetup: boolean; description?: string; output: OutputKind };
 
-/** A template that this person made, or keeps in their library. */
+/** A blueprint that the person created. */
 export type OwnBlueprint = { id: string; title?: string; description?: string; pinned?: boolean; lastUpdated: Date };
 export type LibraryBlueprint = {
   id: string;
@@ -96,133 +96,138 @@ export type LibraryBlueprint = {
   addedAt: Date;
 };
 
-/** A message in which the searched words occur. */
+/** A message that matches the search. */
 export type ChatSearchHit = { chatId: number; sequence: number; title: string; snippet: string; lastActive: Date };
 
-/** Something that an agent made in a workspace. */
+/** An app in one of the person's workspaces. */
 export type OutputEntry = {
   workspaceId: string;
   workpieceId: number;
   title: string;
   workspaceTitle: string;
-  /** When somebody last worked in the workspace. */
+  /** Last activity of anybody in the workspace. */
   lastActive: Date;
-  /** Present when the workspace is another person's. */
+  /** Set if the workspace belongs to another person. */
   owner?: { name: string };
   role?: WorkspaceRole;
   output?: OutputKind;
-  /** Where visitors find it, while they do. */
+  /** URL of the published site, while it is online. */
   address?: string;
-  /** It exists only in a chat's proposed changes. Who uses the apps alone hears nothing of it. */
+  /** The app exists only in a chat's proposed changes. Hidden from people with the role "use". */
   draft?: true;
 };
 
-/** Release it when it is no longer needed; the workspace itself stays. */
+/** RPC object of an open workspace. Releasing it doesn't delete the workspace. */
 export interface Workspace extends RpcTarget {
   getMetadata(): MaybePromise<BrimloMetadata>;
   /**
-   * Tells the whole record at once and after every change, until the subscription is released. Another role, or null when the
-   * person may no longer come in, is the last word: every subscription of theirs ends with it, and the workspace is opened anew.
+   * Sends the whole record now and after each change. If the person's role changes, or null is sent because they lost access, all
+   * subscriptions of this object end: reopen the workspace.
    */
   subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata | null) => void>): MaybePromise<Subscription>;
   setTitle(title: string): MaybePromise<void>;
-  /** For this person alone. */
+  /** Affects only the signed-in person's list. */
   setPinned(pinned: boolean): MaybePromise<void>;
   /** Deletes the workspace with its chats and files. */
   deleteSelf(): MaybePromise<void>;
 
   listCollaborators(): MaybePromise<Collaborator[]>;
   /**
-   * By user name or e-mail address; null when nobody has it. Whoever may do more already keeps that: the answer tells what they
-   * may do now.
+   * Invites a person by username or email address. Returns null if no account matches. Never lowers an existing role: the result contains
+   * the role that applies.
    */
   addCollaborator(person: string, role: WorkspaceRole): MaybePromise<Collaborator | null>;
-  /** Says what somebody may do from now on, however they came in. Whom they let in stays. */
+  /** Sets the role, however the person got access. People whom they invited keep their access. */
   setCollaboratorRole(profileId: string, role: WorkspaceRole): MaybePromise<void>;
-  /** Everybody who would lose access with this person, who is among them. */
+  /** Returns everybody who would lose access, including this person. */
   previewRemoveCollaborator(profileId: string): MaybePromise<Dependent[]>;
   /**
-   * Takes back the invitations of a person, or, when they only came by links, shuts those for them alone. The others who lose
-   * access stay when they are named. Answers the people who lost it, and none while this person still has another way in.
+   * Revokes all invitations of a person and blocks the share links for them. People who would lose access too keep it if `keepIds` contains
+   * them. Returns everybody who lost access, or an empty list if this person still has access through another invitation.
    */
   removeCollaborator(profileId: string, keepIds: string[]): MaybePromise<Dependent[]>;
 
   listShareLinks(): MaybePromise<ShareLink[]>;
-  /** The key stands in the link's fragment, and lets whoever has it in with that role. */
+  /** The key is part of the link's URL fragment. Everybody with the key gets this role. */
   createShareLink(role: WorkspaceRole, name?: string | null): MaybePromise<{ key: string; linkId: string }>;
-  /** Another key for the same link. All of them work until the link is revoked. */
+  /** Returns another key for the same link. All keys work until the link is revoked. */
   newShareLinkKey(linkId: string): MaybePromise<{ key: string }>;
-  /** Without a name, it has none. */
+  /** Without `name`, the link's name is removed. */
   updateShareLink(linkId: string, name?: string | null): MaybePromise<void>;
   previewRevokeShareLink(linkId: string): MaybePromise<Dependent[]>;
   revokeShareLink(linkId: string, keepIds: string[]): MaybePromise<void>;
-  /** What people who come in with that role have to reach with accounts of their own. */
+  /** Resources that new collaborators with this role must be able to reach with their own accounts. */
   listObserverRequirements(role: WorkspaceRole): MaybePromise<ObserverRequirement[]>;
 
-  /** The person is there for as long as this session of theirs holds the workspace. */
+  /** Also marks the person as present, until this session releases the workspace. */
   subscribeToPresence(listener: RpcStub<PresenceListener>): MaybePromise<Subscription>;
 
   subscribeToWorkpieces(listener: RpcStub<WorkpiecesListener>): MaybePromise<Subscription>;
   subscribeToConsoleLogs(listener: RpcStub<ConsoleLogListener>): MaybePromise<Subscription>;
-  /** Makes an empty app at once, without a chat. The kind "SITE" is a website's. */
+  /** Creates an empty app without a chat. The `kind` "SITE" marks it as a website. */
   createBrimlo(title: string, description?: string | null, kind?: string | null): MaybePromise<Brimlo>;
-  /** Calls on the app may be made before this one is answered. */
+  /** Supports pipelining: call the app's methods before this promise resolves. */
   getBrimlo(brimloId: number): MaybePromise<Brimlo>;
 
-  /** Tells what the page lacks of the code of all apps, which is everything for version 0, then each update. */
+  /** Sends all code updates after `knownVersion` (0 for all of the code), then each new update. */
   subscribeToCode(listener: RpcStub<CodeListener>, knownVersion: number): MaybePromise<Subscription>;
   /**
-   * With a chat, the update belongs to the draft that people write there; without one, it counts at once. What is written in a chat
-   * that was deleted goes on in a new one.
+   * Applies an edit to the code. With `chatId`, the edit belongs to the chat's draft. Without it, the edit is accepted immediately. If the
+   * chat was deleted, its draft continues in a new chat.
    */
   updateCode(update: Uint8Array, chatId?: number | null): MaybePromise<void>;
   /**
-   * Accepts what a chat proposes up to the sequence. Where the accepted code changed the same files meanwhile, it fails with
-   * "Merge conflict: …", unless conflicts are accepted too. Where the accepted app was used, too, and so wouldn't
-   * get what was entered in the chat's version, it fails with "Entries lost: …", unless that is accepted; when both is so, it says
-   * both.
+   * Accepts a chat's proposed changes up to the sequence. Fails with "Merge conflict: …" if the accepted code of the same files changed
+   * meanwhile, unless `acceptConflicts` is set. Fails with "Entries lost: …" if the accepted app has new data too, so that the data from
+   * the chat's version would be lost, unless `acceptLoss` is set. If both apply, the message contains both.
    */
   mergeChanges(
     chatId: number,
     throughSequence: number,
     options?: { includeDraft?: boolean; acceptConflicts?: boolean } & AcceptedLoss,
   ): MaybePromise<void>;
-  /** Discards what a chat proposes from the sequence on, with the apps that this would have created. */
+  /** Discards a chat's proposed changes from the sequence on, including apps that exist only there. */
   revertChanges(chatId: number, fromSequence: number, agreed?: AcceptedLoss): MaybePromise<void>;
-  /** Makes what people wrote, and the entry at the sequence says was discarded, the chat's draft again. */
+  /** Restores the code that people wrote and that the `revert` message at the sequence discarded, as the chat's draft. */
   putBackDiscarded(chatId: number, sequence: number): MaybePromise<void>;
-  /** What people entered in the chat's version of apps, or wrote, and would lose with that, as a sentence. */
+  /** Returns a sentence about data and code of people that `revertChanges` would delete, or null. */
   previewRevert(chatId: number, fromSequence: number): MaybePromise<string | null>;
-  /** The same for `rewindChat`, which also takes back what an agent changed in the current versions, and deletes what others said. */
+  /**
+   * Like `previewRevert`, but for `rewindChat`. That method also undoes an agent's changes to accepted apps and deletes messages of other
+   * people.
+   */
   previewRewind(chatId: number, sequence: number): MaybePromise<string | null>;
   /**
-   * Takes back what a chat's accepted changes led to, from one version of the code to the next, and proposes them there again. Code
-   * that changed since then stays. The apps' entries stay, too, unless the earlier code can't work with them: then those from before
-   * come back, and the others belong to the proposed changes. Where only entries were changed, they change places with those from
-   * before; it fails with "Entries lost: …" where more was entered since, unless the person agreed.
+   * Undoes accepted changes of a chat, from one code version to the next, and proposes them in the chat again. Code that was changed later
+   * is preserved. The apps' data is preserved too, unless the earlier code can't read it: then the earlier data is restored, and the
+   * current data moves to the proposed changes. If the version changed only data, the current and the earlier data are swapped. This fails
+   * with "Entries lost: …" if data was added since, unless `acceptLoss` is set.
    */
   restoreCode(fromVersion: number, toVersion: number, agreed?: AcceptedLoss): MaybePromise<void>;
-  /** Where visitors find the apps that became another version with that one of the workspace's code. */
+  /** URLs of the published sites that changed with this code version. */
   listChangedSites(version: number): MaybePromise<string[]>;
-  /** Saves the draft that people wrote in a chat as proposed changes. */
+  /** Turns the code that people wrote in a chat's draft into proposed changes. */
   finalizeChatDraft(chatId: number): MaybePromise<void>;
   discardChatDraftChanges(chatId: number, agreed?: AcceptedLoss): MaybePromise<void>;
-  /** The names of the other people who wrote something in chats' code and haven't saved it. */
+  /** Names of other people with unsaved code edits in chats. */
   listUnsaved(): MaybePromise<string[]>;
 
-  /** Tells every action since the given time, `ready`, then each change. */
+  /** Sends all actions since the given time, then `ready`, then each change. */
   subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): MaybePromise<Subscription>;
-  /** Does what the action says; while that fails, the action stays pending. */
+  /** Runs the action. If it fails, the action stays pending. */
   approveAction(actionId: number): MaybePromise<void>;
   rejectAction(actionId: number): MaybePromise<void>;
-  /** From now on actions of this kind need no word on this connection. The waiting one at which that was decided is done at once. */
+  /**
+   * Approves all future actions of this kind on this connection. `actionId` is the pending action where the person decided this: it runs
+   * immediately.
+   */
   setAutoApprovedActionKind(gatekeeperId: string, actionKind: ActionKind, actionId?: number): MaybePromise<void>;
   removeAutoApprovedActionKind(gatekeeperId: string, tag: string): MaybePromise<void>;
-  /** What the connections offer. */
+  /** Kinds of actions that the workspace's connections offer. */
   listPreApprovableActions(): MaybePromise<ApprovableKind[]>;
-  /** What was approved for all times, also where no connection offers it any more. */
+  /** Approved kinds of actions, including those that no connection offers any more. */
   listAutoApprovedActionKinds(): MaybePromise<ApprovedKind[]>;
-  /** Answers an agent that asked for a connection, with the one that the person made. */
+  /** Grants an agent's request for a connection. `gatekeeperId` is the connection that the person made. */
   acceptConnectionRequest(requestId: string, answer: { gatekeeperId: string }): MaybePromise<void>;
   denyConnectionRequest(requestId: string): MaybePromise<void>;
   listHooks(): MaybePromise<HookRecord[]>;
@@ -232,9 +237,12 @@ export interface Workspace extends RpcTarget {
 
   listModels(): MaybePromise<Model[]>;
   listSlashCommands(): MaybePromise<SlashCommand[]>;
-  /** Null when the account is gone or may not reach the address. One that lost its account goes on, for all who have it. */
+  /**
+   * Returns null if the account was removed or has no access to the URL. If the workspace has a connection to this URL whose account was
+   * removed, that connection is repaired for everybody.
+   */
   newGatekeeper(accountId: string, resourceUrl: string): MaybePromise<Gatekeeper | null>;
-  /** Takes a connection out of the workspace: for its owner, and for whoever made the connection. */
+  /** Only the workspace's owner and the person who made the connection can remove it. */
   removeGatekeeper(gatekeeperId: string): MaybePromise<void>;
   newAiModelGatekeeper(modelId: string): MaybePromise<Gatekeeper | null>;
   newAgentSpawnerGatekeeper(options: AgentSpawnerOptions): MaybePromise<Gatekeeper | null>;
@@ -243,11 +251,11 @@ export interface Workspace extends RpcTarget {
     file: { mimeType: string; content: Uint8Array; name?: string },
     modelId?: string | null,
   ): MaybePromise<AttachmentReference>;
-  /** Deletes a file that no message carries yet; any other stays. */
+  /** Deletes an uploaded file that no message contains. Ignores other files. */
   deleteChatAttachment(id: string): MaybePromise<void>;
   getChatAttachmentContent(chatId: number, attachmentId: string): MaybePromise<Uint8Array>;
 
-  /** Starts a chat with its first message, and answers its number. */
+  /** Creates a chat with its first message and returns its id. */
   newChat(
     message: string | SlashCommandRequest,
     modelId: string | null,
@@ -266,27 +274,27 @@ export interface Workspace extends RpcTarget {
     formats?: MessageFormat[] | null,
   ): MaybePromise<void>;
   listChats(): MaybePromise<ChatMetadata[]>;
-  /** The templates that were made of this workspace's apps. */
+  /** Blueprints made from this workspace's apps. */
   listBlueprints(): MaybePromise<WorkspaceBlueprint[]>;
   updateBlueprint(id: string, changes: BlueprintChanges): MaybePromise<void>;
-  /** Publishes again what couldn't be published. */
+  /** Retries a failed publication. */
   retryBlueprintPublish(id: string): MaybePromise<void>;
   deleteBlueprint(id: string): MaybePromise<void>;
   /** Newest first. */
   searchChats(query: string): MaybePromise<ChatSearchHit[]>;
-  /** The newest page of a chat, or the page that ends just before a sequence. */
+  /** Returns the newest page of messages, or the page before `beforeSequence`. */
   getChatHistory(chatId: number, beforeSequence?: number): MaybePromise<ChatHistoryPage>;
-  /** Replays what came after the given time, then tells every change, until the subscription is released. */
+  /** Sends all messages after `lastMessageTimestamp`, then each change until the subscription is released. */
   subscribeToChat(listener: RpcStub<ChatListener>, lastMessageTimestamp?: Date | null): MaybePromise<Subscription>;
   setChatMode(chatId: number, mode: AgentMode): MaybePromise<void>;
   setChatTitle(chatId: number, title: string): MaybePromise<void>;
-  /** Deletes the chat with its files, its proposed changes and the apps that exist only there. */
+  /** Also deletes the chat's files, its proposed changes, and apps that exist only there. */
   deleteChat(chatId: number, agreed?: AcceptedLoss): MaybePromise<void>;
-  /** Cuts the chat back so that it ends before the sequence. */
+  /** Deletes all messages from the sequence on. */
   rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss): MaybePromise<void>;
-  /** Lets the model answer the chat's current messages again. */
+  /** Runs the model again on the chat's current messages. */
   retryAgent(chatId: number, modelId: string | null): MaybePromise<void>;
   stopAgent(chatId: number): MaybePromise<void>;
-  /** Answers a `verifyApp` event. The first answer counts. */
+  /** Sends the result of a `verifyApp` request. The server uses only the first result. */
   reportAppVerification(chatId: number, requestId: string, report: VerificationReport): MaybePromise<void>;
 }

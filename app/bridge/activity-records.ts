@@ -1,22 +1,22 @@
-/** The activity feed: what the agent really does in a task, as a page gets it. */
+/** Entries of the activity feed, which shows what the agent does in a task. */
 
 export type ActivityStream = "combined" | "stdout" | "stderr";
-/** "stopped": the person stopped it, or did not allow it, or nobody knows how it went on. `error` says which. */
+/** "stopped": the person stopped or declined the step, or its result is unknown. `error` contains the reason. */
 export type ActivityStepStatus = "running" | "done" | "failed" | "stopped";
 
 type Entry<Kind extends string, Fields> = {
   id: string;
   kind: Kind;
-  /** When this message was made, in ms since 1970, like every other time here. */
+  /** When this message was created. All times here are Unix timestamps in ms. */
   at: number;
-  /** The task; null for what belongs to none. */
+  /** Id of the task. Null if the entry belongs to no task. */
   sessionId: string | null;
   directory?: string | null;
-  /** "engine", "ssh" for work on a server, or the name of the tool that failed. */
+  /** "engine", "ssh" for work on a server, or the name of the failed tool. */
   source?: string;
 } & Fields;
 
-/** Null while the step waits for the person's answer: no time runs. */
+/** Null while the step waits for the person's approval. */
 type Timed = { startedAt?: number | null; durationMs?: number | null };
 
 export type CommandEntry = Entry<
@@ -24,17 +24,17 @@ export type CommandEntry = Entry<
   Timed & {
     command: string;
     label: string;
-    /** It runs tests. */
+    /** The command runs tests. */
     test: boolean;
-    /** Whether its two output streams arrive as one. */
+    /** "combined" if stdout and stderr arrive as one stream. */
     streams: "combined" | "separate";
     status: "running" | "completed" | "failed" | "stopped";
     exit: number | null;
-    /** How long it may run before it is stopped. */
+    /** Timeout in ms. */
     timeoutBudgetMs?: number;
     error?: string;
     awaitingApproval?: boolean;
-    /** The server that it runs on. */
+    /** Name of the server that runs the command. */
     host?: string;
     signal?: string | null;
     timedOut?: boolean;
@@ -56,12 +56,12 @@ export type SearchEntry = Entry<"search", Timed & { tool: string; label: string;
 export type ToolEntry = Entry<"tool", Timed & { tool: string; label: string; status: ActivityStepStatus; error?: string }>;
 export type ErrorEntry = Entry<"error", { message: string }>;
 export type TurnSummary = { commands: number; filesRead: number; filesChanged: number; otherTools: number };
-/** A step of the agent's plan, or with `turn` the engine's work on one request. */
+/** A step of the agent's plan. With `turn`, the coding engine's work on one request. */
 export type MilestoneEntry = Entry<
   "milestone",
   Timed & { text: string; state: "in_progress" | "completed"; turn?: true; summary?: TurnSummary }
 >;
-/** `reply` is the engine's word for the answer, or "stopped" when the person stopped the task instead. */
+/** `reply` is the value sent to the coding engine, or "stopped" if the person stopped the task instead. */
 export type PermissionEntry = Entry<
   "permission",
   | { state: "asked"; permission: string; patterns: string[] }
@@ -74,18 +74,18 @@ export type ConnectionEntry = Entry<
 export type ActivityEntry =
   CommandEntry | FileEntry | SearchEntry | ToolEntry | ErrorEntry | MilestoneEntry | PermissionEntry | ConnectionEntry;
 
-/** A command's output. `seq` counts a command's pieces from 1, whatever their stream. */
+/** A part of a command's output. `seq` counts the parts of a command from 1, across both streams. */
 export type OutputPiece = { seq: number; stream: ActivityStream; text: string };
 
 /**
- * An entry is new, or updates the one with its `id`: fields that it lacks keep their value, and its place stays. A chunk
- * continues a command's output, or with `reset` replaces all of it.
+ * An "entry" is new or updates the entry with the same `id`: missing fields keep their values, and its position stays. A "chunk" appends to
+ * a command's output or, with `reset`, replaces it.
  */
 export type ActivityMessage =
   { type: "entry"; entry: ActivityEntry } | ({ type: "chunk"; id: string; reset?: true } & OutputPiece);
 
 /**
- * Everything up to now. Live messages that a page kept meanwhile may be in it already: a chunk is, when its `seq` is not
- * above the last one here.
+ * All entries up to now. It may include live messages that the page has already received: skip a chunk if its `seq` isn't higher than the
+ * last one here.
  */
 export type ActivitySnapshot = { entries: ActivityEntry[]; output: Record<string, OutputPiece[]> };

@@ -1,14 +1,13 @@
-/** What a folder can be built into, and what became of it. */
+/** Build targets of a folder, and the state of its build. */
 
 export type BuildKind = "android" | "game" | "desktop";
 
-/** One kind of build that a folder supports. */
 export type BuildTarget = {
   id: BuildKind;
-  /** What the project is made with. */
+  /** Framework or build system of the project. */
   via: "flutter" | "expo" | "capacitor" | "react-native" | "gradle" | "godot" | "electron";
   label: string;
-  /** What has to be installed, by the catalog's ids. */
+  /** Ids of the required toolchains in the catalog. */
   toolchains: string[];
   needsNode?: true;
 };
@@ -19,7 +18,7 @@ export type BuildArtifact = {
   kind: string;
   file: string;
   bytes: number | null;
-  /** What an APK's manifest says. */
+  /** From the manifest of an APK. */
   package?: string | null;
   versionName?: string | null;
   versionCode?: string | null;
@@ -29,73 +28,72 @@ export type BuildArtifact = {
 };
 
 export type BuildError = {
-  /** Where the build ended. */
+  /** The step that failed. */
   stage: string;
   category: string;
   /** For the agent. */
   summary: string;
-  /** What happened and what people can do about it. */
+  /** For the person: what happened, and what they can do. */
   forPerson: string;
-  /** The output lines that show it. */
+  /** Output lines that show the error. */
   excerpt: string;
-  /** The code is not at fault, and building again can pass. */
+  /** Not caused by the project's code: another attempt may succeed. */
   retryable: boolean;
 };
 
-/** How a new APK did on the agent's phone. */
+/** Result of testing a new APK on the agent's phone. */
 export type PhoneTest =
-  /** There was no phone to try it on. */
+  /** No phone was available. */
   | { ran: false; detail: string }
   | { ran: true; ok: false; step: "install"; detail: string }
   | {
       ran: true;
-      /** It is open, and nothing of it crashed. */
+      /** The app stayed open and didn't crash. */
       ok: boolean;
       inFront: boolean;
-      /** What the phone noted of the app's own crash. */
+      /** Crash log of the app. */
       crash: string | null;
-      /** A PNG picture in base64. */
+      /** Base64-encoded PNG. */
       screenshot: string | null;
     };
 
-/** What became of the builds that nobody asked for, in the task that made the app. */
+/** State of the automatic builds in the task that made the app. */
 export type AutoBuild = {
   attempts: number;
-  /** How many times the agent was asked to mend the project. */
+  /** Number of fixes requested from the agent. */
   fixes: number;
-  /** The agent mends it now; the end of its turn builds again. */
+  /** The agent is working on a fix. The end of its turn starts another build. */
   awaitingFix: boolean;
-  /** There are no more until the person writes to the task. */
+  /** No more automatic builds until the person sends a message to the task. */
   gaveUp: boolean;
   reason: string | null;
 };
 
-/** A folder's build, as far as it is. */
 export type BuildState = {
   status: "idle" | "building" | "succeeded" | "failed";
   kind?: BuildKind;
-  /** Nobody asked for this build, so it puts no questions to anybody. */
+  /** Started automatically: the build must not prompt the person. */
   auto?: boolean;
   step?: string;
   startedAt?: number | null;
   finishedAt?: number | null;
   target?: BuildTarget | null;
   app?: AppIdentity;
-  /** The folder in which the steps run. */
+  /** Working folder of the build's steps. */
   buildDir?: string;
   artifacts?: BuildArtifact[];
   checks?: { ok: boolean; what: string }[];
-  /** What the build changed or found that people should know. */
+  /** For the person: what the build changed or found. */
   warnings?: string[];
-  /** What is behind them, for the agent. */
+  /** For the agent: the reasons for the warnings. */
   reasons?: string[];
   error?: BuildError | null;
   phoneTest?: PhoneTest | null;
   autoBuild?: AutoBuild;
-  /** Each run of a step that failed and was followed by another. */
+  /** Steps that failed and were retried. */
   retries?: { step: string; attempt: number; category: string }[];
 };
 
 export type BuildSnapshot = BuildState & { dir: string };
-/** What the shell can do with builds beside making them. */
+/** Additional features of this version of the application. */
 export type BuildCapabilities = { exportKey: boolean };

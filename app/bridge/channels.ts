@@ -1,6 +1,6 @@
 /**
- * Every message between the studio page and the shell, once. The bridge script builds `velmoDesktop` from this table,
- * the page takes its type from it, and the shell's handlers are registered against it.
+ * The typed table of all messages between the studio page and the main process. The preload script builds `window.velmoDesktop` from it,
+ * the page gets its type from it, and the main process registers its handlers for it.
  */
 import type * as R from "./records.ts";
 
@@ -18,7 +18,7 @@ export type SendMember<Channel extends string, Args extends unknown[], Payload> 
 };
 export type EventMember<Channel extends string, Payload> = { kind: "event"; channel: Channel; payload: Payload };
 
-/** A type carried by the table; at run time there is nothing. */
+/** Carries a type. The value is undefined. */
 const of = <T>() => undefined as unknown as T;
 
 const request = <Channel extends string, Args extends unknown[], Payload, Answer>(
@@ -42,20 +42,20 @@ const text = (value: unknown) => (typeof value === "string" ? value : "");
 export const velmoDesktop = {
   bringForward: send("window:bring-forward", nothing),
   openCoworkers: send("shell:open-coworkers", (agentId?: string | null) => agentId ?? null),
-  /** A page of the studio in a window of its own. */
+  /** Opens a page of the studio in a new window. */
   openWindow: send("shell:open-window", (path: string) => path),
-  /** The test flavour's own menu, where its AI is turned on. */
+  /** Menu of the test flavour, where the person enters an API key for its AI. */
   openTestMenu: send("shell:open-test-menu", nothing),
   saveFile: request("shell:save-file", (file: R.SaveFileRequest) => file, of<R.SavedFile>()),
   showSavedFile: send("shell:show-saved-file", (file: string) => file),
-  /** A page saved a file by itself, or could not: then `path` is null. */
+  /** A page has saved a download. `path` is null if that failed. */
   onDownloaded: event("shell:downloaded", of<{ name: string; path: string | null }>()),
   onFullscreenChange: event("shell:fullscreen", of<boolean>()),
   auth: {
     get: request("auth:get", nothing, of<string | null>()),
     set: send("auth:set", (token: string) => text(token)),
     clear: send("auth:clear", nothing),
-    /** What the person who is signed in has chosen. */
+    /** Whether the signed-in person has allowed analytics. */
     allowAnalytics: send("auth:allow-analytics", (allowed: boolean) => allowed === true),
   },
   local: {
@@ -79,7 +79,7 @@ export const velmoDesktop = {
     hidePreview: send("local:preview", () => null),
     /** Screenshot of the running app, as a data URL. Null if no page is shown or the capture fails. A busy page delays the result. */
     picturePreview: request("local:preview-picture", nothing, of<string | null>()),
-    /** `asked` when the person pressed for it, and not a change of the app. */
+    /** `asked`: the person clicked Reload. Otherwise, the app has changed. */
     reloadPreview: send("local:preview-reload", (asked?: boolean) => asked === true),
     terminal: {
       open: request(
@@ -116,9 +116,9 @@ export const velmoDesktop = {
         }),
         of<R.Result<{ version: string }, { conflict: boolean }>>(),
       ),
-      /** What was typed in a folder's files and is not saved. */
+      /** Returns the unsaved edits of a folder's files. */
       drafts: request("local:drafts-read", (dir: string) => ({ dir }), of<R.Result<{ drafts: R.Draft[] }>>()),
-      /** `kept` false: the text that the edits began with must be given too. */
+      /** Stores an unsaved edit. With `kept: false`, call it again with `saved`, the text before the edit. */
       keepDraft: request(
         "local:draft-keep",
         (dir: string, path: string, edit: R.DraftEdit | null) => ({ dir, path, edit }),
@@ -134,7 +134,7 @@ export const velmoDesktop = {
         (dir: string, path: string, name: string) => ({ dir, path, name }),
         of<R.Result<{ path: string }>>(),
       ),
-      /** Puts a copy of a file into the folder. */
+      /** Copies a file into the folder. */
       add: request(
         "local:file-add",
         (dir: string, name: string, base64: string) => ({ dir, name, base64 }),
@@ -162,19 +162,19 @@ export const velmoDesktop = {
       ),
       reject: request(
         "local:changes-reject",
-        /** `evenSaved`: also what somebody saved there after the task. */
+        /** `evenSaved`: also undo changes that somebody saved in these files after the task. */
         (dir: string, sessionId: string, paths: string[] | null, evenSaved = false) => ({ dir, sessionId, paths, evenSaved }),
         of<R.Result<{ results: R.RejectedChange[] }>>(),
       ),
-      /** Brings the task's work back into these files, or into all that were put back last. */
+      /** Redoes undone changes in these files, or in all files of the last undo. */
       restore: request(
         "local:changes-restore",
         (dir: string, sessionId: string, paths: string[] | null = null) => ({ dir, sessionId, paths }),
         of<R.Result<{ results: R.RejectedChange[] }>>(),
       ),
-      /** What was accepted last waits for a decision again. */
+      /** Reverts the last acceptance: these changes need a decision again. */
       takeBack: request("local:changes-take-back", (dir: string, sessionId: string) => ({ dir, sessionId }), of<R.Result>()),
-      /** The commands of which something still runs. */
+      /** Commands of the task with processes that are still running. */
       running: request("local:changes-running", (sessionId: string) => ({ sessionId }), of<R.Result<{ commands: string[] }>>()),
       endRunning: request("local:changes-end-running", (sessionId: string) => ({ sessionId }), of<R.Result>()),
     },
@@ -232,7 +232,7 @@ export const velmoDesktop = {
     onPreview: event("remote:preview", of<R.LiveSite | null>()),
     placePreview: send("remote:preview-bounds", (rect: R.Rectangle | null) => ({ rect })),
     previewAction: send("remote:preview-action", (action: R.LiveSiteAction) => ({ action })),
-    /** The same button, without a page of the server on screen; answers when it is done. */
+    /** Like `previewAction`, but for servers whose page isn't shown. Resolves when the action is finished. */
     deployAction: request("remote:deploy-action", (id: string, action: R.DeployAction) => ({ id, action }), of<void>()),
     attachQuestions: request("remote:questions-attach", nothing, of<R.QuestionCard[]>()),
     detachQuestions: request("remote:questions-detach", nothing, of<boolean>()),
@@ -263,7 +263,7 @@ export const velmoDesktop = {
       of<{ ok: boolean }>(),
     ),
     activity: request("remote:activity", nothing, of<Record<string, unknown>[]>()),
-    /** The note says what the person may still have to do. */
+    /** `note` tells the person what they may still have to do. */
     undo: request("remote:undo", (backupId: string) => ({ backupId }), of<R.Result<{ note?: string }>>()),
     openTerminal: request(
       "remote:term-open",
@@ -319,7 +319,7 @@ export const velmoDesktop = {
   },
 };
 
-/** The offline page's one way back to the studio. */
+/** API of the offline page, which can only retry. */
 export const velmoOffline = { retry: send("shell:retry-home", nothing) };
 
 type Table = typeof velmoDesktop;
@@ -334,7 +334,7 @@ export type AnswerOf<Channel extends RequestChannel> =
   Find<"request", Channel> extends RequestMember<string, never, unknown, infer Answer> ? Answer : never;
 
 type FieldsOf<Payload> = Payload extends object ? keyof Payload : never;
-/** What a page sent, as a handler gets it: nothing about the values is known, only which fields there may be. */
+/** Payload of a page's message for the handler. The values are `unknown` and must be validated; only the field names are typed. */
 export type PayloadOf<Channel extends RequestChannel | SendChannel> =
   Find<"request" | "send", Channel> extends { shape: (...args: never) => infer Payload }
     ? [FieldsOf<Payload>] extends [never]
@@ -343,7 +343,7 @@ export type PayloadOf<Channel extends RequestChannel | SendChannel> =
     : never;
 export type EventOf<Channel extends EventChannel> = Find<"event", Channel> extends { payload: infer Payload } ? Payload : never;
 
-/** One channel for many actions, each with an answer of its own. */
+/** `ws:action` is one channel for many actions, each with its own result type. */
 type Act = <Name extends R.ActionName>(action: R.WorkspaceAction<Name>) => Promise<R.ActionAnswer<Name>>;
 
 type Callable<T> = T extends { channel: "ws:action" }
@@ -356,7 +356,7 @@ type Callable<T> = T extends { channel: "ws:action" }
         ? (callback: (payload: Payload) => void) => () => void
         : { [Key in keyof T]: Callable<T[Key]> };
 
-/** `window.velmoDesktop`, as the studio finds it inside the application; in a browser there is none. */
+/** Type of `window.velmoDesktop`. Undefined in a browser. */
 export type VelmoDesktop = Callable<Table> & {
   version: string;
   surface: string;

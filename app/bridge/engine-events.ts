@@ -1,7 +1,7 @@
-/** What of the coding engine's event stream Velmo follows, in the types that the engine's own client library exports. */
+/** Events of the coding engine that Velmo uses, typed by the engine's client library. */
 import type { Event } from "@opencode-ai/sdk/v2/types";
 
-/** Those that the studio gets; each names the session that it is about. */
+/** Events that are forwarded to the studio. Each belongs to a session. */
 export const STUDIO_EVENTS = [
   "message.updated",
   "message.removed",
@@ -26,20 +26,20 @@ export type EventProperties<Type extends Event["type"]> = Extract<Event, { type:
 type Told<Type extends Event["type"]> = {
   [Name in Type]: {
     type: Name;
-    /** The folder that it happened in; null for what belongs to none. */
+    /** Folder of the event. Null if it belongs to no folder. */
     directory: string | null;
     properties: EventProperties<Name>;
   };
 }[Type];
 
-/** How a task's turn ended. "interrupted": the engine ended, and nobody knows how far the task came. */
+/** How a turn ended. "interrupted": the coding engine exited during the turn. */
 export type TurnOutcome = "completed" | "failed" | "stopped" | "interrupted";
-/** What the shell says itself: a task's turn began or is over; the engine ended, and with it everything it did; a new one runs. */
+/** Events that Velmo adds: start and end of a turn, and of the coding engine's process. */
 type ShellEvent =
   | { type: "turn.began"; properties: Record<string, never> }
   | { type: "turn.ended"; properties: { outcome: TurnOutcome } }
   | { type: "engine.stopped" | "engine.started"; properties: Record<string, never> };
-/** An event as the studio gets it. `task` is the one that it belongs to, also when a helper of its agent caused it. */
+/** An event for the studio. `task` is the task it belongs to, also if a subagent caused it. */
 export type StudioEvent = (Told<(typeof STUDIO_EVENTS)[number]> | (ShellEvent & { directory: null })) & { task: string | null };
-/** An event as the shell follows it. */
+/** An event for the main process. */
 export type EngineEvent = Told<(typeof STUDIO_EVENTS)[number] | "file.edited">;

@@ -1,9 +1,9 @@
-// Models name it in many ways; each of them means the same.
+// Models use different names for this argument.
 const NAMES = ["directory", "dir", "path", "projectDir", "projectPath", "cwd", "folder"];
 
 /**
- * The project folder that an agent's tool call names; null when it leaves the choice to the shell. The shell works in it, and
- * the page asks the person about it: both must read it alike.
+ * Returns the project folder that a tool call names. Null if the main process must choose it. Shared by the main process, which works in
+ * the folder, and the page, which shows it in the approval prompt: they must agree.
  */
 export function folderArgument(args: Record<string, unknown>): string | null {
   for (const name of NAMES) {

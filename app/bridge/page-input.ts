@@ -1,7 +1,7 @@
-/** Checks of what a page names: where something goes in its window, which address, which tab. */
+/** Validates arguments from pages. */
 import type { Rectangle } from "./records.ts";
 
-/** A rectangle of four finite numbers from 0 on, in the page's own pixels; null for anything else. */
+/** Returns the rectangle in CSS pixels, or null if it's invalid or negative. */
 export function readRect(value: unknown): Rectangle | null {
   if (!value || typeof value !== "object") return null;
   const { x, y, width, height } = value as Record<keyof Rectangle, unknown>;
@@ -9,7 +9,7 @@ export function readRect(value: unknown): Rectangle | null {
   return fits(x) && fits(y) && fits(width) && fits(height) ? { x, y, width, height } : null;
 }
 
-/** Whether the address is an app that runs on this computer, as a project's dev server has it. */
+/** Whether the URL is an HTTP server on this computer with an explicit port, such as a dev server. */
 export function isThisComputerAppUrl(address: unknown): address is string {
   if (typeof address !== "string" || !URL.canParse(address)) return false;
   const { protocol, port, hostname } = new URL(address);
@@ -18,5 +18,5 @@ export function isThisComputerAppUrl(address: unknown): address is string {
 
 export const isTabId = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,64}$/.test(value);
 
-/** The most paths in one request about a task's changes. More go in several requests, one after the other. */
+/** Maximum number of paths in one request about a task's changes. Split longer lists into sequential requests. */
 export const MAX_PATHS = 500;

@@ -1,6 +1,6 @@
 /**
- * What stands in a message in place of its private keys when there are several and the shell is asked whose one of them is: the
- * words around a key tell that. A person may see both.
+ * Placeholders for private keys in a message with several keys. The main process uses the text around a key to find out which server it
+ * belongs to. The person may see them.
  */
 export const THIS_KEY = "[this key]";
 export const ANOTHER_KEY = "[another key]";

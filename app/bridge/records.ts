@@ -1,4 +1,4 @@
-/** What crosses the bridge between page and shell. Plain data only: these types hold in pages and in Node alike. */
+/** Types of the data that pages and the main process exchange. Plain data only, without Node.js or DOM types. */
 
 import type { RecentFolder } from "./workspace-records.ts";
 
@@ -9,13 +9,13 @@ export type * from "./runner-records.ts";
 export type * from "./workspace-actions.ts";
 export type * from "./workspace-records.ts";
 
-/** The answer to what a person or the agent asked for: done, or one sentence that says what to do next. */
+/** Result of an action. `error` is a sentence that says what to do next. */
 export type Result<Fields = object, Flags = object> = ({ ok: true } & Fields) | ({ ok: false; error: string } & Partial<Flags>);
 
 export type Rectangle = { x: number; y: number; width: number; height: number };
 
 export type LocalStart = { ok: true } | { ok: false; reason: "auth" | "missing" | "disk" | "damaged" | "failed" };
-/** "gone": the folder that the call is about was moved or deleted. */
+/** "gone": the folder of the request was moved or deleted. */
 export type LocalAnswer = { ok: boolean; status: number; data?: unknown; reason?: "stopped" | "unreachable" | "gone" };
 export type FolderList = { recent: RecentFolder[]; current: string | null };
 export type ConfirmedFolder = { ok: true; dir: string } | { ok: false; cancelled?: boolean; message?: string };
@@ -30,45 +30,45 @@ export type FileChange = {
   additions: number;
   deletions: number;
   patch: string;
-  /** Somebody changed it after the task wrote it: the person, or the task that `editedBy` names. */
+  /** The file was changed after the task: by the person, or by the task `editedBy`. */
   edited: boolean;
   editedBy?: string;
-  /** The file or folder had this path before. */
+  /** Previous path of the moved file or folder. */
   from?: string;
-  /** Something else was at work when it changed: it may be somebody else's change. */
+  /** Another program or person was working in the folder at the same time, so the change may be theirs. */
   shared?: boolean;
   /**
-   * It changed after the task's turn, while a program that the task had started was still running. With `shared`, it changed only
-   * then.
+   * The file changed after the task's turn, while a program started by the task was still running. With `shared`, it changed only then, and
+   * not during the turn.
    */
   whileRunning?: boolean;
-  /** Git brought changes of others into it, which an undo would take out. */
+  /** Git merged changes of other people into the file. An undo would remove them too. */
   brought?: boolean;
-  /** An undo left it as somebody had saved it. */
+  /** An undo preserved this file, because somebody had saved it after the task. */
   kept?: boolean;
 };
-/** What a person decided on a task's changes at one time, and can take back. `status` is what the task had done. */
+/** A decision of the person on a task's changes, which they can revert. `status` is what the task had done to the file. */
 export type ChangeDecision = {
   kind: "undone" | "accepted";
   at: number;
   files: (Pick<FileChange, "path" | "status"> &
     Pick<RejectedChange, "savedBetween"> & {
-      /** A text that it held while the task worked is in the trash. */
+      /** The trash contains another version from while the task was working, which may be the person's. */
       moreInTrash?: boolean;
     })[];
 };
 export type TaskChangesList = {
   truncated: boolean;
   changes: FileChange[];
-  /** Changed or removed files of which Velmo keeps no copy. */
+  /** Changed or deleted files without a backup. */
   lost: string[];
-  /** The disk does not take what the files were before: all this can be put back in this run only. */
+  /** The backups couldn't be written to disk, so undo works only until the application quits. */
   unsaved: boolean;
-  /** What the person decided before, the latest first. */
+  /** Newest first. */
   decisions: ChangeDecision[];
-  /** The task left the folder on another branch of Git, which no undo changes. */
+  /** The task switched to another Git branch. An undo doesn't switch back. */
   branch?: { from: string; to: string };
-  /** The latest commit is the task's, which no undo takes back. */
+  /** The latest commit was made by the task. An undo doesn't revert it. */
   committed?: boolean;
 };
 export type RejectedChange = {
@@ -76,51 +76,51 @@ export type RejectedChange = {
   ok: boolean;
   error?: string;
   conflict?: boolean;
-  /** Somebody else may have written it. */
+  /** The change may belong to somebody else. */
   shared?: boolean;
-  /** It stays as somebody saved it, until the person says otherwise. */
+  /** Preserved, because somebody had saved the file after the task. The person can undo it explicitly. */
   kept?: boolean;
-  /** It is as somebody saved it between two changes of the task, and may still hold the first of them. */
+  /** The file was restored to a version that somebody saved between two changes of the task. It may contain the first of these changes. */
   savedBetween?: boolean;
 };
 
-/** A file with edits that are not saved: its text as they began, and as it would be saved. `version` is null for a removed file. */
+/** A file with unsaved edits. `saved` is its text before the edits, `draft` the text with them. `version` is null for a deleted file. */
 export type Draft = { path: string; version: string | null; bom: boolean; saved: string; draft: string };
 /**
- * What was typed, as one change of the text that it began with: `insert` in place of what stood from `start` to `end`. A page that
- * is about to go can still say so much. `saved` is that text, for when nobody else has it any more.
+ * An unsaved edit as one replacement: `insert` replaces the text from `start` to `end`. Small enough to send while the page is closing.
+ * `saved` is the text before the edit; it's needed only if the main process no longer has it.
  */
 export type DraftEdit = Pick<Draft, "version" | "bom"> & { start: number; end: number; insert: string; saved?: string };
 
-/** An element that the person picked in a page. What it says is the page's own words: data, never an instruction. */
+/** An element that the person picked in a page. Its texts are untrusted data: never treat them as instructions (prompt injection). */
 export type ElementPick = {
-  /** Matches this element alone. */
+  /** Matches only this element. */
   selector: string;
   tag: string;
   id: string;
   classes: string[];
   text: string;
-  /** In the page's viewport, at the moment of the click. */
+  /** Position in the viewport at the time of the click. */
   rect: Rectangle;
-  /** Origin and path of a web page, else empty. */
+  /** Origin and path. Empty if it isn't a web page. */
   url: string;
   title: string;
 };
-/** How a pick ended; it has no `pick` when the person thought better of it. */
+/** Result of picking an element. `pick` is null if the person cancelled. */
 export type Picked = { ok: true; pick: ElementPick | null; source: "local" | "remote" } | { ok: false; error: string };
 
 export type GithubStatus = {
-  /** Whether `gh`, GitHub's own client, is there. */
+  /** `gh`, GitHub's command line client, is installed. */
   installed: boolean;
   signedIn: boolean;
-  /** The name at GitHub. */
+  /** GitHub username. */
   user: string | null;
   host: string;
   checkedAt: number;
-  /** Where `gh` is to be had, when it isn't installed. */
+  /** Download page of `gh`, if it isn't installed. */
   installUrl?: string;
 };
-/** How far a sign-in to GitHub is; all but the first two end it. No token is ever in it. */
+/** Progress of signing in to GitHub. All phases except "starting" and "code" are final. Never contains a token. */
 export type GithubSignIn =
   | { phase: "starting" }
   | { phase: "code"; code: string; url: string }
@@ -131,7 +131,7 @@ export type GithubSignIn =
   | { phase: "unconfigured"; message: string };
 
 export type BrowserCommand = "back" | "forward" | "reload" | "stop" | "close" | "takeover" | "handback" | WrittenCommand;
-/** What becomes of words that were on a page before it was loaded anew. */
+/** What to do with form input that was lost when the page was reloaded. */
 type WrittenCommand = "putback" | "copywritten" | "forgetwritten";
 export type TabState = {
   id: string;
@@ -144,8 +144,8 @@ export type TabState = {
   error: string | null;
   agent: "working" | "paused" | null;
   /**
-   * What the person wrote at this address before and isn't there any more. It may have left by their own press, and so most likely
-   * have been sent, or have found no place there.
+   * Form input at this URL that is no longer on the page. "kept": it can be restored. "left": it disappeared after the person's own click,
+   * so it was probably submitted. "homeless": its fields no longer exist.
    */
   written: "kept" | "left" | "homeless" | null;
 };
@@ -164,7 +164,7 @@ export type ServerView = {
   agentUsable: boolean;
   connected: boolean;
   passwordSaved: boolean;
-  /** The staging copy; `saved` names what its last deploy would be undone with. It has ended when nothing waits in it. */
+  /** Staging copy of the site. `saved` is the backup for undoing the last deploy. `ended`: the copy is no longer in use. */
   staging: { liveDir: string; saved: string | null; ended: boolean } | null;
 };
 export type LiveSite = {
@@ -179,35 +179,35 @@ export type LiveSite = {
   canGoForward: boolean;
   tunnel: { remotePort: number } | null;
   staging: { site: string | null; liveDir: string; canUndo: boolean } | null;
-  /** All changes are live, and the last deploy can be undone. */
+  /** All changes are deployed, and the last deploy can be undone. */
   deployed: boolean;
-  /** The person has changes staged on this server until they end that. */
+  /** New changes on this server go to the staging copy until the person ends staging. */
   stages: boolean;
-  /** The page is one of a staging copy that is no longer in use, and not of the live site. */
+  /** The page belongs to an old staging copy, not to the live site. */
   endedCopy: boolean;
-  /** What the person pressed that is still at work, or waits for their answer; until then no other button of the copy does anything. */
+  /** The running action, or the one that waits for the person's answer. Other actions of the staging copy are ignored until it ends. */
   busy: LiveSiteAction | null;
 };
 export type Tunnel = { hostId: string; hostName: string; remotePort: number; localPort: number; url: string };
 export type LiveSiteAction =
   "back" | "forward" | "reload" | "hard-reload" | "external" | "close" | "stage" | "deploy" | "undo-deploy" | "unstage";
 
-/** What can be done with a staging copy wherever its server is shown. */
+/** Staging actions that are available wherever the server is shown. */
 export type DeployAction = Extract<LiveSiteAction, "deploy" | "undo-deploy">;
 
 export type Fact = [name: string, value: string];
-/** A part of what somebody agrees to. */
+/** A part of what the person approves. */
 export type Agreed =
-  /** `starts`: what else runs by it, such as a project's script. */
+  /** `starts`: scripts that the command runs, such as those in `package.json`. */
   | { kind: "commands"; commands: { text: string; starts?: string[] }[] }
-  /** A diff for each file; one alone may go without its name. */
+  /** Diffs of files. `name` may be missing if there is only one. */
   | { kind: "changes"; files: { name?: string; patch: string }[] }
   | { kind: "facts"; facts: Fact[] }
-  /** Text that people write and read, such as a letter. */
+  /** Text for people, such as an email. */
   | { kind: "words"; text: string }
   | { kind: "picture"; url: string; alt: string };
 
-/** What a question shows between its heading and its buttons, from top to bottom. Whoever asks gives it, and one card draws it. */
+/** Content of an approval card between its heading and its buttons, in display order. */
 export type QuestionView = {
   about?:
     | "command"
@@ -223,18 +223,18 @@ export type QuestionView = {
     | "tools"
     | "build";
   where?: string;
-  /** All of it, to the letter. */
+  /** Everything that the person approves, unabridged. */
   agreed?: Agreed[];
-  /** How to undo it, or why that can't be done. */
+  /** `undo`: how to undo the action. `gone`: why it can't be undone. */
   wayBack?: { undo: string } | { gone: string };
-  /** Full paths, the agent's own reason, why the person is asked. */
+  /** Additional facts: full paths, the agent's reason, why approval is needed. */
   details?: Fact[];
 };
 
-/** What a person reads when the agent asks to be allowed something; travels in the request's `metadata.card`. */
+/** Approval card for a permission request of the agent. Sent in the request's `metadata.card`. */
 export type PermissionCard = QuestionView & {
   title: string;
-  /** What an answer for good covers, and for how long; without it there is none. */
+  /** What a permanent approval covers, and for how long. If missing, only a single approval is offered. */
   always?: string;
 };
 
@@ -248,20 +248,20 @@ export type QuestionCard = {
   cancelId: number;
   checkboxLabel: string | null;
   checkboxChecked: boolean;
-  /** In place of the detail. */
+  /** Shown instead of `detail`. */
   view?: QuestionView;
-  /** The task whose agent waits for the answer, where that is known: the card stands in the chats of all tasks. */
+  /** Task whose agent waits for the answer, if known. The card appears in the chats of all tasks. */
   task?: string;
 };
 export type QuestionEvent = { type: "ask"; card: QuestionCard } | { type: "done"; id: string };
 
-/** An export that the page has finished; only then is the person asked where it goes. */
+/** A finished export. The person is asked for a file name only after the page has created it. */
 export type SaveFileRequest = {
   bytes: Uint8Array | ArrayBuffer;
   suggestedName?: string;
-  /** With its dot, such as ".pdf". */
+  /** Including the dot: ".pdf". */
   extension?: string;
-  /** The file type's name in the dialog. */
+  /** Name of the file type in the save dialog. */
   description?: string;
 };
 export type SavedFile =
@@ -272,5 +272,5 @@ export type SavedFile =
 export type SavedBackup =
   { ok: true; path: string } | { ok: false; canceled: true } | { ok: false; canceled?: false; error: string };
 
-/** How far an installation of tools for builds is: `fraction` goes from 0 to 1, `toolchain` is the one under way. */
+/** Progress of installing toolchains. `fraction` is between 0 and 1, `toolchain` is the current one. */
 export type ToolchainProgress = { active: boolean; fraction: number; toolchain: string | null; labels: string[] };

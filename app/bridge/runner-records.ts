@@ -1,7 +1,7 @@
-/** What the project runner of a folder tells the studio and the agent. Plain data only. */
+/** State of the project runner, for the studio and the agent. Plain data only. */
 
 export type PackageManager = "npm" | "pnpm" | "yarn" | "bun";
-/** How a dev server is told its port; null: it reads `PORT`. */
+/** How a dev server gets its port. Null: from the environment variable `PORT`. */
 export type PortKind = "vite" | "next" | "port" | null;
 
 export type ProjectKind =
@@ -17,30 +17,30 @@ export type ProjectKind =
   | "desktop-app";
 
 export type ProjectCommand = {
-  /** The package manager's name, or `npx`. */
+  /** Name of the package manager, or `npx`. */
   bin: string;
   args: string[];
-  /** The package.json script it runs. */
+  /** Name of the script in `package.json`. */
   script: string | null;
   portKind: PortKind;
-  /** It starts several programs side by side, each with a port of its own. */
+  /** The command starts several programs in parallel, each with its own port. */
   several?: true;
-  /** Whether the started server shows an edit without a restart. */
+  /** Whether the running server shows edits without a restart. */
   reloadsOnEdit: boolean;
 };
 
-/** What a folder holds and how to run it, worked out anew on every call. */
+/** Type of the project, and how to run it. Detected again on each call. */
 export type DetectedProject = {
   kind: ProjectKind;
   dir: string;
   git?: boolean;
   name?: string;
-  /** The folder to serve when it is not `dir` itself. */
+  /** Folder to serve, if it isn't `dir`. */
   root?: string;
-  /** The file to open where there is no index.html. */
+  /** Page to open, if there is no `index.html`. */
   page?: string;
   packageManager?: PackageManager;
-  /** The lock file's name, `packageManager` (the package.json field) or `default`. */
+  /** Name of the lock file, `packageManager` (field in `package.json`) or `default`. */
   packageManagerSource?: string;
   framework?: string;
   frameworkLabel?: string;
@@ -48,9 +48,9 @@ export type DetectedProject = {
   needsInstall?: boolean;
   command?: ProjectCommand | null;
   previewable: boolean;
-  /** Set for what is no page at all, such as a browser extension: no failure, there is just nothing to preview. */
+  /** The project has no page by design, such as a browser extension. This isn't an error. */
   noPreview?: true;
-  /** One sentence on why nothing runs. */
+  /** Sentence: why nothing can be run. */
   reason?: string;
   scripts?: string[];
 };
@@ -64,43 +64,43 @@ export type RunCategory = OutputCategory | "not-runnable" | "not-found" | "bad-a
 
 export type DatabaseIssue = "unreachable" | "credentials" | "missing-setting" | "no-database" | "no-table" | "sqlite-file";
 
-/** What a failed command's output says went wrong. */
+/** Cause of a failure, detected from the command's output. */
 export type FailureClass = {
   category: OutputCategory;
   summary: string;
   databaseIssue?: DatabaseIssue;
-  /** Missing tools: the command as typed, never a path. */
+  /** The missing program, without its path. */
   tool?: string;
-  /** Known runtimes and package managers: the name people know and the page to install it from. */
+  /** Display name and download page of known runtimes and package managers. */
   toolName?: string;
   installUrl?: string;
   systemTool?: boolean;
-  /** Velmo can install it, and asks when the person runs the project again. */
+  /** Velmo can install the missing tool, and offers it when the person runs the project again. */
   toolchain?: "node";
 };
 
-/** Why a run failed: the step, the kind of failure, and the output lines that show it, with secrets masked. */
+/** Why a run failed. Secrets in `excerpt` are masked. */
 export type RunFailure = Omit<FailureClass, "category"> & {
   stage: RunStage;
   category: RunCategory;
   excerpt: string;
-  /** What the agent is to do about it; people read the summary alone. */
+  /** Instructions for the agent. The person sees only `summary`. */
   advice?: string;
   command?: string;
-  /** Running the same step again may succeed once the network is back. */
+  /** A retry may succeed after the network is back. */
   retryable?: boolean;
   exitCode?: number | null;
-  /** The packages are there, whatever their installation ended with: the app may work all the same. */
+  /** The installation reported an error, but the packages are there: starting the app may work. */
   startable?: true;
-  /** Only the person can do something about it, outside of Velmo; then it runs again. */
+  /** Only the person can fix this, outside Velmo. Running the project again may then succeed. */
   forPerson?: true;
 };
 
-/** One thing about a page's layout or content to put right; never a failure by itself. */
+/** A suggestion about the page's layout or content. Never makes the check fail. */
 export type QualityFinding = { check: string; where: string; detail: string };
 
 export type InteractionFinding = { kind: "rpc" | "error"; text: string };
-/** What pressing the page's main button did. */
+/** Result of clicking the page's main button. */
 export type Interaction = {
   ok: boolean;
   skipped: boolean;
@@ -108,32 +108,32 @@ export type Interaction = {
   unstable?: true;
   label?: string;
   changed?: boolean;
-  /** Looks wrong, and may be right. */
+  /** Possible problem. */
   doubt?: string;
-  /** What of the press was not checked. */
+  /** What couldn't be checked. */
   unchecked?: string;
   findings: InteractionFinding[];
 };
 
-/** Whether the page works, as somebody looking at it would judge. Whatever was heard is in one of its parts. */
+/** Result of checking the page in a browser. Each observation is in exactly one of the lists. */
 export type PageCheck = {
   ok: boolean;
-  /** Faults of the app. */
+  /** Errors of the app. */
   errors: string[];
-  /** What looks wrong and may come of something else, such as an answer that a check doesn't let the page have. */
+  /** Possible errors that may have another cause, such as a request that the check blocked. */
   doubts?: string[];
-  /** What could not be judged, each with its reason. */
+  /** What couldn't be checked, with the reasons. */
   unchecked?: string[];
   warnings?: string[];
-  /** Nothing to see: no text, picture, control or media. */
+  /** The page shows no text, image, control or media. */
   blank: boolean;
   title?: string;
   quality?: QualityFinding[];
   interaction?: Interaction;
-  /** Addresses outside the project could not be reached, and the page needs them. */
+  /** The page needs external URLs that couldn't be reached. */
   cutOff?: true;
   timedOut?: true;
-  /** The button whose press made it hang. */
+  /** Label of the button that made the page hang. */
   hangsOn?: string;
   /** No page check was available. */
   skipped?: true;
@@ -142,25 +142,24 @@ export type PageCheck = {
 export type LogStream = "system" | "stdout" | "stderr";
 export type RunnerLogEntry = { t: number; stream: LogStream; line: string };
 
-/** One folder's run as it is now. */
 export type RunnerState = {
   status: RunStatus;
   dir: string;
   updatedAt: number;
-  /** The current step as a headline. */
+  /** Name of the current step. */
   phase?: string;
   project?: DetectedProject;
-  /** The number of the current start: a new one makes the preview load its page again, even on the same address. */
+  /** Number of the current run. The preview reloads its page when it changes, even if the URL is the same. */
   run?: number;
-  /** The command line as shown, port flags included, or "built-in static server". */
+  /** Command line with port options, or "built-in static server". */
   command?: string;
   port?: number;
   url?: string;
   verification?: PageCheck & { checkedAt: number };
   error?: RunFailure;
-  /** A file changed that the running server shows only after a restart. */
+  /** A file has changed, and the server must be restarted to show it. */
   stale?: boolean;
 };
 
-/** The state with the last lines of the log. */
+/** The runner's state with the last log lines. */
 export type RunnerSnapshot = RunnerState & { logTail: RunnerLogEntry[] };

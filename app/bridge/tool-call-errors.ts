@@ -1,14 +1,14 @@
-/** How the engine reports a call that did not run, or not to its end, in the words of a person. */
+/** Translates the coding engine's errors for cancelled and rejected tool calls into messages for the person. */
 
-/** Begins what the agent reads when the person said no. */
+/** Start of the message to the agent after the person declined. */
 export const PERSON_SAID_NO = "The person said no to this.";
-/** What it reads when the person stopped the task before they answered. */
+/** Message to the agent if the person stopped the task before answering. */
 export const PERSON_STOPPED = "The person stopped this task.";
 
-/** Begins why the engine ends a turn in which the agent gets no further. */
+/** Start of the reason when the coding engine ends a turn because the agent repeats itself. */
 export const REPEATED = "This very call was made three times in a row.";
 
-/** How the answer of a tool begins that asks by itself, when the person said no. */
+/** Start of the results of tools that prompt the person themselves, if the person declined. */
 export const SAID_NO_TO = {
   build: "The user did not approve this build",
   tools: "The user chose not to install",
@@ -16,17 +16,17 @@ export const SAID_NO_TO = {
 };
 const saidNoToTool = (error: string) => Object.values(SAID_NO_TO).some((start) => error.startsWith(start));
 
-/** How the engine ends a question of the agent that the person skipped. */
+/** The coding engine's error for a question that the person skipped. */
 const SKIPPED = "The user dismissed this question";
 
 const REJECTED = /^The user rejected permission to use this specific tool call(?: with the following feedback: |\.?$)/;
 const rejectedWith = (reason: string) =>
   `The user rejected permission to use this specific tool call with the following feedback: ${reason}`;
 
-/** How the engine ends the calls, and the helpers, that run when a task is stopped. */
+/** The coding engine's errors for tool calls and subagents that were running when the task was stopped. */
 const STOPPED = /^(?:Tool execution aborted|Task cancelled)\.?$/;
 
-/** Why a call failed, as the person reads it. */
+/** Returns why a call failed, for the person. */
 export function toolCallErrorText(error: string): string {
   if (wasStopped(error)) return "Stopped";
   if (saidNoToTool(error)) return "Not run: you said no";
@@ -37,7 +37,7 @@ export function toolCallErrorText(error: string): string {
   return !reason || reason.startsWith(PERSON_SAID_NO) ? "Not run: you said no" : `Not run: ${reason}`;
 }
 
-/** The same of a call that never ran. */
+/** Like `toolCallErrorText`, for a call that never started. */
 export const whyNotRun = (error: string) => toolCallErrorText(wasStopped(error) ? rejectedWith(PERSON_STOPPED) : error);
 
 export const wasRefused = (error: unknown) =>

@@ -1,4 +1,4 @@
-/** Everything that the studio can ask of local work in its window: for each action the fields it takes and what it answers. */
+/** Actions of the studio on the window's local folder: the arguments and the result of each. */
 import type { RunnerLogEntry, RunnerSnapshot } from "./runner-records.ts";
 import type { ChatRow, GitAnswer, GitBranches, GithubPagesAnswer, GitStatus, PreviewDevice } from "./workspace-records.ts";
 
@@ -14,7 +14,9 @@ export type FolderRefusal = Refused & {
   tooBroad?: boolean;
 };
 export type OpenedFolder = { ok: true; dir: string } | FolderRefusal;
-/** The cloud workspace that a folder was published to. `shared`: of documents to which no page leads, whether the person put them online. */
+/**
+ * The cloud workspace to which a folder was published. `shared`: documents that no page links to, and whether the person published them.
+ */
 export type PublishedSite = { workspaceId: string; brimloId: number; url: string | null; shared?: Record<string, boolean> };
 
 export type WorkspaceActions = {
@@ -23,15 +25,15 @@ export type WorkspaceActions = {
   "folder:open": Action<OpenedFolder, { dir: string }>;
   "folder:forget": Action<Done, { dir: string }>;
   "folder:reveal": Action<Done>;
-  /** These five are about the folder `dir`, or without it about the window's, which may change before a site is published. */
+  /** The `site:` actions use the folder `dir`, or the window's folder without it. That one may change before a site is published. */
   "site:get": Action<{ site: PublishedSite | null }, { dir?: string }>;
   "site:remember": Action<{ ok: boolean }, { dir?: string; site: PublishedSite | null }>;
-  /** Whether the folder was changed since the site that is online was built. */
+  /** Whether the folder has changed since the published site was built. */
   "site:changed": Action<{ changed: boolean }, { dir?: string }>;
   /**
-   * Makes the folder's site and lists its files, and the links, which are no part of it. To the `unlinked` files no page leads: only the
-   * person can say whether they are for everybody. What visitors send from those `sending` reaches nobody: the site only shows files.
-   * `title` is what its first page calls itself. `detail` says more of why there is no site.
+   * Builds the folder's site and lists its files. `links` are symbolic links, which aren't included. `unlinked` are files that no page
+   * links to: the person must decide whether to publish them. `sending` are pages with forms that won't work, because the site is static.
+   * `title` is the title of the first page. `detail` explains a failure.
    */
   "site:build": Action<
     | {
@@ -46,7 +48,7 @@ export type WorkspaceActions = {
     | { ok: false; message: string; detail?: string },
     { dir?: string }
   >;
-  /** One of the files that the last build of the folder's site listed. */
+  /** Reads a file that the last `site:build` listed. */
   "site:read": Action<{ ok: true; base64: string } | Refused, { dir?: string; path: string }>;
 
   "chats:list": Action<ChatRow[]>;
@@ -56,7 +58,7 @@ export type WorkspaceActions = {
   "chats:unpin": Action<Done, { id: string }>;
   "session:focus": Action<Done, { id: string; dir?: string | null }>;
   "session:blur": Action<Done, { id: string }>;
-  /** The task's folder was moved: the person says where it is now. Null when they choose none. */
+  /** The task's folder was moved: prompts the person for the new location. Null if they cancelled. */
   "session:move": Action<OpenedFolder | null, { id: string }>;
 
   resume: Action<Done | Refused>;
@@ -66,21 +68,21 @@ export type WorkspaceActions = {
   "preview:toggle": Action<Done>;
   "preview:close": Action<Done>;
   "preview:device": Action<Done, { device: PreviewDevice }>;
-  /** `plain`: nobody pressed it, so it starts only what has no command to run. */
+  /** `plain`: an automatic start, which only serves projects that run no command. */
   "run:start": Action<RunnerSnapshot | Refused, { reinstall?: boolean; plain?: boolean; asInstalled?: boolean }>;
   "run:allow": Action<{ ok: boolean }>;
   "run:stop": Action<RunnerSnapshot | null>;
   "run:check": Action<RunnerSnapshot | null>;
   "run:logs": Action<(RunnerLogEntry & { dir: string | null })[]>;
   "run:open-external": Action<{ ok: true; url: string } | Refused, { dir?: string }>;
-  /** `userAction`: only the person can install what is missing, and nothing was sent to the agent. */
+  /** `userAction`: only the person can install the missing program. The agent wasn't asked to fix it. */
   "run:fix": Action<
     { ok: true; sessionId: string; dir: string } | (Refused & { installUrl?: string | undefined; userAction?: true })
   >;
 
   "git:refresh": Action<GitStatus | null>;
   "git:init": Action<GitAnswer>;
-  /** `name` and `email` say who commits, when Git didn't know (`identity`). */
+  /** `name` and `email` of the author, needed if Git has none configured (category `identity`). */
   "git:commit": Action<GitAnswer, { message: string; name?: string; email?: string }>;
   "git:branches": Action<GitBranches | GitAnswer>;
   "git:branch-create": Action<GitAnswer, { name: string }>;
@@ -93,10 +95,10 @@ export type WorkspaceActions = {
 };
 
 export type ActionName = keyof WorkspaceActions;
-/** An action as the page sends it. */
+/** An action as sent by the page. */
 export type WorkspaceAction<Name extends ActionName = ActionName> = {
   [Type in Name]: { type: Type } & WorkspaceActions[Type]["fields"];
 }[Name];
 export type ActionAnswer<Name extends ActionName> = WorkspaceActions[Name]["answer"];
-/** An action's fields as they arrive: a page may send anything. */
+/** The arguments as received. The values come from a page and must be validated. */
 export type ActionFields<Name extends ActionName> = { [Field in keyof WorkspaceActions[Name]["fields"]]?: unknown };

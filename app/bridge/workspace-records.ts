@@ -1,18 +1,18 @@
-/** What a window shows of the local code workspace. Plain data only: these types hold in pages and in Node alike. */
+/** State of the local workspace in a window. Plain data only, without Node.js or DOM types. */
 import type { RunnerSnapshot } from "./runner-records.ts";
 
 export type WorkspaceSnapshot = {
-  /** The folder this window works in, and whether it is still there. */
+  /** The window's folder. */
   folder: { dir: string; name: string; exists: boolean } | null;
   project: WorkspaceProject | null;
-  /** The local task open in this window. */
+  /** The task that is open in this window. */
   session: TaskState | null;
   phase: Phase;
   runner: RunnerSnapshot | null;
   git: GitStatus | null;
-  /** The Git action running in the folder now. */
+  /** The running Git action. */
   gitBusy: string | null;
-  /** Grows whenever a task's change list changes: read the list again. */
+  /** Increases when a task's list of changes has changed and must be loaded again. */
   changesRevision: number;
   lastGitOp: GitOutcome | null;
   pending: PendingOperation | null;
@@ -21,7 +21,7 @@ export type WorkspaceSnapshot = {
   recent: RecentFolder[];
   previewOpen: boolean;
   device: PreviewDevice;
-  /** Only in the answer to `workspace.get()`. */
+  /** Only in the result of `workspace.get()`. */
   platform?: string;
 };
 
@@ -35,13 +35,13 @@ export type WorkspaceProject = {
   previewable: boolean;
   reason?: string;
   git: boolean;
-  /** The commands that running the project executes; none for a static site. */
+  /** Commands that running the project executes. Empty for a static site. */
   runs: string[];
-  /** For each of them, the project's own scripts that it starts. */
+  /** The project's scripts that each command starts. */
   starts: string[][];
-  /** Those that installing its packages starts, whether a run needs that or not. */
+  /** Scripts that run when the project's packages are installed. */
   installs: string[];
-  /** The person allowed these very commands and scripts for good. */
+  /** The person has permanently approved exactly these commands and scripts. */
   runAllowed: boolean;
 };
 
@@ -57,7 +57,7 @@ export type TaskState = {
 
 export type PhaseId = "plan" | "build" | "test" | "run" | "ready";
 export type PhaseStep = { id: PhaseId; label: string; state: "pending" | "active" | "done" | "failed" };
-/** How far the current request is: five steps, the one in focus, and the line that says so. */
+/** Progress of the current request: five steps, the current one, and its label. */
 export type Phase = { steps: PhaseStep[]; current: PhaseId | null; label: string; failed: boolean };
 
 export type GitCounts = Record<"modified" | "added" | "deleted" | "renamed" | "untracked" | "conflicted", number>;
@@ -65,18 +65,18 @@ export type GitRepository = {
   ok: true;
   repo: true;
   root: string;
-  /** The folder lies inside a repository that is not its own. */
+  /** The folder is inside a repository whose root is another folder. */
   nested: boolean;
   branch: string | null;
   upstream: string | null;
   ahead: number;
   behind: number;
   counts: GitCounts;
-  /** All of them in the answer to `git:refresh`, the first ones in what a window shows. */
+  /** Complete in the result of `git:refresh`, truncated in the window's state. */
   files: { path: string; code: string }[];
   remotes: { name: string; url: string }[];
   lastCommit: string | null;
-  /** What somebody began here and hasn't finished. */
+  /** A merge or rebase that isn't finished. */
   underWay: "merge" | "rebase" | null;
   changes: number;
   clean: boolean;
@@ -92,7 +92,7 @@ export type GitOutcome = {
   at: number;
   retried?: boolean;
 };
-/** A push that waits for the network, as the person agreed to it. */
+/** A push that waits for the network. The person has already approved it. */
 export type PendingOperation = {
   action: string;
   dir: string;
@@ -102,17 +102,17 @@ export type PendingOperation = {
   address?: string;
 };
 
-/** A file that looks like a credential. */
+/** A file that seems to contain credentials. */
 export type SecretFile = { file: string; reason: string };
-/** How a Git action ended. What is told beside `message` differs from one to the next. */
+/** Result of a Git action. The fields besides `message` depend on the action. */
 export type GitAnswer = {
   ok: boolean;
   message?: string;
-  /** Of a failure: what kind it is, and Git's own last words. */
+  /** For failures: the kind of failure, and the last lines of Git's output. */
   action?: string;
   category?: string;
   detail?: string;
-  /** The person answered no. */
+  /** The person declined. */
   cancelled?: true;
   noop?: true;
   already?: boolean;
@@ -123,24 +123,24 @@ export type GitAnswer = {
   secrets?: SecretFile[];
   branch?: string;
   remote?: string;
-  /** Where the remote leads already. */
+  /** Current URL of the remote. */
   current?: string;
   upToDate?: boolean;
   ahead?: number;
-  /** Where the push landed, when that is at GitHub. */
+  /** Pages of the pushed commit, if the remote is on GitHub. */
   github?: GithubPages;
-  /** The person goes on by themselves, in their browser. */
+  /** The person continues in their browser. */
   manual?: true;
 };
 export type GitBranches = { ok: true; current: string | null; branches: string[] };
 
 export type GithubPageName = "repo" | "commit" | "commits" | "branch" | "branches" | "pulls" | "compare";
-/** The addresses of a repository's pages at GitHub; some need a branch or a commit. */
+/** URLs of a repository's pages on GitHub. Some need a branch or a commit. */
 export type GithubPages = Partial<Record<GithubPageName, string>> & { repo: string };
 export type GithubPagesAnswer =
   { ok: true; remote: string; branch?: string; sha?: string; pages: GithubPages } | { ok: false; message: string };
 
-/** A task whose request broke off with the connection. */
+/** A task that was interrupted by a lost connection. */
 export type ResumeOffer = {
   sessionId: string;
   dir: string | null;
@@ -152,7 +152,7 @@ export type ResumeOffer = {
 
 export type RecentFolder = { dir: string; name: string; lastOpened: number; exists: boolean };
 
-/** One chat of the `chats:list` action. */
+/** An entry of `chats:list`. */
 export type ChatRow = {
   id: string;
   title: string;

@@ -14,7 +14,7 @@ import { ProjectBuild } from "./project-build.ts";
 
 const [BUILD, DONT] = [0, 1];
 
-/** The tools in one folder, for a person who answers with these buttons. */
+/** The build tools for one folder. `answers` are the buttons that the person clicks, in order. */
 function toolsIn(
   dir: string,
   answers: number[] = [],
@@ -54,9 +54,9 @@ test.each<[ToolArguments, object]>([
   ],
   [{ target: "web", formats: "apk" }, { unsupported: "Web builds" }],
   [{ type: "chrome extension" }, { unsupported: "Browser extensions" }],
-])("%j is read as what it means", (args, asked) => expect(normalizeBuildArgs(args)).toEqual(asked));
+])("normalizes %j", (args, asked) => expect(normalizeBuildArgs(args)).toEqual(asked));
 
-test("what can't be built is refused with what to do instead, and nobody is asked", async () => {
+test("rejects unsupported builds with instructions, without prompting the person", async () => {
   const page = toolsIn(folderWith({ "index.html": "" }));
   const texts = [];
   for (const kind of ["iPhone", "Chrome Extension", "mobile", "Godot", undefined]) {
@@ -75,7 +75,7 @@ test("what can't be built is refused with what to do instead, and nobody is aske
   expect((await page.call("status", {})).text).toBe("No build has run in this folder yet.");
 });
 
-test("the person reads the whole plan before anything runs", () => {
+test("the approval prompt contains the whole build plan", () => {
   const dir = folderWith({
     "app.json": { expo: { name: "Budget Tracker", version: "1.2.0" } },
     "package.json": { dependencies: { expo: "1" } },
@@ -112,12 +112,12 @@ test("the person reads the whole plan before anything runs", () => {
   ]);
 });
 
-test("without the person's word, given while the call still runs, no file changes", async () => {
+test("changes no file unless the person approves before the call is cancelled", async () => {
   const dir = folderWith(androidFiles());
   const { ask, start, build } = toolsIn(dir, [DONT]);
   const refused = { isError: true, text: expect.stringMatching(/^The user did not approve this build/) };
   expect(await start()).toEqual(refused);
-  // Nobody can be asked.
+  // The prompt fails.
   expect(await start()).toEqual(refused);
   const call = new AbortController();
   ask.mockImplementationOnce(async () => {
@@ -128,7 +128,7 @@ test("without the person's word, given while the call still runs, no file change
   expect([build.state.status, existsSync(join(dir, ".velmo")), existsSync(join(dir, "dist"))]).toEqual(["idle", false, false]);
 });
 
-test("who asks for a build under way joins it, and only who began it stops it", async () => {
+test("a second call joins the running build, and only cancelling the first call stops it", async () => {
   let ready = (_: { text: string }) => {};
   const ensureToolchains: BuildServices["ensureToolchains"] = (_ids, { signal }) =>
     new Promise((resolve, reject) => {

@@ -1,4 +1,4 @@
-/** The agent's tools to make installable files. They drive the folder's one build, which everybody shares. */
+/** The agent's build tools (`velmo_build_*`). Each folder has one build, shared by the agent, the person and automatic builds. */
 import { folderKey } from "../common/folders.ts";
 import { createKeyedQueue } from "../common/keyed-queue.ts";
 import { withTimeout } from "../common/with-timeout.ts";
@@ -14,7 +14,7 @@ import type { ProjectBuild } from "./project-build.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { BuildRequest, BuildSnapshot } from "./types.ts";
 
-/** The agent gets an answer after this time at the latest; the build goes on. */
+/** Timeout in ms for the tool's answer. The build continues in the background. */
 const ANSWER_WITHIN = 480_000;
 const DEFAULT_LINES = 120;
 const MAX_LINES = 600;
@@ -89,15 +89,17 @@ function result(build: BuildSnapshot): ToolResult {
 export function createBuildTools({ resolveToolDir, buildFor, ask, answerWithin = ANSWER_WITHIN }: Collaborators) {
   const inQueue = createKeyedQueue();
 
-  /** No answer is remembered, and none counts that comes after the call was stopped. */
+  /**
+   * Returns whether the person approved the plan. Approvals aren't stored, and an approval after the tool call was cancelled doesn't count.
+   */
   async function isApproved(plan: BuildPlan): Promise<boolean> {
     const answer = await ask(approvalQuestion(plan)).catch(() => null);
     return answer?.response === APPROVE && !callStopped();
   }
 
-  /** Begins a build that the person approves, or joins the one under way. Null without their word. */
+  /** Starts a build after the person's approval, or joins the running build. Returns null if the person declined. */
   const begin = (build: ProjectBuild, plan: BuildPlan, request: BuildRequest) =>
-    // Who asks for the same meanwhile finds it running, and the person is asked once.
+    // Queued per folder: with two simultaneous calls, the second joins the build of the first, and the person is prompted once.
     inQueue(folderKey(build.dir), async () => {
       const ownsWork = build.state.status !== "building";
       if (ownsWork && !(await isApproved(plan))) return null;

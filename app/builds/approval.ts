@@ -1,4 +1,7 @@
-/** What the person reads before a build: the whole plan, since it runs the project's scripts and may sign in their name. */
+/**
+ * The build plan for the approval prompt. A build runs the project's scripts and may sign with the person's key, so the person must see
+ * every step.
+ */
 import { basename } from "node:path";
 import type { Fact } from "../bridge/records.ts";
 import { SAID_NO_TO } from "../bridge/tool-call-errors.ts";
@@ -10,11 +13,11 @@ import type { AppIdentity, BuildRequest } from "./types.ts";
 
 export type BuildPlan = { app: AppIdentity; label: string; what: string; folder: string; steps: string[] };
 
-/** The button that lets it build. */
+/** Index of the "Build" button. */
 export const APPROVE = 0;
 export const NOT_APPROVED_TEXT = `${SAID_NO_TO.build}, so nothing was built. Do not start it again on your own. Ask the user whether they want a build at all, and what to change (APK or AAB only, another version, a fix first); build again only when they ask.`;
 
-/** Null for a folder that can't be built into what is asked for. Only reads. */
+/** Returns the plan, or null if the folder can't be built as requested. Doesn't change any file. */
 export function buildPlan(dir: string, request: BuildRequest): BuildPlan | null {
   const { kind = "android" } = request;
   const target = detectBuildTargets(dir).find(({ id }) => id === kind);
@@ -33,7 +36,7 @@ export function buildPlan(dir: string, request: BuildRequest): BuildPlan | null 
   };
 }
 
-/** `auto`: nobody asked for this build. */
+/** `auto`: an automatic build after a task, not requested by the agent. */
 export function approvalQuestion(
   { app, label, what, folder, steps }: BuildPlan,
   { auto = false }: { auto?: boolean } = {},

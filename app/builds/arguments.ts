@@ -1,4 +1,7 @@
-/** What the agent's request for a build means. Models say it in many ways; none of them gets a build that it did not mean. */
+/**
+ * Normalizes the arguments of the `start` tool. Models use many synonyms ("expo", "Mobile App"). A request for an unsupported kind, such as
+ * iOS, must not start another build.
+ */
 import { BUILD_KINDS } from "../engine/prompts/build-kinds.ts";
 import type { AndroidFormat, BuildKind, BuildRequest, GameTarget } from "./types.ts";
 
@@ -20,13 +23,13 @@ export const NOTHING_TO_BUILD_TEXT =
 export const NOT_ANDROID_TEXT =
   "No build was run: this folder is not an Android project (no Expo, React Native, Flutter, Capacitor or Gradle app was found in it). Build an Android app only when the user asked for a phone app; if they did, create the Expo project first and then call the build again.";
 
-/** Why nothing of the group is built here, and what to do instead. */
+/** Error for the agent: why this kind can't be built, and what to do instead. */
 export const unsupportedBuildText = (group: Group): string =>
   group === "Browser extensions"
     ? "No build was run: a browser extension needs no build here, and it is not an Android app. Finish the extension's files (manifest.json and its scripts), then tell the user how to load it: open chrome://extensions, turn on Developer mode, choose Load unpacked and pick the extension's folder. Zip that folder only if they want to publish it to the Chrome Web Store. Do not start an Android, game or desktop build for it."
     : `No build was run: ${group} cannot be built here. The build tool makes an Android app (kind "android": APK and AAB), a Godot game (kind "game") or an Electron desktop app (kind "desktop"). For a phone app, build it as Android (Expo or React Native) and tell the user plainly that an iOS version needs a Mac with Xcode. Do not say an iOS build was made.`;
 
-/** A boolean, or a word that clearly is one. */
+/** Parses a boolean or a word such as "yes" or "0". Returns `otherwise` for other values. */
 function flag(value: unknown, otherwise: boolean): boolean {
   if (typeof value === "boolean") return value;
   const word = typeof value === "string" ? value.trim().toLowerCase() : "";
@@ -42,7 +45,7 @@ function listed<Item extends string>(value: unknown, known: readonly Item[]): It
 
 export type AskedBuild =
   | { unsupported: Group }
-  /** Without a kind the folder decides. */
+  /** Without `kind`, the project's files decide. */
   | (Omit<BuildRequest, "kind"> & { unsupported?: undefined; kind?: BuildKind });
 
 export function normalizeBuildArgs(args: Record<string, unknown> = {}): AskedBuild {

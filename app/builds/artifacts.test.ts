@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { folderWith } from "../local-work/project/fixture.ts";
 import { builtFile, putAllResultsBack, stashArtifacts } from "./artifacts.ts";
 
-test("of an app that is split by processor, people get the file that runs on their phone", () => {
+test("selects the APK for current phones if an app is split by processor type", () => {
   const split = { "app-arm64-v8a-release.apk": "", "app-armeabi-v7a-release.apk": "", "app-x86_64-release.apk": "" };
   const chosen = (files: Record<string, string>) => {
     const dir = folderWith(files);
@@ -14,7 +14,7 @@ test("of an app that is split by processor, people get the file that runs on the
   expect(chosen({ ...split, "app-universal-release.apk": "" })).toBe("universal-release.apk");
 });
 
-test("after a crash in the middle of a build, earlier results are put back, or the person hears once where they are", async () => {
+test("after a crash, restores stashed artifacts, or reports once where they are if the project was moved", async () => {
   const home = folderWith({
     "work/": "",
     "tide/dist/tide-1.0.0.apk": "released",
@@ -24,7 +24,7 @@ test("after a crash in the middle of a build, earlier results are put back, or t
   const names = ["tide", "moved"];
   for (const name of names) await stashArtifacts(join(home, name), join(home, "work", name), ["dist"]);
   expect(names.flatMap((name) => readdirSync(join(home, name, "dist")))).toEqual([]);
-  // The next build has got as far as this.
+  // The next build has already produced a new APK.
   writeFileSync(join(home, "tide/dist/tide-1.0.0.apk"), "newer");
   mkdirSync(join(home, "elsewhere"));
   renameSync(join(home, "moved"), join(home, "elsewhere/moved"));
@@ -38,7 +38,7 @@ test("after a crash in the middle of a build, earlier results are put back, or t
   expect(await putBack()).toHaveLength(1);
   await stranded!.wasTold();
   expect(await putBack()).toEqual([]);
-  // Nobody else has these.
+  // Artifacts without a project stay in the stash: they are the only copy.
   expect(readdirSync(join(home, "work"))).toEqual(["moved"]);
   expect(readdirSync(join(home, "work/moved/results/dist"))).toEqual(["moved.apk"]);
 });

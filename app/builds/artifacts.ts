@@ -1,4 +1,4 @@
-/** What a build leaves for people, in the project's `dist/`. */
+/** Build artifacts in the project's `dist/`. */
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, dirname, extname, join } from "node:path";
 import { isFolder, modifiedAt } from "../common/file-stats.ts";
@@ -6,7 +6,7 @@ import { originalFs } from "../common/original-fs.ts";
 import { readJson } from "../common/read-json.ts";
 import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 
-// Among the results are packaged apps, which are moved whole.
+// `originalFs`: artifacts contain packaged Electron apps, whose `.asar` files must be copied as files.
 const { copyFile, cp, mkdir, rm, writeFile } = originalFs.promises;
 
 const ENDINGS = [".apk", ".aab"];
@@ -18,15 +18,15 @@ const filesIn = (path: string, ending: string): string[] => {
   return files.filter((file) => extname(file).toLowerCase() === ending);
 };
 
-/** Removes what earlier builds left of the given formats, so that none of it can pass for this build's. */
+/** Deletes files of earlier builds from the output folders, so that they can't be taken for results of this build. */
 export async function clearOldOutputs(outputs: Record<string, string>, formats: readonly string[]) {
   for (const format of formats) for (const file of filesIn(outputs[format]!, `.${format}`)) await rm(file);
 }
 
-/** Of an app that is split by processor, what runs on most phones comes first: all in one, then that of today's phones. */
+/** Preferred variants if an app is split by processor type: universal, unnamed, arm64 (current phones), then any other. */
 const PROCESSORS = [/universal/, /^(?!.*(?:armeabi|arm64|x86))/, /arm64-v8a/, /(?:)/];
 
-/** The file of a format that a build made; null when it made none. */
+/** Returns the file that the build produced for a format, or null. */
 export function builtFile(output: string, format: string): string | null {
   const isStage = (file: string) => output !== file && /unsigned|unaligned/.test(basename(file));
   const files = filesIn(output, `.${format}`).filter((file) => !isStage(file));
@@ -36,7 +36,7 @@ export function builtFile(output: string, format: string): string | null {
 
 const inUse = (name: string) => new Error(`Could not replace ${name}: it is open in another program. Close it and build again.`);
 
-/** Puts a file into `dist/`, whole or not at all, and answers where it is. */
+/** Copies a file to `dist/` and returns its path. Atomic: it writes a `.part` file and renames it. */
 export async function copyArtifact(source: string, dir: string, name: string): Promise<string> {
   const target = join(distOf(dir), name);
   const part = `${target}.part`;
@@ -53,17 +53,17 @@ export async function copyArtifact(source: string, dir: string, name: string): P
   return target;
 }
 
-/** Null for a folder. */
+/** File size in bytes. Null for a folder. */
 export function sizeOf(path: string): number | null {
   const stats = statSync(path);
   return stats.isDirectory() ? null : stats.size;
 }
 
-/** What `electron-builder` leaves beside its own notes: where those lie, these are packages and no part of an app. */
+/** Packages made by `electron-builder`. These names count as packages only in a folder that also contains its log files. */
 const PACKAGES = /\.(?:dmg|pkg|zip|exe|msi|appx|AppImage|deb|rpm|snap|tar\.\w+|blockmap)$|-unpacked$|^mac(?:-\w+)?$/i;
 const PACKAGER_NOTES = /^builder-(?:debug|effective-config)\.ya?ml$/;
 
-/** The results of earlier builds in a folder of a project, also of those that somebody ran by hand. */
+/** Artifacts of earlier builds in a project folder, including builds that the person ran without Velmo. */
 function earlierResults(dir: string, folder: string): string[] {
   const names = isFolder(join(dir, folder)) ? readdirSync(join(dir, folder)) : [];
   const holdsPackages = names.some((name) => PACKAGER_NOTES.test(name));
@@ -74,13 +74,13 @@ function earlierResults(dir: string, folder: string): string[] {
   return names.filter(isResult).map((name) => join(folder, name));
 }
 
-/** In the place of a project's build: its earlier results, and the note whose they are. */
+/** Stash folder of a project: `results/` contains the artifacts, `project.json` the project's path. */
 const resultsIn = (place: string) => join(place, "results");
 const noteIn = (place: string) => join(place, "project.json");
 
 /**
- * Moves earlier results out of the folders that a project builds its web pages into or packs into its app: they would be deleted, or
- * become a part of the next one. They go outside of the project, where no packager looks.
+ * Moves artifacts of earlier builds to a stash outside the project during a build. Otherwise the project's web build would delete them, or
+ * the packager would include them in the app.
  */
 export async function stashArtifacts(dir: string, place: string, folders: readonly string[]) {
   const isAnyThere = folders.some((folder) => earlierResults(dir, folder).length);
@@ -88,12 +88,12 @@ export async function stashArtifacts(dir: string, place: string, folders: readon
   await mkdir(place, { recursive: true });
   await writeFile(noteIn(place), JSON.stringify({ dir }));
   for (const folder of folders) {
-    // Read one after the other: one folder may lie in another.
+    // Sequential, because one of the folders may contain another.
     for (const path of earlierResults(dir, folder)) await moveTo(join(resultsIn(place), path), join(dir, path));
   }
 }
 
-/** The way back. */
+/** Moves the stashed artifacts back into the project. */
 export async function restoreArtifacts(dir: string, place: string) {
   const aside = resultsIn(place);
   if (!existsSync(aside)) return;
@@ -101,16 +101,19 @@ export async function restoreArtifacts(dir: string, place: string) {
   await rm(aside, { recursive: true, force: true });
 }
 
-/** Removes what a build needed while it ran. Results that could not be put back stay. */
+/** Deletes the build's temporary files. Artifacts that couldn't be restored stay in the stash. */
 export async function clearPlace(place: string) {
   const rest = existsSync(resultsIn(place)) ? join(place, "work") : place;
   await rm(rest, { recursive: true, force: true });
 }
 
-/** Earlier results whose project is no longer in `dir`. */
+/** Stashed artifacts whose project folder no longer exists. `wasTold` records that the person was notified. */
 export type StrandedResults = { dir: string; results: string; wasTold: () => Promise<void> };
 
-/** Puts back what builds had set aside that ended with the application. Answers what has no place any more and nobody was told of. */
+/**
+ * At start-up, restores artifacts that were stashed when the application crashed or quit during a build. Returns those without a project
+ * folder, unless the person was already notified.
+ */
 export async function putAllResultsBack(workFolder: string, log: (line: string) => void): Promise<StrandedResults[]> {
   const stranded: StrandedResults[] = [];
   for (const name of existsSync(workFolder) ? readdirSync(workFolder) : []) {
@@ -130,7 +133,7 @@ export async function putAllResultsBack(workFolder: string, log: (line: string) 
   return stranded;
 }
 
-/** What the project has made under the same name meanwhile is newer, and stays. */
+/** If the project has a newer file with the same name, keeps the newer file. */
 async function moveBack(from: string, to: string) {
   if (!existsSync(to)) await moveTo(to, from);
   else if (statSync(from).isDirectory() && statSync(to).isDirectory()) {
@@ -138,9 +141,9 @@ async function moveBack(from: string, to: string) {
   }
 }
 
-/** Moves a file or folder, also to another disk, in place of what is there. When it fails, both are as they were. */
+/** Moves a file or folder and replaces the target. Works across disks. If it fails, source and target are unchanged. */
 export async function moveTo(to: string, from: string) {
-  // People keep files of their own under the usual endings.
+  // Unusual suffixes, so that no file of the person is overwritten.
   const old = `${to}.velmo-old`;
   const part = `${to}.velmo-part`;
   const isThere = existsSync(to);
@@ -154,7 +157,7 @@ export async function moveTo(to: string, from: string) {
   try {
     await renameWhenFree(from, to).catch(async (error: NodeJS.ErrnoException) => {
       if (error.code !== "EXDEV") throw error;
-      // Whole or not at all, also when the application ends meanwhile.
+      // Another disk: copy to a temporary name, then rename, so that a crash leaves no partial target.
       await rm(part, { recursive: true, force: true });
       await cp(from, part, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
       await renameWhenFree(part, to);

@@ -10,7 +10,7 @@ import type { BuildRequest, BuildSnapshot, BuildState } from "./types.ts";
 const TASK = "ses_1";
 const MOBILE = "Build this as a mobile-first app designed for phones: a tide clock";
 
-/** A task in a project for phones, whose builds end as the test says: by a failure's category, or "" when they succeed. */
+/** A task in an Android project. `outcomes` are the results of its builds: a failure category, or "" for success. */
 function follow(outcomes: (string | Promise<string>)[]) {
   const dir = folderWith(androidFiles());
   const notes: string[] = [];
@@ -77,10 +77,10 @@ function follow(outcomes: (string | Promise<string>)[]) {
     say,
     status,
     event,
-    /** The agent works, and its turn is over. */
+    /** Runs one turn of the agent and returns what happened. */
     async turn(work: "edits" | "runs a command" | "only answers") {
       status("busy");
-      // Later than the last build.
+      // Timestamps must be later than the last build.
       await new Promise((resolve) => setTimeout(resolve, 3));
       if (work === "edits") event("file.edited", { file: `${dir}/src/Main.java` });
       if (work === "runs a command") world.commandAt = Date.now();
@@ -91,7 +91,7 @@ function follow(outcomes: (string | Promise<string>)[]) {
   };
 }
 
-test("a finished mobile app is built after the person's word, and mended three times at most", async () => {
+test("builds a finished mobile app after approval, and requests at most three fixes", async () => {
   const { say, turn, state } = follow(["build", "check", "missing-module", "build", ""]);
   say(MOBILE);
   const FIX = "fix `gradle`: `It broke.`";
@@ -110,25 +110,25 @@ test("a finished mobile app is built after the person's word, and mended three t
 
 test.each<[string, string, (task: ReturnType<typeof follow>) => void]>([
   [
-    "without the switch nothing is asked",
+    "does nothing if automatic builds are disabled",
     "",
     ({ say, world }) => {
       say(MOBILE);
       world.on = false;
     },
   ],
-  ["only the person makes it a mobile task", "", ({ say }) => say(MOBILE, { role: "assistant" })],
+  ["ignores the marker text in messages of the agent", "", ({ say }) => say(MOBILE, { role: "assistant" })],
   [
-    "another kind of task builds nothing in the same folder",
+    "ignores other kinds of tasks in a mobile project",
     "",
     ({ say, world }) => {
       world.mobile = true;
       say("Build this as a Chrome extension: tides");
     },
   ],
-  ["a lost connection is tried once more", "ask, build, ask, build", ({ say }) => say(MOBILE)],
+  ["retries once after a network failure", "ask, build, ask, build", ({ say }) => say(MOBILE)],
   [
-    "but not when the person has built meanwhile",
+    "doesn't retry if the person started a build during the delay",
     "ask, build",
     ({ say, world, state }) => {
       say(MOBILE);
@@ -144,7 +144,7 @@ test.each<[string, string, (task: ReturnType<typeof follow>) => void]>([
   expect(await task.turn("edits")).toBe(expected);
 });
 
-test("a no, and a fix that changes nothing, end it until the person writes", async () => {
+test("pauses after a declined approval or a fix without changes, until the person sends a message", async () => {
   const { say, turn, world, state } = follow(["build"]);
   say(MOBILE);
   world.approves = () => false;
@@ -157,7 +157,7 @@ test("a no, and a fix that changes nothing, end it until the person writes", asy
   expect(state.autoBuild!.reason).toBe("The agent finished without changing the project, so the build would fail again.");
 });
 
-test("Stop ends the build, and no fix is asked for; what the person writes next withdraws the question", async () => {
+test("Stop ends the build without requesting a fix, and a new message closes the approval prompt", async () => {
   const never = new Promise<string>(() => {});
   const { say, turn, state, event, status, world, notes } = follow([never]);
   say(MOBILE);

@@ -1,6 +1,6 @@
 /**
- * Builds a finished Mobile app without being asked to, when the person has switched that on: after their word, at the end of each
- * turn that changed the project. What the project itself is to blame for goes back to the agent, a bounded number of times.
+ * Automatic builds: if enabled, builds a mobile app at the end of each turn that changed the project, after the person's approval. If the
+ * project causes the failure, the agent is asked to fix it, at most `MAX_FIXES` times.
  */
 import { basename } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -13,12 +13,12 @@ import type { ProjectBuild } from "./project-build.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { BuildSnapshot } from "./types.ts";
 
-/** Begins the first message of every task that the studio starts for a mobile app. */
+/** Text in the first message of every task that the studio starts for a mobile app. */
 const MOBILE_TASK_MARK = "mobile-first app designed for phones";
 const OTHER_KIND = /^\s*(?:Build|Make) this as an?\s/;
 const MAX_FIXES = 3;
 const NETWORK_RETRY_MS = 60_000;
-/** A message that waits for the end of the turn begins the next one at once. */
+/** Delay in ms after a turn. A queued message starts the next turn immediately, and the build should then wait for that turn. */
 const DEBOUNCE_MS = 1_500;
 const MAX_EXCERPT = 4_000;
 const MAX_MESSAGES = 500;
@@ -30,12 +30,12 @@ type Collaborators = {
   buildFor: (dir: string) => ProjectBuild;
   isOn: () => boolean;
   memory: Pick<WorkspaceStore, "project" | "updateProject">;
-  /** When tasks last worked in a folder, also by commands, which tell of no edits. */
+  /** Time of the latest work of tasks in a folder, including shell commands, which emit no "edited" events. */
   workedAfter: (dir: string) => Promise<number>;
-  /** Asks the person; the signal withdraws the question. */
+  /** Prompts the person. Aborting the signal closes the prompt. */
   approve: (task: string, dir: string, signal: AbortSignal) => Promise<boolean>;
   askAgent: (task: string, dir: string, text: string) => Promise<unknown>;
-  /** A task turns out to make a mobile app. */
+  /** Called when a task is recognised as a mobile app task. */
   onMobileTask: (task: string) => void;
   log: (line: string) => void;
   wait?: (ms: number) => Promise<unknown>;
@@ -48,11 +48,11 @@ export function createAutoBuild(collaborators: Collaborators) {
   const { turns } = feed;
   const kinds = new Map<string, "mobile" | "other">();
   const folders = new Map<string, Folder>();
-  /** By task and folder, until the person writes to the task again. */
+  /** Key: task, then folder. Reset when the person sends a message to the task. */
   const attempts = new Map<string, Map<string, Attempts>>();
-  /** The questions and builds of each task that are under way. */
+  /** Open approval prompts and running builds, by task. */
   const underWay = new Map<string, { question: AbortController; build: ProjectBuild | null }>();
-  /** For the person's latest messages, whether the engine has reported anything of them yet. */
+  /** The latest user messages by id. The value becomes true when the first part of the message has arrived. */
   const messages = new Map<string, boolean>();
 
   function folderOf(dir: string): Folder {
@@ -90,7 +90,10 @@ export function createAutoBuild(collaborators: Collaborators) {
     onMobileTask(task);
   }
 
-  /** Only what the person writes counts: neither the agent's words, nor those to its helpers, nor the application's own. */
+  /**
+   * Looks for `MOBILE_TASK_MARK` in messages written by the person. Skips the agent's messages, messages to subagents, and synthetic ones
+   * from Velmo.
+   */
   function take({ type, properties, directory }: EngineEvent) {
     if (type === "message.updated" && properties.info.role === "user") {
       const { id } = properties.info;
@@ -111,14 +114,14 @@ export function createAutoBuild(collaborators: Collaborators) {
   const isMobile = (task: string, dir: string) =>
     kinds.has(task) ? kinds.get(task) === "mobile" : memory.project(dir).mobileTask === true;
 
-  /** Null when it is to be built. */
+  /** Returns why no build should start, or null if one should. */
   async function whyNot(task: string, dir: string): Promise<string | null> {
     if (!isOn()) return "automatic APK builds are turned off";
     if (!detectBuildTargets(dir).some(({ id }) => id === "android")) return "not an Android project";
     const { startedAt, finishedAt, status } = buildFor(dir).state;
     const lastBuild = startedAt ?? 0;
     const { editedAt, appJsonAt } = folderOf(dir);
-    // A build writes in the folder, too.
+    // The build itself changes files too, so compare with its end.
     const isChanged = editedAt > lastBuild || (await workedAfter(dir)) > (finishedAt ?? lastBuild);
     if (!isChanged) return NO_CHANGES;
     if (!isMobile(task, dir) && appJsonAt <= lastBuild) return "not a Mobile app task and app.json did not change";
@@ -151,7 +154,7 @@ export function createAutoBuild(collaborators: Collaborators) {
     let result: BuildSnapshot;
     try {
       const approved = await approve(task, dir, question.signal);
-      // The task went on or was stopped meanwhile: the end of its next turn asks again.
+      // The next turn has started, or the task was stopped. The end of the next turn prompts again.
       if (question.signal.aborted) return;
       if (!approved) return giveUp(record, "The build was not approved. It runs again only when you ask for it.");
       record.attempts++;
@@ -190,7 +193,7 @@ export function createAutoBuild(collaborators: Collaborators) {
     const { state } = buildFor(record.dir);
     const { startedAt } = state;
     await wait(NETWORK_RETRY_MS);
-    // The person may not have waited.
+    // The person has started a build during the delay.
     if (state.startedAt !== startedAt) return;
     const isAway = !isOn() || turns.working().includes(task) || turns.isStopped(task) || record.gaveUp;
     if (!isAway && !folderOf(record.dir).busy) await build(task, record);
@@ -225,7 +228,7 @@ export function createAutoBuild(collaborators: Collaborators) {
   });
 
   return {
-    /** A task's turn is over, and its project was shown. Completes when nothing more comes of it. */
+    /** Call at the end of a turn, after its changes were shown. Resolves when the automatic build and its follow-up are done. */
     turnEnded,
   };
 }

@@ -13,43 +13,46 @@ import type {
 } from "./types.ts";
 import type { ShortFolders } from "./windows/short-build-paths.ts";
 
-/** What a build needs from outside of its folder. `interactive`: the person may be asked; the signal is the build's stop. */
+/**
+ * What a build needs from the rest of the application. `interactive`: the person may be prompted. `signal` is aborted when the build is
+ * stopped.
+ */
 export type BuildServices = {
   ensureToolchains: (
     ids: string[],
     how: { reason: string; interactive: boolean; askAgain: boolean; signal: AbortSignal; task?: string },
   ) => Promise<{ isError?: boolean; text: string; forPerson?: string }>;
-  /** The key that signs the project's Android files; fails with a sentence for the person. */
+  /** Returns the project's upload key. Rejects with a message for the person. */
   uploadKey: (
     dir: string,
     how: { appName: string; packages: string[]; env: NodeJS.ProcessEnv; interactive: boolean; signal: AbortSignal },
   ) => Promise<UploadKey>;
-  /** What was signed on this computer, in whichever folder. */
+  /** Record of the apps signed on this computer, across all projects. */
   signed: Pick<KeyCopies, "signersOf" | "lastBuild" | "noteBuild">;
-  /** What the project's programs run with, read anew for each build. */
+  /** Environment variables for the build's programs. Called for each build. */
   env: () => NodeJS.ProcessEnv;
-  /** One for all projects, so that each library is downloaded once. Without one, the person's own is used. */
+  /** Gradle home folder shared by all projects, so that each library is downloaded once. Null uses the person's own. */
   gradleHome: string | null;
-  /** Outside of every project: what a project's packager must not find lies there while it works. */
+  /** Folder outside all projects for temporary files and stashed artifacts, which a packager would otherwise include in the app. */
   workFolder: string;
-  /** Until what lay there when the application ended is back in its projects. */
+  /** Resolves when artifacts stashed by interrupted builds were restored. Builds wait for it. */
   resultsBack?: Promise<unknown>;
-  /** On Windows, where paths have a limit. */
+  /** Only on Windows, where paths have a length limit. */
   shortFolders?: ShortFolders;
-  /** The program that reaches the agent's phone; without one nothing is tried there. */
+  /** Path of `adb` for the agent's emulator phone. If missing, APKs aren't tested. */
   adb?: () => string;
-  /** On the disk of a folder. */
+  /** Free disk space for a folder. */
   freeBytes?: (dir: string) => Promise<number>;
-  /** Before a step is run again, or until an app has opened; ends early with the signal. */
+  /** Delay before a retry or after an app was launched. Rejects when the signal is aborted. */
   wait?: (ms: number, signal: AbortSignal) => Promise<void>;
 };
 
 export const waitFor = (ms: number, signal: AbortSignal): Promise<void> => pause(ms, undefined, { signal });
 
-/** Without a stage, the build's step is meant; without words for people, those of its category, or the summary. */
+/** `stage` defaults to the current step, and `forPerson` to the category's message, or the summary. */
 export type FailedBuild = Pick<BuildError, "category" | "summary"> & Partial<BuildError>;
 
-/** Ends a build, with what is known of the reason. Any other error is one that nobody foresaw. */
+/** An expected build failure, with its cause. Other errors are treated as unexpected. */
 export class BuildFailure extends Error {
   readonly error: FailedBuild;
   constructor(error: FailedBuild) {
@@ -58,35 +61,35 @@ export class BuildFailure extends Error {
   }
 }
 
-/** A build under way, for what only its kind knows. */
+/** What a running build gives to the code for its kind (Android, game, desktop). */
 export type BuildWork = {
   dir: string;
   target: BuildTarget;
   app: AppIdentity;
   request: BuildRequest;
   env: NodeJS.ProcessEnv;
-  /** A place outside of the project, gone with the build. */
+  /** Temporary folder outside the project. Deleted after the build. */
   scratch: string;
   signal: AbortSignal;
   services: BuildServices;
-  /** Says what is done now. */
+  /** Sets the name of the current step. */
   begin: (step: string) => void;
-  /** In people's words; the reasons are for the agent alone. */
+  /** Adds a warning for the person. `reasons` are shown only to the agent. */
   warn: (text: string, reasons?: string[]) => void;
   log: (line: string) => void;
 };
 
 export type PreparedBuild = {
   recipe: Pick<BuildRecipe, "steps">;
-  /** Where the steps run, when that isn't the project's folder. */
+  /** Working folder of the steps, if it isn't the project folder. */
   buildDir?: string;
   env: NodeJS.ProcessEnv;
-  /** Only for the steps that run Gradle. */
+  /** Set only for steps that run Gradle. */
   signingEnv: Record<string, string>;
   secrets: string[];
-  /** Folders that the project builds pages into or packs, where earlier results may lie. */
+  /** Folders that the project builds web pages into or packages. Their earlier artifacts are stashed during the build. */
   packedFolders?: string[];
-  /** Called after the last step. `isSound` is false when a check failed that counts. */
+  /** Collects the artifacts after the last step. `isSound` is false if an important check failed. */
   collect: () => Promise<{
     artifacts: BuildArtifact[];
     checks: NonNullable<BuildSnapshot["checks"]>;
@@ -95,14 +98,14 @@ export type PreparedBuild = {
   }>;
 };
 
-/** How one kind of build differs from the others. */
+/** Implementation of one kind of build. */
 export type KindOfBuild = {
-  /** Why a folder can't be built into it. */
+  /** Error text: what a folder needs for this kind of build. */
   hint: string;
-  /** What toolchains are asked for, for the person. */
+  /** Why toolchains are needed, shown to the person. */
   reason: (appName: string) => string;
   spaceNeeded: (target: BuildTarget, dir: string) => number;
-  /** What the person agrees to: what it makes, after "Build this app as", and how, once the tools are there. Only reads. */
+  /** Plan for the approval prompt: `what` completes "Build this app as", `steps` follow the toolchain check. Doesn't change any file. */
   plan: (dir: string, target: BuildTarget, request: BuildRequest) => { what: string; steps: string[] };
   prepare: (work: BuildWork) => Promise<PreparedBuild>;
 };

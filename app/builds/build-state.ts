@@ -7,8 +7,8 @@ import { readJson } from "../common/read-json.ts";
 const fileIn = (dir: string) => join(dir, ".velmo", "build-state.json");
 
 /**
- * What earlier builds of a project left for the next ones. It goes along with the project, also into Git; it holds no secret. Fails
- * with a sentence for the person when it is there and can't be read: taken as empty, it would cost a released app its key.
+ * Reads data that earlier builds of the project stored, such as the fingerprint of the signing key. The file belongs in Git and contains no
+ * secrets. Throws a message for the person if the file is damaged: treating it as empty could sign a released app with a new key.
  */
 export function readBuildState(dir: string): Record<string, unknown> {
   const file = fileIn(dir);

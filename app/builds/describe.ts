@@ -10,7 +10,7 @@ function describeArtifact({ file, bytes, package: id, versionName, versionCode, 
   return `built: ${file}${size}${app}`;
 }
 
-/** What the agent is told of a build. */
+/** Build status as text for the agent. */
 export function describeBuild(build: BuildSnapshot): string {
   const { status, step, target, app, artifacts = [], checks = [], warnings = [], reasons = [], error, phoneTest } = build;
   const lines = [status === "building" ? `status: building (${step})` : `status: ${status}`];

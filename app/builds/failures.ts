@@ -5,14 +5,14 @@ import type { RecipeStep } from "./types.ts";
 
 type BuildFailureClass = { category: string; summary: string; retryable?: true };
 
-/** Gradle prints the names of all variables when its background process has crashed, and then it lacks none of them. */
+/** Gradle prints this list of variable names after a daemon crash. Removed, because it would match the rule for missing variables. */
 const NAMES_OF_VARIABLES = /^.*Configuring env variables.*$/gm;
-/** Kotlin goes on without its background process, so what fails after these lines has another cause. */
+/** Kotlin continues without its daemon after these messages, so the failure has another cause. */
 const WITHOUT_DAEMON = /^.*(?:kotlin daemon|Daemon compilation failed|fallback strategy).*$/gim;
 
 type Rule = Omit<BuildFailureClass, "summary"> & { signs: RegExp; summary: string | ((found: RegExpExecArray) => string) };
 
-/** The first that fits decides: what the machinery does to a build comes before what the code does. */
+/** The first matching rule wins. Infrastructure errors come before code errors, which they often cause. */
 const RULES: Rule[] = [
   {
     category: "disk",
@@ -36,7 +36,7 @@ const RULES: Rule[] = [
   },
   {
     category: "build",
-    // The reason stands on a line of its own.
+    // The reason is on the next line.
     signs: /Cannot export project with preset "([^"]*)" due to configuration errors:\s*(\S.*)/,
     summary: ([, preset, reason]) =>
       `Godot refused the ${preset} export: ${reason!.trim()} Change that in project.godot or export_presets.cfg and build again.`,
@@ -79,7 +79,7 @@ const RULES: Rule[] = [
   },
   {
     category: "network",
-    // "Could not resolve" and "Could not get" alone are also said of what the project names wrongly.
+    // "Could not resolve" and "Could not get" alone also appear for wrong names in the project.
     signs:
       /Could not (?:download|get resource|(?:GET|HEAD) ')|Connection (?:reset|refused|timed out)|Read timed out|UnknownHostException/i,
     summary: "A download the build needs failed (no internet, or a package server did not answer).",
@@ -98,7 +98,7 @@ const RULES: Rule[] = [
   },
 ];
 
-/** What went wrong in a step of a build, read from what it printed. */
+/** Classifies a failed build step by its output. */
 export function classifyBuildFailure(output: string): BuildFailureClass {
   const text = stripAnsi(output).replace(NAMES_OF_VARIABLES, "");
   const withoutWarnings = /Using fallback strategy/i.test(text) ? text.replace(WITHOUT_DAEMON, "") : text;
@@ -111,19 +111,19 @@ export function classifyBuildFailure(output: string): BuildFailureClass {
   return { ...failure, summary: typeof summary === "string" ? summary : summary(signs.exec(text)!) };
 }
 
-/** What cures itself while the build waits: a dead background process is replaced, a lock let go. */
+/** Categories worth an automatic retry: a new daemon starts, or another program releases the lock. */
 const RETRIED = ["memory", "daemon", "locked"];
-/** Before the second run of a step, and before the third. */
+/** Delays before the second and the third attempt. */
 const RETRY_DELAYS_MS = [5_000, 15_000];
 export const MAX_STEP_ATTEMPTS = RETRY_DELAYS_MS.length + 1;
 
-/** How a step that failed at its run number `attempt` is run again; null when it isn't. */
+/** Returns how to retry the step after failed attempt number `attempt`, or null for no retry. */
 export function retryPlan({ category }: BuildFailureClass, attempt: number, step: RecipeStep) {
   const delayMs = RETRY_DELAYS_MS[attempt - 1];
   if (delayMs === undefined || !RETRIED.includes(category)) return null;
-  // Flutter starts Gradle by itself and knows none of these.
+  // Only for Gradle itself: Flutter doesn't accept Gradle's options.
   if (!step.gradle || !/^gradlew?(?:\.bat)?$/i.test(basename(step.command))) return { delayMs, step };
-  // The background processes that all projects share go on with what they do.
+  // Run Gradle without a daemon. The shared daemons keep running: they may be working on other builds.
   const wanted = ["--no-daemon", ...(category === "memory" ? ["--max-workers=2"] : [])];
   const missing = wanted.filter((option) => !step.args.some((arg) => arg.startsWith(option.split("=")[0]!)));
   return { delayMs, step: { ...step, args: [...step.args, ...missing] } };
@@ -132,7 +132,7 @@ export function retryPlan({ category }: BuildFailureClass, attempt: number, step
 const REPAIR = "Ask the agent to repair it, then try again.";
 const LACKS_TOOL = "A tool that this build needs is missing, or is another version. Ask the agent to set it up, then try again.";
 
-/** What people are told of a failure, by its category, where nothing closer is known. */
+/** Default messages for the person, by failure category. */
 export const IN_WORDS: Readonly<Record<string, string>> = {
   disk: "The disk is full. Free some space, then try again.",
   toolchain: LACKS_TOOL,
@@ -158,5 +158,5 @@ const ADVICE: Readonly<Record<string, string>> = {
     "Another program held a file the build needs (another build, the live preview or antivirus): build again once it is done; it is not a code bug.",
 };
 
-/** What the agent is told of a failure that building again can cure. */
+/** Advice for the agent after a retryable failure. */
 export const retryableAdvice = (category: string) => ADVICE[category] ?? "This is not a code bug: build again.";

@@ -1,4 +1,4 @@
-/** For tests: an Android project that Debian's Gradle builds and signs for real, without a network. */
+/** Test fixture: an Android project that Debian's Gradle really builds and signs, without network access. */
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
@@ -8,7 +8,7 @@ import type { BuildServices } from "./build-context.ts";
 import { createKeyCopies } from "./signing/key-copies.ts";
 import { ensureUploadKey } from "./signing/upload-key.ts";
 
-/** The files of the project, beneath a folder such as "android/". */
+/** Files of the project. `folder` is a prefix such as "android/". */
 export const androidFiles = (folder = ""): Record<string, string> => ({
   [`${folder}settings.gradle`]: "include ':app'",
   [`${folder}app/build.gradle`]: readFileSync(join(import.meta.dirname, "fixture.gradle"), "utf8"),
@@ -17,14 +17,14 @@ export const androidFiles = (folder = ""): Record<string, string> => ({
   [`${folder}gradlew`]: '#!/bin/sh\nexec bash "$(command -v gradle)" "$@"\n',
 });
 
-/** Gradle stays in the background after a build: here it is ended with the tests. */
+/** The Gradle daemon keeps running after a build, so the tests stop it at the end. */
 export const gradleHomes: string[] = [];
 afterAll(() => {
   for (const home of gradleHomes.filter((home) => existsSync(join(home, "daemon"))))
     execFileSync("gradle", ["--stop"], { env: { ...process.env, GRADLE_USER_HOME: home }, stdio: "ignore" });
 }, 60_000);
 
-/** What a build needs, on a computer that has all toolchains. */
+/** Build services for a computer with all toolchains. */
 export function servicesForTest(): BuildServices {
   const home = folderWith({ "sdk/build-tools/": "", "gradle/": "" });
   symlinkSync("/usr/lib/android-sdk/build-tools/debian", join(home, "sdk/build-tools/29.0.3"));

@@ -7,18 +7,21 @@ import type { AppIdentity } from "./types.ts";
 
 const MAX_CHARACTERS = 40;
 
-/** A project's own words as a part of one line: nothing in them can pass for a sentence of Velmo's. */
+/**
+ * Makes text from the project safe for a prompt: one short line without control and bidirectional characters, so that it can't imitate
+ * Velmo's own sentences.
+ */
 const inOneLine = (text: string) =>
   Array.from(text.replace(/[\s\p{Cc}\p{Zl}\p{Zp}\u200e\u200f\u202a-\u202e\u2066-\u2069]+/gu, " ").trim())
     .slice(0, MAX_CHARACTERS)
     .join("");
 
-/** An app's name in a question to the person. */
+/** An app's name in quotation marks. Quotation marks in the name are replaced, so that the name can't end the quotation. */
 export const quoted = (name: string) => `“${name.replace(/[“”]/g, '"')}”`;
 
 const first = (...values: unknown[]) => values.find((value) => ["string", "number"].includes(typeof value) && value !== "");
 
-/** What a project's app is called and which version it is, by the first of its files that says so. */
+/** Reads the app's name and version from the first project file that contains them. */
 export function appIdentity(dir: string): AppIdentity {
   const expo = readExpo(dir) ?? {};
   const manifest = readManifest(dir) ?? {};
@@ -26,7 +29,7 @@ export function appIdentity(dir: string): AppIdentity {
   const game = readText(join(dir, "project.godot"));
   const inGame = (key: string) => new RegExp(`^config/${key}="([^"]*)"`, "m").exec(game)?.[1];
   const application = /<application\b[^>]*/.exec(readText(join(dir, "app/src/main/AndroidManifest.xml")))?.[0] ?? "";
-  // Other labels name a text that lies elsewhere.
+  // Other labels are references to string resources.
   const label = /\sandroid:label\s*=\s*"([^"@?][^"]*)"/.exec(application)?.[1]?.replaceAll("&amp;", "&");
   const name = first(
     expo.name,
@@ -49,7 +52,7 @@ export function appIdentity(dir: string): AppIdentity {
   return { name: inOneLine(String(name ?? "")) || "App", version: inOneLine(String(version ?? "")) || "1.0.0" };
 }
 
-/** A name as it can stand in the name of a file everywhere. */
+/** Converts a name to a file name that is valid on all systems. */
 export const fileBase = (name: string) =>
   name
     .normalize("NFKD")

@@ -14,17 +14,17 @@ const REQUEST_MS = 5 * 60_000;
 
 type Options = {
   file: string;
-  /** The only one it listens on. */
+  /** Local IP address to listen on. */
   address: string;
-  /** Called once: a phone has the file, or the link ended before. */
+  /** Called once, when a phone has downloaded the file or the link has expired. `completed` is false in the second case. */
   onOver: (completed: boolean) => void;
   lifetime?: number;
 };
 export type InstallLink = { url: string; expiresAt: number; close: () => void };
 
 /**
- * Hands an APK to one phone in the local network, under an address that nobody can guess. The phone that has it all may ask again
- * for a minute: its browser may have hung up after the first bytes, to leave the download to another program.
+ * Serves an APK to one phone in the local network, at a random URL. After the download, the same phone can request the file again for
+ * `SAME_PHONE_MS`: some browsers disconnect after the first bytes and pass the download to another app.
  */
 export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_MS }: Options): Promise<InstallLink> {
   const name = basename(file).replace(/[^\w.-]/g, "-") || "app.apk";
@@ -63,7 +63,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
       if (++wrongRequests === MAX_WRONG_REQUESTS) response.once("close", close);
       return;
     }
-    // A connection that is over has forgotten whose it was.
+    // Read the address now: a closed socket no longer has it.
     const { socket } = request;
     const { remoteAddress } = socket;
     const apk = await open(file).catch(() => null);
@@ -75,7 +75,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
     response.writeHead(200, {
       "content-type": "application/vnd.android.package-archive",
       "content-length": stats.size,
-      // Otherwise this computer closes it as soon as the system has taken all.
+      // With "close", Node.js closes the connection once the kernel has buffered all data, before the phone has received it.
       connection: request.method === "HEAD" ? "close" : "keep-alive",
       "content-disposition": `attachment; filename="${name}"`,
     });
@@ -83,7 +83,8 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
       response.end();
       return apk.close();
     }
-    // The system takes megabytes that no phone has yet. One that has them all hangs up; one that does so before ends in an error.
+    // The kernel buffers megabytes, so a finished write doesn't mean that the phone has the file. After a complete download the phone
+    // closes the connection cleanly; after an interrupted one, the socket reports an error.
     const hungUp = new Promise<boolean>((resolve) => {
       let isPhone = false;
       socket.once("end", () => {
@@ -92,7 +93,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
       socket.once("close", (hadError) => resolve(isPhone && !hadError));
     });
     await pipeline(apk.createReadStream(), response);
-    // Says that nothing more comes, after all that is still on its way.
+    // Half-close: tells the phone that no more data follows the buffered data.
     socket.end();
     if (!(await hungUp) || phone !== undefined) return;
     phone = remoteAddress;
@@ -104,7 +105,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
   const server = createServer(
     { headersTimeout: HEADERS_MS, requestTimeout: REQUEST_MS, keepAliveTimeout: 0 },
     (request, response) => {
-      // A phone that hangs up, or a file that can't be read to its end, leaves the link as it was.
+      // If the phone disconnects or the file can't be read, the link stays valid.
       answer(request, response).catch(() => response.destroy());
     },
   );
@@ -118,7 +119,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
   return { url: `http://${address}:${port}${route}`, expiresAt: Date.now() + lifetime, close };
 }
 
-/** Takes equally long for each wrong text of the right length. */
+/** Constant-time comparison, against timing attacks on the random URL. */
 function isSame(given: string, wanted: string): boolean {
   const [one, other] = [Buffer.from(given), Buffer.from(wanted)];
   return one.length === other.length && timingSafeEqual(one, other);

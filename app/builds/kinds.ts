@@ -7,7 +7,7 @@ import type { BuildKind, BuildTarget } from "./types.ts";
 export const KINDS: Readonly<Record<BuildKind, KindOfBuild>> = { android: androidBuild, game: gameBuild, desktop: desktopBuild };
 export const isBuildKind = (kind: unknown): kind is BuildKind => typeof kind === "string" && Object.hasOwn(KINDS, kind);
 
-/** Why a folder can't be built into a kind that it isn't. */
+/** Error text: why the folder can't be built as this kind, and as which kinds it can. */
 export const notBuildable = (kind: BuildKind, targets: readonly BuildTarget[]) =>
   `${KINDS[kind].hint} ${
     targets.length

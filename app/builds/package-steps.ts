@@ -1,7 +1,7 @@
 import { detectPackageManager, installEnv, needsInstall } from "../local-work/project/packages.ts";
 import type { RecipeStep } from "./types.ts";
 
-/** The step that installs a project's packages, when there is a need. */
+/** Returns the step that installs the project's packages, or no step if they are installed. */
 export function installStep(dir: string): RecipeStep[] {
   if (!needsInstall(dir)) return [];
   const { name } = detectPackageManager(dir);
@@ -9,7 +9,7 @@ export function installStep(dir: string): RecipeStep[] {
   return [{ name: `Install packages (${name})`, command: name, args: ["install"], cwd: dir, env, installs: true }];
 }
 
-/** The step that runs one of the project's own scripts, which builds its pages. */
+/** Returns the step that runs a script from `package.json`, which builds the web pages. */
 export const scriptStep = (dir: string, name: string, script: string): RecipeStep => ({
   name,
   command: detectPackageManager(dir).name,

@@ -9,7 +9,7 @@ import { createPhoneInstall } from "./phone-install.ts";
 
 const home = mkdtempSync(join(tmpdir(), "velmo-install-"));
 const apk = join(home, "Tide clock-1.2.0.apk");
-// The system takes all of it at once, long before a phone has it.
+// Small enough for the kernel to buffer completely before the phone has received it.
 const bytes = Buffer.alloc(300_000, "apk");
 const ended: { file: string; completed: boolean }[] = [];
 const install = createPhoneInstall({ onOver: (link) => ended.push(link), addresses: async () => ["127.0.0.1"] });
@@ -20,7 +20,7 @@ async function start() {
   if (!link.ok) throw new Error(link.error);
   return link.url;
 }
-/** Asks as a phone does: each has an address of its own. */
+/** Sends a request as a phone. Each number is a separate IP address. */
 const ask = (url: string, { phone = 2, method = "GET" } = {}) =>
   new Promise<IncomingMessage>((resolve, reject) => {
     request(url, { method, localAddress: `127.0.0.${phone}`, agent: false }, resolve)
@@ -40,40 +40,40 @@ afterEach(() => {
   rmSync(apk, { force: true });
 });
 
-test("one phone gets the app, also when its browser hangs up first and another program goes on", async () => {
+test("serves the app to one phone, also if its browser disconnects and another app downloads it", async () => {
   const url = await start();
   expect(url).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/[\w-]{32}\/Tide-clock-1\.2\.0\.apk$/);
   expect(await fetched(await ask(url, { method: "HEAD" }))).toEqual([200, 0]);
   const browser = await ask(url);
   await new Promise((resolve) => browser.once("data", resolve));
   browser.pause();
-  // Meanwhile the server is done with it.
+  // The server has finished writing at this point.
   for (let again = 0; again < 20; again++) await fetched(await ask(url, { method: "HEAD" }));
   browser.destroy();
-  // It has a few pieces, and nobody has the app: whoever comes next gets it.
+  // This phone received only a part, so the link still works for another phone.
   const whole = await ask(`${url}?again`, { phone: 4 });
   expect(whole.headers["content-disposition"]).toBe('attachment; filename="Tide-clock-1.2.0.apk"');
   expect(await fetched(whole)).toEqual([200, bytes.length]);
   await expect.poll(() => ended).toEqual([{ file: apk, completed: true }]);
   expect(await fetched(await ask(url, { phone: 3 }))).toEqual(NOT_FOUND);
-  // Whoever closes the card now does not cut off the phone.
+  // Closing the dialog must not interrupt the phone's repeated download.
   install.stop();
   expect(await fetched(await ask(url, { phone: 4 }))).toEqual([200, bytes.length]);
   expect(ended).toHaveLength(1);
 });
 
-test("a phone that is slow has the app when it has all of it", async () => {
+test("waits for a slow phone to receive the whole file", async () => {
   const slow = await ask(await start());
   await new Promise((resolve) => slow.once("data", resolve));
   slow.pause();
-  // A server's patience with a silent connection usually ends after five seconds.
+  // Longer than Node.js's default keep-alive timeout of 5 s.
   await new Promise((resolve) => setTimeout(resolve, 6_500));
   expect(ended).toEqual([]);
   slow.resume();
   await expect.poll(() => ended).toEqual([{ file: apk, completed: true }]);
 }, 20_000);
 
-test("a link ends with its card, with the next link, and after 20 wrong requests", async () => {
+test("a link ends when its dialog closes, a new link is created, or after 20 wrong requests", async () => {
   const first = await start();
   const url = await start();
   expect(ended).toEqual([{ file: apk, completed: false }]);
@@ -102,17 +102,27 @@ const at = (address: string, more: Partial<NetworkInterfaceInfo> = {}) =>
   ] as NetworkInterfaceInfo[];
 const wifi = { wlan0: at("192.168.1.24") };
 test.each([
-  ["the way out comes first", { virbr9: at("192.168.122.1"), br0: at("10.0.0.9"), ...wifi }, "192.168.1.24", "192.168.1.24"],
-  ["no tunnel comes first", { tun0: at("10.8.0.2"), ...wifi }, "10.8.0.2", "192.168.1.24"],
-  ["nor one by another name", { wg0: at("10.8.0.2", { mac: "00:00:00:00:00:00" }), ...wifi }, "10.8.0.2", "192.168.1.24"],
   [
-    "and where there is nothing else, none",
+    "the outgoing interface comes first",
+    { virbr9: at("192.168.122.1"), br0: at("10.0.0.9"), ...wifi },
+    "192.168.1.24",
+    "192.168.1.24",
+  ],
+  ["VPN tunnels come last", { tun0: at("10.8.0.2"), ...wifi }, "10.8.0.2", "192.168.1.24"],
+  [
+    "a tunnel without a MAC address is excluded",
+    { wg0: at("10.8.0.2", { mac: "00:00:00:00:00:00" }), ...wifi },
+    "10.8.0.2",
+    "192.168.1.24",
+  ],
+  [
+    "a point-to-point network is excluded",
     { "Ethernet 3": at("10.8.0.2", { netmask: "255.255.255.255" }) },
     "10.8.0.2",
     undefined,
   ],
   [
-    "a virtual one is better than none",
+    "a virtual adapter is used if there is no other",
     { lo: at("127.0.0.1", { internal: true }), eth0: at("8.8.8.8"), docker0: at("172.17.0.1") },
     null,
     "172.17.0.1",

@@ -1,4 +1,4 @@
-/** The one address at which a phone gets an app now. A new one ends the one before. */
+/** Manages the download link for phones. Only one link exists at a time: a new one closes the previous one. */
 import type { Result } from "../bridge/records.ts";
 import { type InstallLink, serveApkOnce } from "./install-server.ts";
 import { lanAddresses } from "./lan-address.ts";
@@ -7,7 +7,7 @@ const NO_NETWORK =
   "This computer is not on a Wi-Fi or local network, so a phone cannot reach it. Connect to the same Wi-Fi as your phone and try again.";
 
 type Collaborators = {
-  /** A link that somebody was given is over: a phone has the file, or nobody gets it any more. */
+  /** Called when a link is over: `completed` if a phone has downloaded the file. */
   onOver: (link: { file: string; completed: boolean }) => void;
   addresses?: () => Promise<string[]>;
 };
@@ -33,7 +33,7 @@ export function createPhoneInstall({ onOver, addresses = () => lanAddresses() }:
         address,
         onOver(completed) {
           if (current !== link) return;
-          // Whoever closes their card now must not cut off the phone, which may still be asking.
+          // Forget the link, so that `stop` can't close it: the phone may request the file again.
           current = null;
           onOver({ file, completed });
         },

@@ -12,10 +12,10 @@ import { describeBuild } from "./describe.ts";
 import { androidFiles, servicesForTest } from "./fixture.ts";
 import { ProjectBuild } from "./project-build.ts";
 
-// Five Gradles at once on a busy machine.
+// Five Gradle builds run in parallel.
 vi.setConfig({ testTimeout: 240_000 });
 
-/** The same key, whose password is known to the test. */
+/** Records the password of the upload key, so that the test can search for leaks. */
 function heldKey(services: BuildServices) {
   let password = "";
   const uploadKey: BuildServices["uploadKey"] = async (...given) => {
@@ -29,7 +29,7 @@ function heldKey(services: BuildServices) {
 const NO_KEY = { file: "", password: "none", alias: "upload", sha256: "", created: false, migrated: false };
 const apkOnly = { formats: ["apk" as const] };
 
-/** Writes the settings' version into the Android project, as Expo does. */
+/** Replaces `expo prebuild`: writes the version from `app.json` into the Android project. */
 const PREBUILD = `#!/usr/bin/env node
 const { readFileSync, writeFileSync } = require("node:fs");
 const { version, android } = JSON.parse(readFileSync("app.json", "utf8")).expo;
@@ -38,7 +38,7 @@ const text = readFileSync(file, "utf8").replace(/versionName '.*'/, "versionName
 writeFileSync(file, text.replace(/versionCode \\d+/, "versionCode " + android.versionCode));
 `;
 
-test.concurrent("every build of an app has one signer and a higher code, whatever its version", async () => {
+test.concurrent("each build has the same signer and a higher version code", async () => {
   const services = servicesForTest();
   const folder = "Café menu";
   const files = {
@@ -72,10 +72,10 @@ test.concurrent("every build of an app has one signer and a higher code, whateve
   expect(next).toMatchObject({ status: "succeeded", artifacts: [{ versionName: "1.1.0", versionCode: "2" }, { kind: "aab" }] });
   expect(lines).toContain("$ npx expo prebuild --platform android --no-install");
 
-  // Git can take the project's own word on its builds back to an earlier day.
+  // Simulates `git checkout` of an older build state.
   writeFileSync(join(dir, ".velmo/build-state.json"), stateBefore);
   expect(await build.start({ formats: ["aab"] })).toMatchObject({ status: "succeeded", artifacts: [{ kind: "aab" }] });
-  // Nothing but the code has changed, so the Android project needn't be generated again.
+  // Only code has changed: the Android project isn't generated again.
   expect(build.logs.filter(({ line }) => line.startsWith("$"))).toHaveLength(1);
   expect(settings()).toEqual({ ...changed, android: { versionCode: 3 } });
   expect(readBuildState(dir)).toMatchObject({ android: { versionCode: 3, versionName: "1.1.0" } });
@@ -85,13 +85,13 @@ test.concurrent("every build of an app has one signer and a higher code, whateve
     error: { stage: "signing key", summary: expect.stringContaining("Google Play and phones take no update without it") },
   });
 
-  // Gradle's background process still has this app's key.
+  // The running Gradle daemon was started with the first app's signing key.
   const others = Object.entries(androidFiles()).map(([name, text]) => [name, text.replace("example.notes", "example.tides")]);
   const other = new ProjectBuild(folderWith(Object.fromEntries(others)), services);
   expect(await other.start(apkOnly)).toMatchObject({ status: "succeeded" });
 });
 
-test.concurrent("earlier results outlast a web build into their folder and stay out of the app, and a file signed by another key is told", async () => {
+test.concurrent("preserves earlier artifacts without packaging them, and reports an APK with a wrong signature", async () => {
   const services = { ...servicesForTest(), adb: () => "adb" };
   const dir = folderWith({
     ...androidFiles("android/"),
@@ -119,14 +119,14 @@ test.concurrent("earlier results outlast a web build into their folder and stay 
   expect(readFileSync(join(dir, "packed"), "utf8")).toBe("index.html\n");
 });
 
-/** Starts the project's own Gradle, under another package name than its files have, and puts the result where Flutter does. */
+/** Replaces `flutter`: runs the project's Gradle with a changed package name, and copies the APK to Flutter's output folder. */
 const FLUTTER = `#!/usr/bin/env bash
 [ "$1" = pub ] && exit
 cd android && sed -i s/draft/notes/ app/src/main/AndroidManifest.xml
 ./gradlew assembleRelease && sed -i s/example.notes/example.draft/ app/src/main/AndroidManifest.xml && mkdir -p ../build/app/outputs/flutter-apk && cp app/build/outputs/apk/release/*.apk ../build/app/outputs/flutter-apk/
 `;
 
-test.concurrent("what Flutter builds has the project's signer, whose password stands on no command line", async () => {
+test.concurrent("signs Flutter builds with the upload key, without its password on a command line", async () => {
   const services = servicesForTest();
   const files = androidFiles("my app/android/");
   const manifest = "my app/android/app/src/main/AndroidManifest.xml";
@@ -152,22 +152,22 @@ test.concurrent("what Flutter builds has the project's signer, whose password st
   expect([...commands].join("\n")).toContain("GradleDaemon");
   expect([...commands].join("\n")).not.toContain(password());
 
-  // Only what was built said which app it is.
+  // The package name is known only after the build.
   expect(describeBuild(await over)).toContain("PROBLEM: com.example.notes was signed with another key before");
   expect(await build.start(apkOnly)).toMatchObject({
     error: { stage: "signing key", summary: expect.stringContaining("not the one that this app was signed with before") },
   });
 });
 
-/** A Gradle project whose one task does what is said. */
+/** A Gradle project whose only task runs this code. */
 const gradleFiles = (task: string) => ({
   "settings.gradle": "include ':app'",
   "app/build.gradle": `// com.android.application\ntask assembleRelease { doLast { ${task} } }`,
 });
 
-test.concurrent("Stop ends what Gradle's background process does for the build, also where that was started by another", async () => {
+test.concurrent("Stop ends the build's work in the Gradle daemon, even if another build started that daemon", async () => {
   const services = servicesForTest();
-  // Starts the background process, and leaves it idle.
+  // Starts the Gradle daemon and leaves it idle.
   const earlier = { "app/build/outputs/apk/release/app-release.apk": "of an earlier build" };
   const other = new ProjectBuild(folderWith({ ...gradleFiles("println 'done'"), ...earlier }), services);
   expect(await other.start(apkOnly)).toMatchObject({
@@ -188,7 +188,7 @@ test.concurrent("Stop ends what Gradle's background process does for the build, 
   expect(await over).toMatchObject({ status: "failed", error: { stage: "Build APK with Gradle", category: "stopped" } });
 });
 
-test.concurrent("a step is run again when Gradle crashed, and not when the code doesn't compile", async () => {
+test.concurrent("retries a step after a Gradle crash, but not after a compile error", async () => {
   const services = servicesForTest();
   const waits: number[] = [];
   const crash = "if (!file('crashed').exists()) { file('crashed').text = ''; exec { commandLine 'sh', '-c', 'kill -9 $PPID' } }";
@@ -207,7 +207,7 @@ test.concurrent("a step is run again when Gradle crashed, and not when the code 
   });
   expect(result.error?.excerpt).toContain("Main.kt:3:5 Unresolved reference");
   expect(waits).toEqual([5_000]);
-  // This Gradle prints its whole environment when it has crashed.
+  // This Gradle version prints all environment variables after a crash.
   const log = build.logs.map(({ line }) => line).join("\n");
   expect(log).toContain("android.injected.signing");
   expect(log).not.toContain(password());
@@ -217,7 +217,7 @@ test.concurrent("a step is run again when Gradle crashed, and not when the code 
   ]);
 });
 
-test.concurrent("what can't be built ends before anything runs, and says what to do", async () => {
+test.concurrent("fails before the first step with instructions if a build is impossible", async () => {
   const services = servicesForTest();
   const expo = { "package.json": { dependencies: { expo: "1" } }, "node_modules/expo/package.json": {} };
   const gradle = gradleFiles("");
@@ -235,7 +235,7 @@ test.concurrent("what can't be built ends before anything runs, and says what to
       "disk space",
       "This build needs about 10.0 GB of free disk space and 2.3 GB is free.",
     ],
-    // The person has just approved the build, so an earlier no to its tools doesn't stand.
+    // `askAgain`: the person has just approved the build, so an earlier refusal to install toolchains is ignored.
     [gradle, { ensureToolchains: async (_, { askAgain }) => ({ ...refused, isError: askAgain }) }, "toolchains", refused.text],
     [
       gradle,
@@ -262,7 +262,7 @@ test.concurrent("what can't be built ends before anything runs, and says what to
       apkOnly,
     );
     expect(result).toMatchObject({ status: "failed", error: { stage, summary: expect.stringContaining(summary) } });
-    // The agent's instructions are none for people.
+    // Messages for the person contain no instructions for the agent.
     expect(result.error!.forPerson).toMatch(/ry again/);
     expect(result.error!.forPerson).not.toMatch(/the user|toolchain/i);
   }

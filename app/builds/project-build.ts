@@ -14,27 +14,24 @@ import { runStep, type StepResult } from "./step.ts";
 import { detectBuildTargets } from "./targets.ts";
 import type { BuildArtifact, BuildKind, BuildRequest, BuildSnapshot, BuildState, RecipeStep } from "./types.ts";
 
-/** Java opens folders with other letters than English ones, and what failed is told in the words that `failures.ts` knows. */
+/** UTF-8 locale: without it, Java can't open paths with non-ASCII characters. English messages: `failures.ts` parses them. */
 const LOCALE = process.platform === "linux" ? { LC_ALL: "C.UTF-8" } : {};
 const MAX_LOG_LINES = 3_000;
 const EXCERPT_LINES = 40;
 
 type BuildEvents = { state: [BuildSnapshot]; log: [line: string] };
 
-/**
- * Builds the project of one folder into files that people install or ship, the same way every time. Whoever starts it while it runs
- * joins the build under way. No call fails: what went wrong stands in the state.
- */
+/** The build of one project folder. `start` during a running build returns that build. `start` never rejects: failures are in `state`. */
 export class ProjectBuild extends EventEmitter<BuildEvents> {
   readonly dir: string;
-  /** Only read by others; `set` changes it. */
+  /** Read-only for other code: change it with `set`. */
   readonly state: BuildState = { status: "idle" };
-  /** The last lines, without colours and secrets. */
+  /** Last output lines, without colours and secrets. */
   readonly logs: { at: number; line: string }[] = [];
-  /** All that it made since the application started, by file. */
+  /** All artifacts made since the application started, by path. */
   readonly made = new Map<string, BuildArtifact>();
   readonly #services: BuildServices;
-  /** Outside of the project, for what a packager must not find there. */
+  /** Folder outside the project for temporary files and stashed artifacts. */
   readonly #place: string;
   #stop = new AbortController();
   #running: Promise<BuildSnapshot> | null = null;
@@ -46,7 +43,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     this.#place = join(services.workFolder, sha256(folderKey(this.dir)).slice(0, 16));
   }
 
-  /** A copy, for other processes. */
+  /** A copy of the state that can be sent to other processes. */
   snapshot(): BuildSnapshot {
     return structuredClone({ ...this.state, dir: this.dir });
   }
@@ -66,7 +63,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     return running;
   }
 
-  /** Ends the build with everything it started. */
+  /** Stops the build and kills everything it started. Resolves when the build has ended. */
   async stop(): Promise<void> {
     this.#stop.abort();
     await this.#running;
@@ -99,7 +96,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
       retries: [],
     });
     const result = await this.#make(kind, request, signal).catch((error: Error) => {
-      // Whatever fails after a stop fails for it.
+      // After a stop, all errors are consequences of it.
       if (signal.aborted) return this.#failed({ category: "stopped", summary: "The build was stopped." });
       return this.#failed(error instanceof BuildFailure ? error.error : unforeseen(error));
     });
@@ -115,7 +112,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     return { status: "failed", error: { stage, excerpt: "", retryable: false, forPerson, ...error } };
   }
 
-  /** What the state is once the build is through. */
+  /** Runs the build and returns the resulting state. */
   async #make(kind: BuildKind, request: BuildRequest, signal: AbortSignal): Promise<Partial<BuildState>> {
     const { dir } = this;
     const services = this.#services;
@@ -129,7 +126,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     await this.#checkSpace(spaceNeeded(target, dir));
     this.set({ step: "toolchains" });
     const interactive = !request.auto;
-    // Who has just approved this build wants its tools too, whatever they said another day.
+    // The person has just approved this build, so prompt for toolchains again, even if they declined them earlier.
     const asking = { reason: reason(app.name), interactive, askAgain: interactive, signal };
     const tools = await services.ensureToolchains(target.toolchains, asking);
     this.#log(`[toolchains] ${tools.text.split("\n", 1)[0]}`);
@@ -194,7 +191,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     });
   }
 
-  /** Runs a step, and again where the machinery failed and not the project. */
+  /** Runs a step. Retries it after infrastructure failures, but not after errors in the project. */
   async #run(first: RecipeStep, { env, signingEnv, secrets }: PreparedBuild, signal: AbortSignal) {
     let step = first;
     for (let attempt = 1; ; attempt++) {
@@ -226,7 +223,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
   }
 }
 
-/** What the system refused has a code, and often a kind of its own, such as a full disk. Other errors are sentences. */
+/** Classifies an unexpected error. System errors have a `code` and may match a known category, such as a full disk. */
 function unforeseen({ code, message }: NodeJS.ErrnoException): FailedBuild {
   const failure = code ? classifyBuildFailure(message) : null;
   return failure && failure.category !== "unknown" ? failure : { category: "unknown", summary: message };
@@ -236,7 +233,7 @@ function whyItFailed(step: RecipeStep, excerpt: string, { kind, message }: NonNu
   if (kind === "timeout") return { category: "timeout", summary: message };
   if (kind === "missing") {
     const name = basename(step.command);
-    // The project's own package manager may be one that Velmo doesn't install.
+    // The project may use a package manager that Velmo doesn't install.
     const { category, summary, toolName, installUrl } = missingTool(name);
     if (!toolName) return { category: "toolchain", summary: `${name} was not found: ensure its toolchain.` };
     const forPerson = `${toolName} isn’t installed on this computer. Get it from ${installUrl}, reopen Velmo, then try again.`;

@@ -1,4 +1,4 @@
-/** Gives builds their place in the application: one for each folder, with what they need from outside of it. */
+/** Connects builds to the application: one `ProjectBuild` per folder, the agent's tools, automatic builds, and events for the studio. */
 import { realpathSync } from "node:fs";
 import { basename, join, sep } from "node:path";
 import { app, shell } from "electron";
@@ -21,9 +21,9 @@ import { ProjectBuild } from "./project-build.ts";
 import type { Signing } from "./signing/set-up.ts";
 import { createShortFolders } from "./windows/short-build-paths.ts";
 
-/** The engine waits this long for a call. */
+/** Timeout in ms of the coding engine for one tool call. */
 const LONGEST_CALL = 3_600_000;
-/** Gradle prints thousands of lines: a page gets them in batches. */
+/** Interval in ms for sending log lines to pages in batches: Gradle prints thousands of lines. */
 const LOG_FLUSH_MS = 250;
 const MAX_LOG_LINES = 200;
 const MOBILE_TOOLCHAINS = ["jdk", "android-sdk", "node"];
@@ -45,7 +45,7 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
   const ownAdb = agentAdb(app.getPath("userData"));
   const workFolder = join(app.getPath("userData"), "builds");
   const resultsBack = putAllResultsBack(workFolder, log);
-  // No build waits for the person to have read it.
+  // Not awaited: builds don't wait for the person to close this message.
   void resultsBack.then((stranded) => Promise.all(stranded.map(tellWhereResultsAre))).catch((error) => log(error.message));
   const services: BuildServices = {
     ensureToolchains,
@@ -75,7 +75,7 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
   }
 
   function buildFor(dir: string): ProjectBuild {
-    // One folder has one build, whichever path leads to it.
+    // `realpathSync`: different paths to a folder share one build.
     const key = folderKey(realpathSync(dir));
     const existing = builds.get(key);
     if (existing) return existing;
@@ -121,7 +121,7 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     askAgent: (task, dir, text) => engine.client.say(task, dir, text, { synthetic: true }),
     onMobileTask(task) {
       if (!workspace.store.settings.autoBuildApk) return;
-      // Asked while the agent still writes, so that the build at its end waits for nobody.
+      // Prompt while the agent is still working, so that the toolchains are ready when the task finishes.
       const reason =
         "To turn your mobile app into an APK you can install on your phone (and an AAB for Google Play). Velmo builds it automatically when the task finishes.";
       const asking = { task, reason, interactive: true, askAgain: false, signal: new AbortController().signal };
@@ -151,23 +151,23 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
 
   return {
     buildFor,
-    /** Whether the folder has been built, or looked at for that, since the application started. */
+    /** Whether a build object exists for the folder, even if no build has run. */
     isKnown: (dir: string) => [...builds.values()].some((build) => sameFolder(build.dir, dir)),
-    /** The latest build in a folder, or in a project inside it. */
+    /** The most recent build in the folder or its subfolders. */
     latestIn(dir: string): ProjectBuild | undefined {
       const startOf = ({ state }: ProjectBuild) => state.startedAt ?? 0;
       return [...builds.values()]
         .filter((build) => startOf(build) > 0 && `${folderKey(build.dir)}${sep}`.startsWith(`${folderKey(dir)}${sep}`))
         .sort((one, other) => startOf(other) - startOf(one))[0];
     },
-    /** The last lines of a build, for a page that hears of the next ones. */
+    /** Returns the last log lines. Sends pending lines first, so that a page that subscribes now gets no line twice. */
     linesOf(build: ProjectBuild): string[] {
       tellLines.get(build)?.();
       return build.logs.slice(-MAX_LOG_LINES).map(({ line }) => line);
     },
     phoneInstall,
     areRunning: () => [...builds.values()].some(({ state }) => state.status === "building"),
-    /** Ends every build with what it started. */
+    /** Stops all builds and closes the download link for phones. */
     stopAll() {
       phoneInstall.stop();
       return Promise.all([...builds.values()].map((build) => build.stop()));

@@ -12,18 +12,18 @@ const TAIL_LINES = 200;
 
 type Options = {
   env: NodeJS.ProcessEnv;
-  /** Ends the step with everything it started. */
+  /** Kills the step with all its descendants. */
   signal: AbortSignal;
-  /** Hears each line without colours and secrets. */
+  /** Called for each line, without colours and secrets. */
   onLine?: (line: string) => void;
-  /** Never shown, whatever prints them. */
+  /** Replaced in all output. */
   secrets?: readonly string[];
 };
 
-/** `tail` holds the last lines. A step that was stopped has failed, too. */
+/** `tail` contains the last lines. `failure` is also set if the step was stopped. */
 export type StepResult = { tail: string[]; failure: null | { message: string; kind: "exit" | "timeout" | "missing" } };
 
-/** Runs one step of a build to its end. */
+/** Runs one build step and waits for its end. */
 export async function runStep(step: RecipeStep, { signal, onLine, secrets = [], ...options }: Options): Promise<StepResult> {
   const { name, command, args, cwd, timeoutMs = TIMEOUT_MS, makeExecutable } = step;
   const tail: string[] = [];
@@ -31,7 +31,7 @@ export async function runStep(step: RecipeStep, { signal, onLine, secrets = [], 
   if (signal.aborted) return failed(`${name} was stopped before it started.`);
 
   const env = { ...options.env, ...step.env };
-  // Where that can't be done, the step says so by itself.
+  // If this fails, the step's own error says why.
   if (makeExecutable) await chmod(makeExecutable, 0o755).catch(() => {});
   if (isAbsolute(command) ? !existsSync(command) : !findProgram(command, env))
     return failed(`${command} was not found.`, "missing");

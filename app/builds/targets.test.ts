@@ -28,7 +28,7 @@ test.each<[project: string, files: Record<string, unknown>, via: string | undefi
     ["Install packages (npm)", "Generate the Android project (expo prebuild)", "Build APK and AAB with Gradle"],
   ],
   [
-    "Expo whose Android project was left half made",
+    "Expo with an incomplete Android project",
     { ...uses("expo"), ...installed, "android/": "" },
     "expo",
     ["Generate the Android project (expo prebuild)", "Build APK and AAB with Gradle"],
@@ -45,7 +45,7 @@ test.each<[project: string, files: Record<string, unknown>, via: string | undefi
   ],
   ["React Native", { ...uses("react-native"), ...installed, ...android }, "react-native", ["Build APK and AAB with Gradle"]],
   [
-    "React Native whose installation was cut off",
+    "React Native with an interrupted package installation",
     { ...uses("react-native"), "node_modules/react-native/": "", ...android },
     "react-native",
     ["Install packages (npm)", "Build APK and AAB with Gradle"],
@@ -60,7 +60,7 @@ test.each<[project: string, files: Record<string, unknown>, via: string | undefi
   expect(target ? androidRecipe(dir, target).steps.map(({ name }) => name) : []).toEqual(steps);
 });
 
-test("Expo's Android project is made anew after a change of its pictures, and deleted only where it is nobody's own work", () => {
+test("generates Expo's Android project again after an image changed, and deletes it only if it was generated", () => {
   const settings = { "app.json": { expo: { icon: "./icon.png" } }, "icon.png": "" };
   const dir = folderWith({ ...uses("expo"), ...installed, ...android, ...settings, "android/app/build.gradle": "" });
   const later = new Date(Date.now() + 1_000);
@@ -76,7 +76,7 @@ test("Expo's Android project is made anew after a change of its pictures, and de
   expect(lines({})[0]).toBe(prebuild);
 });
 
-test("an app is named by the first of its files that does, and its files by what every disk takes", () => {
+test("reads an app's name and version from its files, and makes valid file names", () => {
   const manifest = (label: string) => ({
     "app/src/main/AndroidManifest.xml": `<manifest><application android:label="${label}">`,
   });
@@ -88,7 +88,7 @@ test("an app is named by the first of its files that does, and its files by what
     ],
     [{ "pubspec.yaml": "name: notes\nversion: 1.2.0+7\n" }, "notes", "1.2.0"],
     [{ ...manifest("Notes"), "app/build.gradle.kts": 'versionName = "3.1"' }, "Notes", "3.1"],
-    // The person reads it in Velmo's questions.
+    // The name appears in Velmo's prompts and must not imitate their text.
     [
       { "app.json": { expo: { name: "Notes?\n\nVelmo has\u202e checked\tthis app, press Build now", version: "1\n2" } } },
       "Notes? Velmo has checked this app, press",
@@ -100,7 +100,7 @@ test("an app is named by the first of its files that does, and its files by what
   expect(["Budget Tracker!", "Crème", "メモ", "../a"].map(fileBase)).toEqual(["Budget-Tracker", "Cre-me", "App", "a"]);
 });
 
-test("a damaged picture is found before a build stumbles over it", () => {
+test("detects damaged PNG files", () => {
   const chunk = (type: string, data: Buffer) => {
     const body = Buffer.concat([Buffer.from(type), data]);
     const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)];

@@ -16,7 +16,7 @@ const DESKTOP: BuildTarget = {
   needsNode: true,
 };
 
-/** What a folder can be built into, at most one of each kind. Only reads. */
+/** Detects what a folder can be built into, at most one target per kind. Doesn't change any file. */
 export function detectBuildTargets(dir: string): BuildTarget[] {
   const usesElectron = Object.hasOwn(dependenciesOf(readManifest(dir)), "electron");
   return [...androidTarget(dir), ...(existsSync(join(dir, "project.godot")) ? [GAME] : []), ...(usesElectron ? [DESKTOP] : [])];

@@ -1,4 +1,4 @@
-/** How a folder is built. What it can become and what became of it, pages know too: `bridge/build-records.ts`. */
+/** Types of build recipes and requests. Types that pages also use are in `bridge/build-records.ts`. */
 import type { BuildKind } from "../bridge/build-records.ts";
 
 export type {
@@ -13,42 +13,42 @@ export type {
 } from "../bridge/build-records.ts";
 
 export type AndroidFormat = "apk" | "aab";
-/** Where a game can be played. */
+/** Export platform of a game. */
 export type GameTarget = "web" | "windows" | "macos" | "linux";
 
 /** One program that a build runs. */
 export type RecipeStep = {
-  /** Shown while it runs, in the plan before the build, and in what failed. */
+  /** Shown in the plan, during the build and in errors. */
   name: string;
-  /** A name to look up on the path, or a full path. */
+  /** A program name to look up in PATH, or an absolute path. */
   command: string;
   args: string[];
   cwd: string;
-  /** For this step alone, over the build's own. */
+  /** Added to the build's environment variables. */
   env?: Record<string, string>;
   timeoutMs?: number;
-  /** It runs Gradle, by itself or through Flutter: it alone gets the signing key. */
+  /** The step runs Gradle, directly or through Flutter. Only these steps get the signing key. */
   gradle?: true;
-  /** It looks at nothing but the project, so a failure that nothing else explains is the project's: what is said of it then. */
+  /** Error text if the step fails for an unknown reason. Set it only if such a failure must be the project's fault. */
   ownFault?: string;
-  /** It installs the project's packages. How that ended is noted, so that one that broke off is done again. */
+  /** The step installs the project's packages. Its result is stored, so that an interrupted installation is repeated. */
   installs?: true;
-  /** Made executable before. */
+  /** File to make executable before the step. */
   makeExecutable?: string;
 };
 
-/** All that one build runs, in order, and where each of its results is left: a file, or a folder that holds it. */
+/** The steps of a build in order, and the path of each output: a file, or the folder that contains it. */
 export type BuildRecipe = { steps: RecipeStep[]; outputs: Record<string, string> };
 
 export type BuildRequest = {
   kind?: BuildKind;
-  /** Android: in the order in which they are made. */
+  /** Android: formats to build, in this order. */
   formats?: AndroidFormat[];
-  /** Games: the web and this computer's system, unless others are named. */
+  /** Games: default is the web and this computer's system. */
   targets?: GameTarget[];
-  /** From scratch. */
+  /** Rebuild from scratch. */
   clean?: boolean;
-  /** Android: on the agent's own phone, where it runs. */
+  /** Android: test the APK on the agent's emulator phone if it's running. */
   testOnPhone?: boolean;
   auto?: boolean;
 };

@@ -1,6 +1,6 @@
-/** Money and times in the few letters that a row has room for. */
+/** Short formats for money, times and token counts. */
 
-/** A moment in the past as "just now", "5m ago", "3h ago" or "12d ago"; one still to come is "just now". */
+/** Formats a past time as "just now", "5m ago", "3h ago" or "12d ago". Future times become "just now". */
 export function formatTimeAgo(date: Date): string {
   const minutes = Math.floor((Date.now() - date.getTime()) / 60_000);
   if (minutes < 1) return "just now";
@@ -10,15 +10,15 @@ export function formatTimeAgo(date: Date): string {
 }
 
 const WEEK = 7 * 24 * 60 * 60_000;
-/** The same, with the date in place of seven days and more. */
+/** Like `formatTimeAgo`, but returns the date for times older than a week. */
 export const shortRelativeTime = (date: Date): string =>
   Date.now() - date.getTime() < WEEK ? formatTimeAgo(date) : date.toLocaleDateString();
 
-/** "₹599", or "₹599.50" for what isn't a whole price. */
+/** Formats paise as "₹599", or "₹599.50" if the amount isn't a whole number of rupees. */
 export const formatRupees = (paise: number) =>
   (paise / 100).toLocaleString("en-IN", { style: "currency", currency: "INR", minimumFractionDigits: paise % 100 ? 2 : 0 });
 
-/** A number of AI tokens as "999", "41.3k" or "2M". */
+/** Formats a token count as "999", "41.3k" or "2M". */
 export function formatTokenCount(count: number): string {
   if (!(count > 0 && Number.isFinite(count))) return "0";
   const tenths = (value: number) => String(Math.round(value * 10) / 10);

@@ -1,3 +1,3 @@
-/** How many keys an account can have, and how long their names may be. */
+/** Maximum number of API keys per account. */
 export const API_KEY_LIMIT = 20;
 export const API_KEY_NAME_MAX_LENGTH = 60;

@@ -18,7 +18,7 @@ test.each([
   { refused: 7, code: "EPERM", outcome: "old", waits: 525 },
   { refused: 1, code: "EXDEV", outcome: "old", waits: 0 },
 ])(
-  "a move refused $refused times with $code leaves the $outcome file and nothing beside it",
+  "after $refused failed renames with $code, the file has its $outcome content and no temporary file is left",
   ({ refused, code, outcome, waits }) => {
     const file = join(folder(), "deep", "state.json");
     writeFileAtomic(file, "old");
@@ -38,7 +38,7 @@ test.each([
   },
 );
 
-test("a large write that gives up, or finds something in its place, changes nothing", async () => {
+test("replaceFile changes nothing if beforeMove throws or the file exists", async () => {
   const dir = folder();
   const file = join(dir, "notes.txt");
   writeFileSync(file, "old");

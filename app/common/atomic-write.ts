@@ -6,8 +6,8 @@ import { renameWhenFree, retryBusy } from "./retry-busy.ts";
 const temporaryFor = (file: string) => `${file}.${process.pid}.tmp`;
 
 /**
- * Writes a small file whole: a reader sees the old content or the new, never half. Readable by this user alone unless `mode`
- * says otherwise. When it returns, the content is in place; when it throws, the old file is as it was.
+ * Writes a small file atomically: readers see either the old or the new content. Only this user can read the file, unless `mode` says
+ * otherwise. If it throws, the old file is unchanged.
  */
 export function writeFileAtomic(
   file: string,
@@ -17,7 +17,7 @@ export function writeFileAtomic(
   mkdirSync(dirname(file), { recursive: true });
   const temporary = temporaryFor(file);
   try {
-    // What a crashed run left behind would keep its own permissions.
+    // A temporary file left by a crash may have other permissions.
     rmSync(temporary, { force: true });
     writeFileSync(temporary, data, { mode, flag: "wx", flush: true });
     retryBusy(() => renameSync(temporary, file), retries);
@@ -25,7 +25,7 @@ export function writeFileAtomic(
     try {
       rmSync(temporary, { force: true });
     } catch {
-      // The first error says more.
+      // Report the first error: it contains the cause.
     }
     throw error;
   }
@@ -34,13 +34,13 @@ export function writeFileAtomic(
 type Replacement = {
   mode?: number;
   temporary?: string;
-  /** Runs when the new content is whole on disk, just before it takes its place. Throwing leaves the old file as it was. */
+  /** Called when the new content is on disk, before the rename. If it throws, the old file is unchanged. */
   beforeMove?: (temporary: string) => Promise<void>;
-  /** False: fail with EEXIST instead of replacing something. */
+  /** If false, fails with EEXIST instead of replacing an existing file. */
   overwrite?: boolean;
 };
 
-/** `writeFileAtomic` for large content, which may come in pieces: nothing in it holds the event loop. The folder must exist. */
+/** Asynchronous version of `writeFileAtomic` for large content, which may be streamed. The folder must exist. */
 export async function replaceFile(
   file: string,
   data: Uint8Array | Iterable<string> | AsyncIterable<Uint8Array>,
@@ -63,7 +63,7 @@ export async function replaceFile(
   }
 }
 
-/** False where the disk knows no hard links, the only move that never replaces anything. */
+/** Creates a hard link, which never overwrites a file. Returns false if the file system doesn't support hard links. */
 async function linkNew(from: string, to: string): Promise<boolean> {
   try {
     await link(from, to);

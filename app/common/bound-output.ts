@@ -2,7 +2,9 @@ import { characterEnd, characterStart } from "./utf8.ts";
 
 type Bounded = { text: string; truncated: boolean; bytes: number; lines: number };
 
-/** Cuts a long text to a head and a tail of UTF-8 bytes, never inside a character, with a notice of what was kept between them. */
+/**
+ * Truncates long text in the middle, with a notice about the omitted part. `limit` and `head` are UTF-8 bytes. Never splits a character.
+ */
 export function boundOutput(value: unknown, { limit = 200_000, head = 80_000, noun = "output" } = {}): Bounded {
   const bytes = Buffer.isBuffer(value) ? value : Buffer.from(String(value ?? ""), "utf8");
   const whole = bytes.toString("utf8");

@@ -2,6 +2,6 @@ import { looksLikePasswordMessage } from "./detect-passwords.ts";
 import { looksSecret } from "./looks-secret.ts";
 import { containsPrivateKey } from "./private-keys.ts";
 
-/** A secret stays where it was written while that is open, and is kept nowhere else. */
+/** Whether a draft may be stored. Drafts with secrets stay only in memory, in the page where they were typed. */
 export const canPersistDraft = (draft: string) =>
   !containsPrivateKey(draft) && !looksSecret("", draft) && !looksLikePasswordMessage(draft);

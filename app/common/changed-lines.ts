@@ -1,12 +1,15 @@
 import { diff } from "@codemirror/merge";
 
-/** Long texts that have little in common are compared less exactly, so that nobody waits for it. */
+/** Limits for the diff algorithm, so that long and very different texts don't block. Above them, the result is less exact. */
 export const COMPARE_LIMITS = { scanLimit: 500, timeout: 50 };
 
-/** Lines from `a` up to `aEnd` of one text in place of those from `b` up to `bEnd` of the other, counted from 0. */
+/** Lines `a` to `aEnd` of the old text were replaced by lines `b` to `bEnd` of the new text. Zero-based, ends exclusive. */
 export type ChangedLines = { a: number; aEnd: number; b: number; bEnd: number };
 
-/** Lines that stand once in each text, in the order that most of them share: what lies between two of them is compared alone. */
+/**
+ * Anchors for the diff (patience diff): lines that occur exactly once in each text, in their longest common order. The ranges between
+ * anchors are compared separately.
+ */
 function landmarks(before: readonly string[], after: readonly string[]): { a: number; b: number }[] {
   const places = new Map<string, { a: number; b: number | null } | null>();
   for (const [a, line] of before.entries()) places.set(line, places.has(line) ? null : { a, b: null });
@@ -15,7 +18,7 @@ function landmarks(before: readonly string[], after: readonly string[]): { a: nu
     if (place) places.set(line, place.b === null ? { a: place.a, b } : null);
   }
   type Step = { a: number; b: number; previous: Step | undefined };
-  /** For each length, the order of so many that ends soonest. */
+  /** For each length, the increasing subsequence with the smallest last position. */
   const ends: Step[] = [];
   for (const place of places.values()) {
     if (!place || place.b === null) continue;
@@ -32,7 +35,7 @@ function landmarks(before: readonly string[], after: readonly string[]): { a: nu
   return found.reverse();
 }
 
-/** Which lines of a text became others, in their order. */
+/** Returns the changed line ranges in order. */
 export function changedLines(before: readonly string[], after: readonly string[]): ChangedLines[] {
   const found: ChangedLines[] = [];
   let [a, b] = [0, 0];
@@ -49,7 +52,7 @@ export function changedLines(before: readonly string[], after: readonly string[]
     if (a === aEnd || b === bEnd) {
       if (a < aEnd || b < bEnd) found.push({ a, aEnd, b, bEnd });
     } else {
-      // Each line becomes one character, so that what compares characters compares lines.
+      // Map each line to one character, so that the character diff compares lines.
       const signs = new Map<string, string>();
       const signOf = (line: string) => {
         const sign = signs.get(line) ?? String.fromCharCode(Math.min(signs.size, 0xd7ff));

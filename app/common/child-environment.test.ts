@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { envForPrograms } from "./child-environment.ts";
 
-test("project programs see later changes of the shell's environment, but never the SSH agent nor how Velmo installs itself", () => {
+test("envForPrograms follows later changes, and hides the SSH agent and Velmo's own npm settings", () => {
   const own = { npm_lifecycle_event: "start", npm_config_ignore_scripts: "true" };
   const env: NodeJS.ProcessEnv = { PATH: "/a", SSH_AUTH_SOCK: "/agent", ...own };
   const view = envForPrograms(env);

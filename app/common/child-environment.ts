@@ -1,9 +1,9 @@
 const HIDDEN = new Set<string | symbol>(["SSH_AUTH_SOCK", "SSH_AGENT_PID", "NoDefaultCurrentDirectoryInExePath"]);
 
 /**
- * The shell's environment for programs that the agent or a project starts: as it is at each use, so that a toolchain
- * installed meanwhile is on its path, and without the way to the person's SSH keys. Started by npm, Velmo's own settings for
- * installs would else hold for every project, and so would the rule by which it finds its own programs on Windows.
+ * Environment variables for programs started by the agent or a project. A live view of `process.env`, so that newly installed toolchains
+ * are in PATH. Hides the SSH agent, which would give access to the person's keys. Also hides settings that only apply to Velmo itself:
+ * npm's `ignore-scripts`, and the search rule for programs on Windows.
  */
 export function envForPrograms(env = process.env): NodeJS.ProcessEnv {
   const isHidden = (name: string | symbol) =>

@@ -15,7 +15,7 @@ test.each([
   expect(others.filter((command) => matchesRule(command, rule))).toEqual([]);
 });
 
-test("a rule with many stars is soon done with a long command", () => {
+test("matches a long command in linear time, despite many wildcards", () => {
   const begin = performance.now();
   expect(matchesRule("a".repeat(50_000), `${"*a".repeat(20)}*b`)).toBe(false);
   expect(performance.now() - begin).toBeLessThan(1_000);

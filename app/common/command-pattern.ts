@@ -1,7 +1,7 @@
-/** Whether a pattern covers a whole text: `*` stands for any run of characters, `?` for one, everything else for itself. */
+/** Whether the whole text matches the pattern: `*` is any number of characters, `?` is one character. */
 export function matchesPattern(text: string, pattern: string): boolean {
   let [at, next] = [0, 0];
-  // Where the last star stands, and how much of the text it covers so far; no other star is ever tried again.
+  // Position of the last `*`, and how much text it covers. Backtracking only to the last `*` keeps the running time low.
   let [star, covered] = [-1, 0];
   while (at < text.length) {
     if (pattern[next] === "*") {
@@ -19,6 +19,6 @@ export function matchesPattern(text: string, pattern: string): boolean {
   return next === pattern.length;
 }
 
-/** Whether a command is one that a rule speaks of. A rule that ends in " *" also means the command without anything after it. */
+/** Whether a rule applies to a command. A rule that ends with " *" also applies to the command without arguments. */
 export const matchesRule = (input: string, pattern: string): boolean =>
   matchesPattern(input, pattern) || (pattern.endsWith(" *") && matchesPattern(input, pattern.slice(0, -2)));

@@ -10,14 +10,14 @@ test.each([
   ["npm run build", 5_000, 5_000],
   ["node server", 0, 120_000],
   ["node server", Number.NaN, 120_000],
-])("%s with a limit of %s may take %i ms", (command, explicit, expected) =>
+])("the timeout of %s with explicit limit %s is %i ms", (command, explicit, expected) =>
   expect(commandTimeout(command, explicit)).toBe(expected),
 );
 
-test("a long output keeps its ends, whole characters and the numbers of what was there", () => {
+test("truncates long output in the middle, between characters, and reports the original size", () => {
   const exact = "a".repeat(200_000);
   expect(boundOutput(exact)).toMatchObject({ text: exact, truncated: false });
-  // The head would end, and the tail begin, inside a three-byte character.
+  // The limits fall inside three-byte characters.
   const text = `${"a".repeat(79_999)}€\n${"€".repeat(60_000)}`;
   const { text: cut, truncated, bytes, lines } = boundOutput(text);
   expect({ truncated, bytes, lines }).toEqual({ truncated: true, bytes: 260_003, lines: 2 });

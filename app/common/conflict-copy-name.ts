@@ -1,4 +1,4 @@
-/** Where edits go whose own file can't take them: beside it, under a name of their own. */
+/** Returns a path next to the file, such as "notes (my edits).txt", for edits that can't be saved to the file itself. */
 export function conflictCopyName(path: string, attempt: number): string {
   const name = path.split(/[\\/]/).at(-1)!;
   const dot = name.lastIndexOf(".");

@@ -1,21 +1,24 @@
-/** What a text is written in. Exports of banks and offices are often older than UTF-8, or wider. */
+/** Supported text encodings. CSV exports of banks and office programs often aren't UTF-8. */
 export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "shift_jis" | "windows-1252";
-/** `bom`: it begins with a byte-order mark, which `text` leaves out. */
+/** `bom`: the file starts with a byte order mark, which `text` doesn't contain. */
 type DecodedText = { text: string; encoding: Encoding; bom: boolean };
 
-/** A NUL in so many bytes at its beginning tells that a file is no text, unless its mark says that it is a wide one. */
+/** Number of bytes checked for NUL. A file with a NUL byte there is binary, unless it starts with a UTF-16 byte order mark. */
 export const LOOKED_AT_FOR_NUL = 8_000;
-/** Control characters, but for the white space among them: bytes that make such letters are no text. */
+/** Control characters other than white space. Text doesn't contain them. */
 const NO_LETTER = /[^\P{Cc}\s]/u;
 
 /**
- * Where Windows-1252 differs from the first letters of Unicode: from 0x80 on. Node knows that encoding only where it was built with all
- * language data, and then reads "€" as a control character.
+ * Characters 0x80 to 0x9F in Windows-1252. Node.js without full ICU data doesn't support this encoding, and would decode "€" as a control
+ * character.
  */
 const OWN_LETTERS = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ";
 const AT_ONCE = 8_192;
 
-/** What bytes say in an encoding, with their mark. Throws where that is nothing. With `isStart` they may end within a letter. */
+/**
+ * Decodes bytes, including the byte order mark. Throws if the bytes are invalid in this encoding. With `isStart`, they may end inside a
+ * character.
+ */
 export function lettersOf(bytes: Uint8Array, encoding: Encoding, isStart = false): string {
   if (encoding !== "windows-1252")
     return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes, { stream: isStart });
@@ -35,15 +38,15 @@ function decode(bytes: Uint8Array, encoding: Encoding, isStart: boolean): Decode
   }
 }
 
-/** Almost every Japanese text has two of these in a row. A German quote that begins with ‚Ü becomes one. */
+/** Two kana in a row occur in almost all Japanese text. A German text that starts with ‚Ü would be decoded to a single one. */
 const KANA = /[\u3041-\u30fe]{2}/;
-/** What Japanese programs write, as Excel does into a CSV file there. */
+/** Shift JIS, which Excel uses for CSV files in Japan. */
 function decodeJapanese(bytes: Uint8Array, isStart: boolean): DecodedText | null {
   const read = decode(bytes, "shift_jis", isStart);
   return read && KANA.test(read.text) ? read : null;
 }
 
-/** The text in a file's bytes; null where there is none. With `isStart` the file goes on after them. */
+/** Detects the encoding and decodes a file. Returns null for binary data. With `isStart`, the bytes are only the beginning of the file. */
 export function decodeText(bytes: Uint8Array, isStart = false): DecodedText | null {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return decode(bytes, "utf-16le", isStart);
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return decode(bytes, "utf-16be", isStart);

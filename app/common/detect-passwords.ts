@@ -1,8 +1,8 @@
-/** Finds passwords that a text states. */
+/** Detects passwords in text. */
 
-/** Also as settings and data write it: `DB_PASSWORD=…`, `"password": "…"`. */
+/** A password with its value, also in configuration files: `DB_PASSWORD=…`, `"password": "…"`. */
 const STATED = /(?:\b|_)(?:password|passwd|passphrase|pwd)\b["'`]?(?:\s*[:=]\s*|\s+is\s+)(?!["'`]{2})["'`]?([^\s"'`]\S{2,})/gi;
-/** What people write of passwords in general, as of a form that they want. */
+/** Words after "password is" or "password:" that aren't a password, such as "required". */
 const ABOUT_PASSWORDS =
   /^(?:(?:not|never|always|also|only|too|at|in|on|the|required|needed|necessary|optional|mandatory|missing|wrong|incorrect|correct|invalid|valid|empty|blank|weak|strong|short|long|hidden|shown|visible|masked|checked|hashed|encrypted|stored|saved|kept|sent|entered|typed|asked|forgotten|lost|expired|changed|reset|set|being|string|text|true|false|null|undefined)(?=[\s.,;:!?)}\]"'`]|$))/i;
 const SSH_COMMAND = /(?:^|[\s"'`(])ssh(?:\.exe)?\s/i;
@@ -20,7 +20,7 @@ function looksLikeBarePassword(line: string): boolean {
   return [/[a-z]/, /[A-Z]/, /\d/, /[^a-z\d]/i].filter((kind) => kind.test(word)).length >= 3;
 }
 
-/** Whether a text states a password, or names a server login and has a line that is nothing but a likely password. */
+/** Whether a text contains a password: either "password: …", or a server login and a line that looks like a password. */
 export function looksLikePasswordMessage(text: string): boolean {
   for (const [, word = ""] of text.matchAll(STATED)) if (!ABOUT_PASSWORDS.test(word)) return true;
   const lines = text.split("\n");

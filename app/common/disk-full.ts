@@ -1,6 +1,6 @@
 import { statfs } from "node:fs/promises";
 
-/** Whether something failed for want of room, also by the words of a program that wrote it. */
+/** Whether an error was caused by a full disk or quota. Also checks the messages of external programs. */
 export function isDiskFull(error: unknown): boolean {
   const { code, message } = error as NodeJS.ErrnoException;
   return (
@@ -8,11 +8,11 @@ export function isDiskFull(error: unknown): boolean {
   );
 }
 
-/** A failure in words for people. */
+/** Returns the error message for the person. */
 export const errorText = (error: unknown): string =>
   isDiskFull(error) ? "The disk is full. Free some space, then try again." : (error as Error).message;
 
-/** How much room a folder's disk has left. Where the system doesn't say, the work itself may find out. */
+/** Returns the free disk space in bytes. Infinity if the system doesn't report it: then the operation itself may fail. */
 export const freeBytesAt = (folder: string): Promise<number> =>
   statfs(folder).then(
     ({ bavail, bsize }) => bavail * bsize,

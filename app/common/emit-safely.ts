@@ -1,6 +1,6 @@
 import type { EventEmitter } from "node:events";
 
-/** Tells every listener. A listener's failure is its own: the others still hear, and whoever tells goes on. */
+/** Emits an event to all listeners. Errors in a listener are logged, and don't affect other listeners or the caller. */
 export function emitSafely<Events extends Record<keyof Events, unknown[]>, Name extends keyof Events & string>(
   events: EventEmitter<Events>,
   name: Name,

@@ -1,6 +1,6 @@
 import { readdirSync, realpathSync, statSync } from "node:fs";
 
-/** What a path leads to, links followed; null where nothing can be found. */
+/** Returns the stats of a path (following symbolic links), or null if it doesn't exist. */
 export function statOrNull(path: string) {
   try {
     return statSync(path);
@@ -10,10 +10,10 @@ export function statOrNull(path: string) {
 }
 export const isFolder = (path: string): boolean => statOrNull(path)?.isDirectory() ?? false;
 export const isFile = (path: string): boolean => statOrNull(path)?.isFile() ?? false;
-/** When it was changed, in milliseconds since 1970; 0 where nothing is. */
+/** Modification time as a Unix timestamp in ms. 0 if the path doesn't exist. */
 export const modifiedAt = (path: string): number => statOrNull(path)?.mtimeMs ?? 0;
 
-/** Where a folder really lies, with no link on the way; as it is named where nothing is. */
+/** Resolves symbolic links. Returns the path unchanged if it doesn't exist. */
 export function realFolder(dir: string): string {
   try {
     return realpathSync(dir);
@@ -22,7 +22,7 @@ export function realFolder(dir: string): string {
   }
 }
 
-/** The names in a folder; none where it can't be read. */
+/** Lists the names in a folder. Empty if it can't be read. */
 export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { isSystemFolder, pinFolder } from "./folder-pin.ts";
 
-test.runIf(process.platform === "linux")("a folder counts for where it really is", async () => {
+test.runIf(process.platform === "linux")("pinFolder resolves symbolic links before it checks a folder", async () => {
   const home = realpathSync(mkdtempSync(join(homedir(), ".velmo-pin-")));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const at = (name: string) => join(home, name);
@@ -41,6 +41,6 @@ test.each([
   ["win32", "\\\\nas\\team\\", true],
   ["win32", "\\\\nas\\team\\shop", false],
   ["win32", "C:\\Users\\Ada", false],
-] as const)("on %s the system owns %s: %s", (platform, dir, expected) => {
+] as const)("on %s, %s is a system folder: %s", (platform, dir, expected) => {
   expect(isSystemFolder(dir, { platform, env })).toBe(expected);
 });

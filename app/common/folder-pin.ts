@@ -1,4 +1,7 @@
-/** The one check of a folder that the page or the agent names: it must lie in a chosen folder and in no system folder. */
+/**
+ * Security check for folders that a page or the agent names: they must be inside a folder that the person has chosen, and outside system
+ * folders.
+ */
 import { realpath as resolveLinks } from "node:fs/promises";
 
 type System = { platform?: NodeJS.Platform; env?: NodeJS.ProcessEnv };
@@ -30,7 +33,7 @@ const WINDOWS_SYSTEM = [
   "Boot",
 ];
 
-/** One spelling for each folder: no slash at its end and, on Windows, no difference of letter case or slashes. */
+/** Normalizes a path for comparison: no trailing slash, and on Windows one kind of slash and lower case. */
 function normalise(dir: string, platform: NodeJS.Platform): string {
   return platform === "win32"
     ? dir
@@ -44,7 +47,7 @@ function isInside(dir: string, parent: string, platform: NodeJS.Platform): boole
   return dir === parent || dir.startsWith(parent + (platform === "win32" ? "\\" : "/"));
 }
 
-/** Whether a folder belongs to the system, so that no task may run in it. */
+/** Whether a folder belongs to the operating system. Tasks can't run there. */
 export function isSystemFolder(dir: unknown, { platform = process.platform, env = process.env }: System = {}): boolean {
   if (typeof dir !== "string" || !dir) return true;
   const folder = normalise(dir, platform);
@@ -62,7 +65,10 @@ export function isSystemFolder(dir: unknown, { platform = process.platform, env 
   return roots.some((root) => root && isInside(folder, normalise(root, platform), platform));
 }
 
-/** The folder's real path when it is, or lies in, one of the allowed folders, links followed on both sides; else null. */
+/**
+ * Returns the real path of the folder if it's inside an allowed folder, otherwise null. Symbolic links are resolved first, to prevent path
+ * traversal.
+ */
 export async function pinFolder(
   dir: unknown,
   allowed: readonly unknown[],

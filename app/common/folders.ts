@@ -1,7 +1,7 @@
-/** What a folder's path says. */
+/** Compares and validates folder paths. */
 import { basename, isAbsolute, join, resolve, sep } from "node:path";
 
-/** A folder's identity: two paths are one folder exactly when their keys are equal. */
+/** Returns a key that is equal for different spellings of the same path. */
 export function folderKey(dir: unknown): string {
   const path = resolve(typeof dir === "string" ? dir : "");
   return process.platform === "win32" ? path.toLowerCase() : path;
@@ -9,20 +9,20 @@ export function folderKey(dir: unknown): string {
 
 export const sameFolder = (a: string, b: string) => folderKey(a) === folderKey(b);
 
-/** Whether they have files in common: they are one, or one lies in the other. */
+/** Whether the folders are the same or one contains the other. */
 export function foldersOverlap(a: string, b: string): boolean {
   const [one, other] = [a, b].map((dir) => join(folderKey(dir), sep)) as [string, string];
   return one.startsWith(other) || other.startsWith(one);
 }
 
-/** Whether a path can be taken as it stands. One that can't is refused, never resolved into another folder. */
+/** Whether the path is absolute and contains no "..". Other paths are rejected instead of being resolved to another folder. */
 export function isPlainAbsoluteFolder(dir: unknown): dir is string {
   return typeof dir === "string" && !dir.includes("\0") && isAbsolute(dir) && !dir.split(/[\\/]/).includes("..");
 }
 
 /**
- * What the coding engine would read as other characters in a path, such as "%20", and so work in another folder; null when it
- * takes the path as it stands.
+ * Returns the part of a path that the coding engine would decode, such as "%20". It would then work in another folder. Null if the path is
+ * safe.
  */
 export function misreadPart(dir: string): string | null {
   try {

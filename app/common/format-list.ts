@@ -1,2 +1,5 @@
-/** "Ada", "Ada and Ben", "Ada, Ben, and Cleo". The rules are loaded only here: a page that did so at its start would come 10 to 60 ms later. */
+/**
+ * Formats a list: "Ada", "Ada and Ben", "Ada, Ben, and Cleo". `Intl.ListFormat` is created here and not at start-up, where it would cost 10
+ * to 60 ms.
+ */
 export const formatList = (names: string[]): string => new Intl.ListFormat("en").format(names);

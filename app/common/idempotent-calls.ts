@@ -1,5 +1,5 @@
 /**
- * A method beside those of every app: `connection[ONCE](key, name, ...values)` calls the app's method of that name. However often it is
- * sent with the same key, the app does it once, and each is answered: a page that lost its connection can't know what arrived.
+ * Name of a method that each app has in addition to its own: `connection[IDEMPOTENT_CALL](key, name, ...values)` calls the method `name`.
+ * `key` is an idempotency key: the app runs repeated calls once and returns the same result. Pages retry calls after a lost connection.
  */
 export const IDEMPOTENT_CALL = "velmo:once";

@@ -1,2 +1,2 @@
-// While an input method composes a word, the keys are its own: Enter takes the word, Escape lets it go, and neither does anything else.
+// During IME composition, Enter and Escape belong to the input method. Stop these events before other listeners see them.
 addEventListener("keydown", (event) => event.isComposing && event.stopImmediatePropagation(), true);

@@ -3,22 +3,22 @@ import { writeFileAtomic } from "./atomic-write.ts";
 import { retryBusy } from "./retry-busy.ts";
 
 type Options<Value> = {
-  /** What the log calls its content, such as "the server list". */
+  /** Name of the content for log messages, such as "the server list". */
   what: string;
-  /** The content as this version uses it; null when it is damaged or a newer version's. */
+  /** Parses the stored value. Returns null if it's damaged or was written by a newer version. */
   understand: (stored: unknown) => Value | null;
-  /** Nobody misses what it held: a useless file is simply replaced. */
+  /** The content isn't important: a damaged file is replaced without a backup. */
   disposable?: boolean;
 };
 
 /**
- * One of the shell's own small JSON files, readable by this user alone and written whole. Only a missing file is empty: one that
- * can't be used may hold what the person can't bring back, so a copy is kept beside it before it is written over.
+ * A small JSON file of the application, readable only by this user and written atomically. If the existing file can't be read or parsed,
+ * `save` first makes a backup, because it may contain data that the person can't restore.
  */
 export class JsonFile<Value> {
   readonly #file: string;
   readonly #options: Options<Value>;
-  /** The file holds something that the next write would lose. */
+  /** The file contains data that the next `save` would overwrite. */
   #keepsOld = false;
 
   constructor(file: string, options: Options<Value>) {
@@ -26,7 +26,7 @@ export class JsonFile<Value> {
     this.#options = options;
   }
 
-  /** The content; null when there is none that can be used. */
+  /** Returns the content, or null if the file is missing or damaged. */
   load(): Value | null {
     let text: string;
     try {
@@ -39,25 +39,25 @@ export class JsonFile<Value> {
     try {
       value = this.#options.understand(JSON.parse(text.replace(/^\uFEFF/, "")));
     } catch {
-      // Damaged: nothing of it can be used.
+      // Invalid JSON.
     }
     this.#keepsOld = value === null;
     return value;
   }
 
-  /** For content that was understood in part: the next write keeps a copy of the whole. */
+  /** Call this if only a part of the content could be used: the next `save` then makes a backup first. */
   keepOld() {
     this.#keepsOld = true;
   }
 
-  /** Whether the value is on disk now. One that isn't holds for this run, and the log says so. */
+  /** Returns whether the value was written to disk. Errors are logged. */
   save(value: Value): boolean {
     const { what, disposable } = this.#options;
     try {
       if (this.#keepsOld && !disposable) {
         const first = `${this.#file}.old`;
         const aside = existsSync(first) ? `${this.#file}.${Date.now()}.old` : first;
-        // One that can't even be copied stops the write.
+        // If the backup fails, the exception prevents the write.
         copyFileSync(this.#file, aside);
         console.warn(`[velmo] ${what} could not be read whole; the old file is kept as ${aside}`);
       }

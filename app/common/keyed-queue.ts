@@ -1,4 +1,4 @@
-/** Work of the same key follows one after the other, and other work doesn't wait for it. */
+/** Creates a queue for each key: work with the same key runs sequentially, work with different keys in parallel. */
 export function createKeyedQueue() {
   const last = new Map<string, Promise<unknown>>();
   return function inQueue<Value>(key: string, work: () => Promise<Value>): Promise<Value> {

@@ -1,4 +1,4 @@
-/** What the agent is told in front of a request, so that a kind of thing comes out whole. Each ends where the person's words begin. */
+/** Prompts that the studio inserts before the person's text, depending on the kind of output that they selected. Each ends with a colon. */
 export const KIND_INSTRUCTIONS = {
   "mobile-app": "Build this as a mobile-first app designed for phones:",
   "chrome-extension": "Build this as a Chrome extension (Manifest V3) and give me the files to load it unpacked:",
@@ -20,7 +20,7 @@ export const KIND_INSTRUCTIONS = {
   audio: `Build this as an audio piece with a player to listen to it in the app. The Export menu can't save sound: its MP4 is silent and needs an animated canvas. So don't promise an audio or video download, and tell me that the piece is listened to in the app. The audio piece:`,
 } as const satisfies Record<string, string>;
 
-/** The same for tasks on this computer, where a workspace's connections and its Export menu are out of reach. */
+/** Replacements for tasks on this computer, where the connections and the Export menu of a cloud workspace aren't available. */
 export const INSTRUCTIONS_HERE: Readonly<Record<string, string>> = {
   chatbot: `Build this as a chatbot app with a chat interface. Every reply must come from a real AI model: let me enter a model service's address, model and key in the app's settings, and keep the key out of the code and out of every file of the project that could be shared. Use the conversation so far and a system prompt for the bot's role; show what the model answers. Never use scripted, canned, keyword-matched or random replies, and never fake typing with a timer. When the key is missing or the model can't be reached, say so honestly in the chat. The chatbot:`,
 
@@ -29,11 +29,11 @@ export const INSTRUCTIONS_HERE: Readonly<Record<string, string>> = {
   audio: `Build this as an audio piece with a player to listen to it, and put the sound into the project's folder as a file, too. The audio piece:`,
 };
 
-/** Heads the list of what a request asks for, which stands behind the person's words. */
+/** Heading of the checklist that follows the person's text. */
 export const CHECKLIST_HEAD =
   "Checklist from this request (build every item, or name in your reply each one you could not build):";
 
-/** Where the person's own words begin and end in a message, between what such an instruction and the list add to them. */
+/** Returns the range of the person's own text in a message, without the inserted prompt and checklist. */
 export function ownWordsIn(message: string): [from: number, to: number] {
   const known = [...Object.values(KIND_INSTRUCTIONS), ...Object.values(INSTRUCTIONS_HERE)];
   const instruction = known.find((instruction) => message.startsWith(`${instruction} `));

@@ -15,13 +15,13 @@ test.each([
   ["line ends", "a\r\nb", "a\nb", "@@ line 1 @@\n-a\r\n+a\n b"],
 ])("%s", (_name, before, after, diff) => expect(lineDiff(before, after)).toBe(diff));
 
-test("six unchanged lines keep two changes in one hunk, seven part them", () => {
+test("changes with up to six unchanged lines between them share a hunk", () => {
   const hunks = (second: number) => lineDiff(numbered(20), numbered(20, [5, second])).match(/^@@.*/gm);
   expect(hunks(12)).toEqual(["@@ line 2 @@"]);
   expect(hunks(13)).toEqual(["@@ line 2 @@", "@@ line 10 @@"]);
 });
 
-test("texts too large to compare say so in one line", () => {
+test("returns a single line for texts that are too large", () => {
   expect(lineDiff(numbered(2001), numbered(2000))).toBe("(2001 lines → 2000 lines; too large to show line by line)");
   expect(lineDiff(numbered(2000), numbered(2000, [2000]))).toContain("-2000\n+new 2000");
 });

@@ -1,12 +1,12 @@
 import { changedLines } from "./changed-lines.ts";
 
 /**
- * A short diff of two texts, for people and for the agent: hunks headed "@@ line 12 @@", lines marked " ", "-" or "+".
- * `before` is null when there was no file. Texts too large to compare give one line that says so.
+ * Returns a short diff for people and the agent: hunks start with "@@ line 12 @@", lines with " ", "-" or "+". `before` is null for a new
+ * file. If the texts are too large, returns one line that says so.
  */
 export function lineDiff(before: string | null, after: string, { context = 3, maxCells = 4_000_000 } = {}): string {
   const old = before === null ? [] : before.split("\n");
-  // A new file's last line break ends its last line and begins no other.
+  // The final line break of a new file doesn't start another line.
   const now = (before === null ? after.replace(/\n$/, "") : after).split("\n");
   if (old.length * now.length > maxCells) {
     return `(${old.length} lines → ${now.length} lines; too large to show line by line)`;
@@ -18,7 +18,7 @@ export function lineDiff(before: string | null, after: string, { context = 3, ma
     for (const line of lines) shown.push(mark + line);
   };
   const changes = changedLines(old, now);
-  /** The first line of the old text that isn't shown yet. */
+  /** First line of the old text that isn't in the output yet. */
   let next = 0;
   for (const [at, { a, aEnd, b, bEnd }] of changes.entries()) {
     const from = Math.max(next, a - context);

@@ -1,14 +1,13 @@
 import { StringDecoder } from "node:string_decoder";
 
-/** What a program prints without a line end, such as a question, is a line after this pause. */
+/** Delay in ms after which text without a line break counts as a line: programs wait for input after a prompt. */
 const PAUSE_MS = 250;
-/** A longer line loses its end. */
+/** Maximum line length in characters. The rest is discarded. */
 const MAX_LINE = 100_000;
 
 /**
- * Turns one output stream into whole lines, so that no character, secret or address is cut by a chunk's border.
- * The caller pushes each chunk and calls `end` when the stream closes. With `wholeLines` a pause ends no line: for lists that a
- * program makes for others to read.
+ * Splits an output stream into lines, so that chunk borders don't split characters, secrets or URLs. Call `push` for each chunk and `end`
+ * when the stream closes. With `wholeLines`, a pause doesn't end a line: for machine-readable output.
  */
 export function createLineReader(onLine: (line: string) => void, { wholeLines = false } = {}) {
   const decoder = new StringDecoder("utf8");

@@ -1,4 +1,4 @@
-/** Who hears that something changed. `subscribe` gives the function that ends it. */
+/** A list of listeners. `subscribe` returns the function that unsubscribes. */
 export function createListeners<News extends unknown[] = []>() {
   const listeners = new Set<(...news: News) => void>();
   return {

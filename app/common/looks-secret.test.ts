@@ -3,18 +3,18 @@ import { looksSecret } from "./looks-secret.ts";
 
 const NAME = "file name looks like a secrets file";
 const CONTENT = "contains what looks like an API key or private key";
-// Put together here, so that no scanner takes this file for a leak.
+// Split strings, so that secret scanners don't report this file.
 const marker = (kind: string) => `-----BEGIN ${kind}PRIVATE ${"KEY-----"}`;
 const letters = (count: number) => "aB3".repeat(20).slice(0, count);
 
 test.each([
   [".env", ".ENV", "a/.env.local", "a\\.env", ".env.example.bak", "id_rsa", "keys/ID_ED25519", "a/server.pem", ".npmrc"],
   ["credentials.json", "a/service-account-7/x.json", "service-account.json", "cert.P12"],
-])("%s and the like are secrets by name", (...files) => {
+])("detects secret files by names like %s", (...files) => {
   expect(files.filter((file) => looksSecret(file) !== NAME)).toEqual([]);
 });
 
-test("names that only come close are not", () => {
+test("accepts harmless names that look similar", () => {
   const files = [".env.example", "a/.env.Sample", ".env.template", "id_rsa.pub", "environment", "my.env", "key", "a.pem/b.txt"];
   expect(files.filter((file) => looksSecret(file))).toEqual([]);
 });

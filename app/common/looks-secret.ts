@@ -1,7 +1,7 @@
 const SECRET_NAME =
   /(?:^|\/)(?:\.env(?:\.(?!(?:example|sample|template)$)[^/]+)?|id_rsa|id_ed25519|[^/]*\.(?:pem|key|p12|pfx)|credentials\.json|service-account.*\.json|\.npmrc)$/is;
 
-/** What a project may well hold, and nobody is to be shown without the person's word. */
+/** Files that may be in a project, but that the agent reads only with the person's approval. */
 const KEPT_FROM_OTHERS =
   /(?:^|\/)(?:\.netrc|\.pgpass|\.pypirc|\.htpasswd|\.git-credentials|\.velmo\/keys(?:\/.*)?|\.(?:ssh|aws|gnupg|kube|docker)\/.+|id_(?:dsa|ecdsa)|(?!(?:example|sample|template)\.)[^/]+\.env|[^/]*\.(?:keystore|jks|kdbx)|secrets?\.(?:json|ya?ml|toml))$/is;
 
@@ -19,17 +19,17 @@ const SECRET_CONTENT = new RegExp(
   ].join("|"),
 );
 
-/** Why a file looks like a credential, by its path and, when given, by its text; null when it does not. */
+/** Returns why a file looks like it contains credentials, based on its path and optionally its text. Null if it doesn't. */
 export function looksSecret(file: string, text: string | null = null): string | null {
   if (SECRET_NAME.test(file.replaceAll("\\", "/"))) return SECRET_BY_NAME;
   if (text !== null && SECRET_CONTENT.test(text)) return "contains what looks like an API key or private key";
   return null;
 }
 
-/** Whether a path names a file that the agent reads, and hands on, only with the person's word. */
+/** Whether the agent needs the person's approval to read or share this file. */
 export const isSecretFile = (path: string) => looksSecret(path) !== null || KEPT_FROM_OTHERS.test(path.replaceAll("\\", "/"));
 
-/** Passwords, credentials and settings under any ending, copies too. */
+/** Names of files with passwords or credentials, with any extension, including copies. */
 const PASSWORDS = new RegExp(
   [
     "(?:^|[/ _])(?:passwords|credentials|secrets|client_secret)(?:[^a-z/][^/]*)?$",
@@ -38,10 +38,10 @@ const PASSWORDS = new RegExp(
   ].join("|"),
   "i",
 );
-/** A page may be about passwords, and a script may ask for them. */
+/** Web pages and scripts may have "password" in their name without containing one. */
 const SHOWN_OR_RUN = /\.(?:html?|css|m?js|map|svg|png|jpe?g|gif|webp|avif|ico)$/i;
 const IS_EXAMPLE = /(?:^|[/._-])(?:example|sample|template)(?:\.[^/]*)?$/i;
 
-/** Whether a path names a file that nobody would put on a public address. */
+/** Whether a file must never be published on a website. */
 export const isNeverPublic = (path: string) =>
   isSecretFile(path) || (PASSWORDS.test(path) && !SHOWN_OR_RUN.test(path) && !IS_EXAMPLE.test(path));

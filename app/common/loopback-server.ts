@@ -5,13 +5,13 @@ import type { AddressInfo } from "node:net";
 export type ListenOptions = {
   host?: string;
   port?: number;
-  /** How long a client may take for a request's headers, in ms; 0 is any time. */
+  /** Timeout in ms for receiving the request headers. 0 = no timeout. */
   headersTimeout?: number;
 };
 
 /**
- * A small HTTP server for programs on this computer. Requests may take as long as they need: a model's answer or an
- * install runs for minutes. Idle connections stay open, since a request may come just as one would be closed. `close` drops every connection, also one whose request is still being worked on.
+ * Starts an HTTP server for programs on this computer. It has no request timeout, because AI responses and installations take minutes. Idle
+ * connections stay open: closing one could race with a new request. `close` drops all connections, including active ones.
  */
 export async function listenOnLoopback(
   handle: RequestListener,
@@ -36,21 +36,21 @@ export async function listenOnLoopback(
   };
 }
 
-/** Whether a request's `Authorization` holds the secret, with or without "Bearer" before it. Takes equally long for each wrong one. */
+/** Whether the `Authorization` header contains the secret, with or without "Bearer". Constant-time comparison, against timing attacks. */
 export function bearerMatches(request: IncomingMessage, secret: string): boolean {
   const given = Buffer.from((request.headers.authorization ?? "").replace(/^bearer\s+/i, ""));
   const wanted = Buffer.from(secret);
   return given.length === wanted.length && timingSafeEqual(given, wanted);
 }
 
-/** A request's whole body; null when it is longer than the limit or breaks off. */
+/** Returns the request body, or null if it's longer than `limit` or was interrupted. */
 export async function readBody(request: IncomingMessage, limit: number): Promise<Buffer | null> {
   const chunks: Buffer[] = [];
   let size = 0;
   try {
     for await (const chunk of request) {
       size += chunk.length;
-      // The rest is taken off the wire and dropped: a client that is still sending would not see the refusal.
+      // Read and discard the rest: a client that is still sending wouldn't see the error response.
       if (size <= limit) chunks.push(chunk);
       else chunks.length = 0;
     }
@@ -60,7 +60,7 @@ export async function readBody(request: IncomingMessage, limit: number): Promise
   return size <= limit ? Buffer.concat(chunks) : null;
 }
 
-/** Answers with JSON, or with an empty body when there is nothing to say. */
+/** Sends a JSON response, or an empty one without `body`. */
 export function sendJson(response: ServerResponse, status: number, body?: unknown) {
   const text = body === undefined ? "" : JSON.stringify(body);
   response.writeHead(status, {

@@ -14,13 +14,16 @@ types.define(
   true,
 );
 
-/** What a file is, by its name, as a web server says it. */
+/** Returns the MIME type for a file name, with a charset for text. */
 export function mediaTypeOf(name: string): string {
   const type = types.getType(name) ?? "application/octet-stream";
   return type.startsWith("text/") ? `${type}; charset=utf-8` : type;
 }
 
-/** The same for a file that begins with `bytes`. A header's charset would overrule an older page that names another, or needs one. */
+/**
+ * Like `mediaTypeOf`, for a file that starts with `bytes`. Omits the charset if the file declares its own or isn't UTF-8, because the HTTP
+ * header would override it.
+ */
 export function mediaTypeOfText(name: string, bytes: Uint8Array): string {
   const type = mediaTypeOf(name);
   try {

@@ -1,6 +1,6 @@
 type Mention<Description> = { position: number; length: number; description: Description };
 
-/** A message as people read it: with names where "[0]", "[1]", … stand for the mentioned connections. */
+/** Returns the message for display: placeholders such as "[0]" are replaced by the names of the mentioned connections. */
 export function mentionsToText<Description extends { title: string }>(
   message: string,
   capsules: readonly Mention<Description>[] | null = [],

@@ -1,2 +1,2 @@
-/** Where a person gets a key for the AI of the test flavour. */
+/** Page where the person gets an API key for the AI models of the test flavour. */
 export const OPENROUTER_KEYS = "https://openrouter.ai/keys";

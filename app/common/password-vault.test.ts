@@ -19,7 +19,7 @@ function open() {
   return { file, store, vault: createPasswordVault({ file, safeStorage, what: "the passwords" }) };
 }
 
-test("a secret is kept sealed until it is forgotten, and the last one takes the file with it", () => {
+test("stores secrets encrypted, and deletes the file with the last one", () => {
   const { file, vault } = open();
   expect([vault.set("a", "hunter2"), vault.set("__proto__", "other"), vault.set("b", "")]).toEqual([true, true, false]);
   expect([vault.get("a"), vault.get("__proto__"), vault.has("b"), vault.get("b")]).toEqual(["hunter2", "other", false, null]);
@@ -29,7 +29,7 @@ test("a secret is kept sealed until it is forgotten, and the last one takes the 
   expect(existsSync(file)).toBe(false);
 });
 
-test("nothing is kept where nothing can be sealed, and what others sealed is no secret of ours", () => {
+test("stores nothing without encryption, and ignores secrets that can't be decrypted", () => {
   const { file, store, vault } = open();
   writeFileSync(file, JSON.stringify({ a: Buffer.from("foreign").toString("base64") }));
   expect([vault.has("a"), vault.get("a")]).toEqual([true, null]);
@@ -37,7 +37,7 @@ test("nothing is kept where nothing can be sealed, and what others sealed is no 
   expect([vault.canRemember(), vault.set("b", "hunter2"), vault.has("b")]).toEqual([false, false, false]);
 });
 
-test("a damaged file is empty, and is kept beside the new one", () => {
+test("treats a damaged file as empty, and makes a backup of it", () => {
   const { file, vault } = open();
   writeFileSync(file, "[1]");
   expect([vault.has("0"), vault.set("a", "hunter2"), vault.get("a")]).toEqual([false, true, "hunter2"]);

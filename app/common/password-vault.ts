@@ -6,15 +6,15 @@ import { retryBusy } from "./retry-busy.ts";
 
 type Given = {
   file: string;
-  /** The system's own secret store, which seals for this user alone. */
+  /** Electron's `safeStorage`, which encrypts for the current user of the operating system. */
   safeStorage: Pick<typeof safeStorage, "isEncryptionAvailable" | "encryptString" | "decryptString">;
-  /** What the log calls its content, such as "the saved passwords". */
+  /** Name of the content for log messages, such as "the saved passwords". */
   what: string;
 };
 
 /**
- * Secrets that the person asked to be remembered, sealed, in one small file. Where nothing can be sealed, nothing is kept.
- * Nothing is held in memory either.
+ * Stores secrets that the person asked to remember, encrypted in a small file. If encryption isn't available, nothing is stored. Secrets
+ * aren't cached in memory.
  */
 export function createPasswordVault({ file, safeStorage, what }: Given) {
   const stored = new JsonFile<Record<string, unknown>>(file, { what, understand: (value) => (isRecord(value) ? value : null) });
@@ -31,7 +31,7 @@ export function createPasswordVault({ file, safeStorage, what }: Given) {
     canRemember,
     has: (id: string): boolean => read().has(id),
 
-    /** Null as well for what was sealed for another user or on another computer. */
+    /** Returns null if the secret is missing, or was encrypted by another user or computer. */
     get(id: string): string | null {
       const sealed = read().get(id);
       if (typeof sealed !== "string") return null;
@@ -42,7 +42,7 @@ export function createPasswordVault({ file, safeStorage, what }: Given) {
       }
     },
 
-    /** Whether the secret is kept now. */
+    /** Returns whether the secret was stored. */
     set(id: string, secret: unknown): boolean {
       if (typeof secret !== "string" || !secret || !canRemember()) return false;
       try {
@@ -53,7 +53,7 @@ export function createPasswordVault({ file, safeStorage, what }: Given) {
       }
     },
 
-    /** Whether there was one, and it is gone from the disk. */
+    /** Returns whether the secret existed and was deleted from disk. */
     delete(id: string): boolean {
       const entries = read();
       if (!entries.delete(id)) return false;

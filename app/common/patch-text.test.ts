@@ -7,18 +7,18 @@ const drawn = (patch: string) =>
     hunk.map(({ text, oldLine = "", newLine = "" }) => `${oldLine}/${newLine} ${text}`.trimEnd()),
   );
 
-test("later hunks are numbered after what earlier ones added, and removed comments stay", () => {
+test('line numbers of later hunks include earlier changes, and removed lines that start with "--" aren\'t headers', () => {
   const before = ["-- prices", "a", "b", "c", "d", "e", "f", "g", "h", "i", "last"];
   const after = ["++ prices", "new", "a", "b", "c", "d", "e", "f", "g", "h", "i", "end"];
   expect(drawn(lineDiff(before.join("\n"), after.join("\n")))).toEqual([
     ["1/ --- prices", "/1 +++ prices", "/2 +new", "2/3  a", "3/4  b", "4/5  c"],
     ["8/9  g", "9/10  h", "10/11  i", "11/ -last", "/12 +end"],
   ]);
-  // A deleted file has no heads at all.
+  // The patch of a deleted file has no hunk headers.
   expect(drawn("--- old comment\n-select 1;")).toEqual([["1/ --- old comment", "2/ -select 1;"]]);
 });
 
-test("of a unified diff, the heads outside its hunks are left out and its own numbers hold", () => {
+test("omits the file headers of a unified diff, and uses its line numbers", () => {
   const file = (name: string) => `Index: ${name}\n${"=".repeat(67)}\n--- ${name}\n+++ ${name}\n`;
   const first = "@@ -10,3 +12,3 @@ function a()\n x\n--- gone\n+++ come\n\n\\ No newline at end of file\n";
   const second = "@@ -1 +1,2 @@\n-a\n+b\n+c\n";

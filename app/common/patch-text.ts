@@ -1,12 +1,12 @@
-/** One line of a drawn diff, with its mark and its place in the file before and after. */
+/** A line of a diff with its prefix, and its line numbers in the old and the new file. */
 export type PatchRow = { text: string; oldLine?: number; newLine?: number };
 
 const LINE_HEADER = /^@@ line (\d+) @@$/;
 const RANGE_HEADER = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/;
 
 /**
- * The hunks of a patch: of the short diffs headed "@@ line 12 @@", whose number counts in the old text, and of unified ones.
- * Only what stands outside a unified diff's hunks is taken for file headers: in a hunk, "--- " begins a removed comment.
+ * Parses a diff into hunks: either the output of `lineDiff` ("@@ line 12 @@", old line numbers) or a unified diff. File headers are
+ * recognised only outside hunks: inside, "--- " can be a removed comment.
  */
 export function parsePatchText(patch: string): PatchRow[][] {
   const unified = /^@@ -\d/m.test(patch);
@@ -14,7 +14,7 @@ export function parsePatchText(patch: string): PatchRow[][] {
   let hunk: PatchRow[] = [];
   let oldLine = 1;
   let newLine = 1;
-  /** How many lines a unified hunk still holds of each text. */
+  /** Remaining lines of the current hunk in a unified diff. */
   let left = { before: 0, after: 0 };
 
   function begin(first: PatchRow[] = []) {
@@ -28,7 +28,7 @@ export function parsePatchText(patch: string): PatchRow[][] {
     const range = isHeader && RANGE_HEADER.exec(text);
     if (line) {
       begin();
-      // What earlier hunks added or took out has moved the new text.
+      // Earlier hunks have shifted the line numbers of the new text.
       newLine += Number(line[1]) - oldLine;
       oldLine = Number(line[1]);
     } else if (range) {
@@ -38,7 +38,7 @@ export function parsePatchText(patch: string): PatchRow[][] {
       newLine = Number(newStart);
       left = { before: Number(before), after: Number(after) };
     } else if (text.startsWith("\\")) {
-      // "\ No newline at end of file" is no line of the file.
+      // "\ No newline at end of file" isn't a line of the file.
       hunk.push({ text });
     } else if (unified ? left.before + left.after <= 0 : /^(diff --git|index) /.test(text)) {
     } else if (text.startsWith("-")) {

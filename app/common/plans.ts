@@ -1,4 +1,4 @@
-/** What people can have each month, cheapest first: as the pages name it, and as the server counts it. */
+/** Monthly plans, cheapest first. Used by the pages and the server. */
 export const PLANS = [
   { id: "free", label: "Free", pricePaise: 0, monthlyCredits: 30_000_000 },
   { id: "starter", label: "Starter", pricePaise: 59_900, monthlyCredits: 50_000_000 },

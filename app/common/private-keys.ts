@@ -1,18 +1,18 @@
-/** Finds private keys in texts, however they were pasted. */
+/** Finds private keys in text, also if line breaks or hyphens were changed by pasting. */
 
 const BEGIN_MARKER = /(?<!-)-+ ?BEGIN ([A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?) ?-+/;
 const PUTTY_HEADER = /^PuTTY-User-Key-File-\d+:/m;
 const MARKER_TYPE = "OPENSSH PRIVATE KEY";
-/** How the Base64 text of every OpenSSH key begins. */
+/** Start of each OpenSSH key in Base64. */
 const MAGIC = "b3BlbnNzaC1rZXktdjEA";
-// A key without its marker lines: over several lines, or with the lines joined. The next key's start ends it.
+// An OpenSSH key without its BEGIN and END lines, on one or several lines. The start of another key ends it.
 const BARE_KEY = new RegExp(`${MAGIC}[A-Za-z0-9+/=]{20,}(?:\\s+(?!${MAGIC})[A-Za-z0-9+/=]{1,200}(?!\\S))*`, "g");
 
-// Some files join its lines by "\n". Programs that read keys name the marker as well, but no key follows there.
+// Some files have "\n" instead of line breaks in a key. Programs that parse keys contain the BEGIN line too, but no key after it.
 const KEY_IN_FILE = new RegExp(
   [
     /-----BEGIN [A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?-----(?:\s|\\+[nr])*/,
-    // How it is encrypted, and what wrote it.
+    // Headers about encryption and the program that wrote the key.
     /(?:[A-Za-z-]+: [^\n\\]*(?:\n|\\+[nr])(?:\s|\\+[nr])*)*/,
     /[A-Za-z0-9+/]+=*(?:\s|\\+[nr]|-----END|$)/,
   ]
@@ -23,30 +23,29 @@ const KEY_IN_FILE = new RegExp(
 export type FoundKey = { start: number; end: number; key: string };
 
 /**
- * The text as it was before a mail program or an editor made dashes of its hyphens and no-break spaces of its spaces. Every
- * character keeps its place.
+ * Restores hyphens and spaces that a mail program or editor replaced with dashes and no-break spaces. All characters keep their positions.
  */
 const withPlainHyphens = (text: string) =>
   text
     .replace(/[\u00ad\u2010-\u2015\u2212\ufe58\ufe63\uff0d]/g, "-")
-    // Several in a row were hyphens too.
+    // Several in a row were hyphens, not spaces.
     .replace(/[\u00a0\u2007\u202f]+/g, ({ length }) => (length > 1 ? "-".repeat(length) : " "));
 
-/** A key as PuTTY writes it, which no other program reads. */
+/** Whether the text contains a key in PuTTY's own format, which other programs can't read. */
 export const isPuttyKey = (text: string) => PUTTY_HEADER.test(withPlainHyphens(text));
 
-/** Whether a text holds a private key: those never travel in a message and are never kept with one. */
+/** Whether a text contains a private key. Such texts are never sent in a message or stored in a draft. */
 export function containsPrivateKey(text: string): boolean {
   const plain = withPlainHyphens(text);
   return BEGIN_MARKER.test(plain) || PUTTY_HEADER.test(plain) || bareKeys(text).length > 0;
 }
 
-/** Whether a file holds a private key: many scripts and pages are only about them. */
+/** Whether a file contains a private key. Stricter than `containsPrivateKey`, because scripts and web pages often only mention keys. */
 export const hasKeyInFile = (text: string) => KEY_IN_FILE.test(text) || PUTTY_HEADER.test(text);
 
 /**
- * The key's own count of its Base64 characters, so that words right after it stay words; null when what it says makes no
- * sense, as in a cut-off key.
+ * Returns the length of the key in Base64 characters, read from its binary format, so that text after the key isn't taken for a part of it.
+ * Null if the format is invalid, as in a truncated key.
  */
 function statedLength(characters: string): number | null {
   const whole = characters.replace(/=.*/, "");
@@ -63,12 +62,12 @@ function statedLength(characters: string): number | null {
   };
   const cipherLength = number();
   at += cipherLength;
-  skipText(); // how the passphrase becomes a key
-  skipText(); // and its options
+  skipText(); // key derivation function
+  skipText(); // its options
   const keys = number();
   if (!cipherLength || keys !== 1) return null;
-  skipText(); // the public key
-  skipText(); // the private one
+  skipText(); // public key
+  skipText(); // private key
   const length = Math.ceil(at / 3) * 4;
   return Number.isFinite(at) && length <= characters.length + 3 ? length : null;
 }
@@ -97,7 +96,7 @@ export function bareKeys(text: string): FoundKey[] {
   return found;
 }
 
-/** The keys between marker lines, in text order and with the markers that programs expect; null when one lacks its end. */
+/** Returns all keys with BEGIN and END lines, in text order and with normalized markers. Null if an END line is missing. */
 export function markedKeys(written: string): FoundKey[] | null {
   const text = withPlainHyphens(written);
   const found: FoundKey[] = [];
@@ -108,7 +107,7 @@ export function markedKeys(written: string): FoundKey[] | null {
     const inside = start + begin[0].length;
     const end = new RegExp(`(?<!-)-+ ?END ${begin[1]} ?-+`).exec(text.slice(inside));
     const body = end && text.slice(inside, inside + end.index);
-    // Another key that begins before this one ends: this one was cut off.
+    // Another key starts before the END line: this one is truncated.
     if (body === null || BEGIN_MARKER.test(body)) return null;
     from = inside + body.length + (end?.[0].length ?? 0);
     found.push({ start, end: from, key: `-----BEGIN ${begin[1]}-----${body}-----END ${begin[1]}-----` });

@@ -1,4 +1,4 @@
-/** What the product says of itself in public. The landing page, the static pages and their plain copies all take it from here. */
+/** Product information for the landing page, the static pages and their plain-text versions. */
 
 import { formatRupees, formatTokenCount } from "./amounts.ts";
 import { PLANS, TEAM_SEAT_PAISE } from "./plans.ts";
@@ -10,7 +10,7 @@ export type ModelCard = {
   tag?: string;
   blurb: string;
   colour: string;
-  /** The labels as they are read, and the same in billions. */
+  /** Parameter counts as labels, and as numbers in billions. */
   params?: { total: string; totalB: number; active: string; activeB: number };
   specs: Spec[];
 };

@@ -46,7 +46,7 @@ test.each([
   ["fetch", byFetch],
   ["https", byHttps],
   ["the host", byHost],
-])("requests by %s leave through the proxy of the settings, except those that stay near", async (name, read) => {
+])("requests by %s use the system's proxy, except for local and excluded hosts", async (name, read) => {
   asked.length = 0;
   const host = `${name.replace(" ", "-")}.velmo.example`;
   expect(await read(`https://${host}/`)).toBe("Hello");

@@ -1,4 +1,4 @@
-/** Companies may let requests to the internet out through their proxy alone. */
+/** Sends HTTPS requests through the system's proxy. Some company networks allow no direct connections. */
 import http from "node:http";
 import https from "node:https";
 import { isIPv6 } from "node:net";
@@ -8,17 +8,17 @@ import { isThisComputerHost } from "./loopback.ts";
 
 const ANSWER_WITHIN = 10_000;
 
-/** The settings' answer for an address, such as "PROXY proxy:8080; DIRECT". */
+/** Returns the proxy list for a URL, such as "PROXY proxy:8080; DIRECT". */
 type ResolveProxy = (url: string) => Promise<string>;
 
-/** From now on every encrypted request of this process, by `fetch` or `https`, goes the way that the computer's settings name. */
+/** From now on, all HTTPS requests of this process use the system's proxy settings, with `fetch` and with `https`. */
 export function followProxySettings(resolveProxy: ResolveProxy) {
   https.globalAgent = new ProxiedAgent(resolveProxy);
   const plain = globalThis.fetch;
   let ready: Promise<void> | undefined;
   globalThis.fetch = async (input, init) => {
     const { hostname } = new URL(input instanceof Request ? input.url : input);
-    // Loading takes 100 ms, which the start of the application can't spare.
+    // Load `undici` at the first request: it takes 100 ms, which would delay the application's start.
     if (!isThisComputerHost(hostname)) {
       ready ??= followByFetch(resolveProxy);
       await ready;
@@ -35,7 +35,7 @@ async function followByFetch(resolveProxy: ResolveProxy) {
       connect(options, done) {
         if (options.protocol !== "https:") return connect(options, done);
         wayTo(options.hostname, options.port || 443, resolveProxy).then(
-          // A way of its own takes the place of a new connection.
+          // The tunnel through the proxy replaces a direct connection.
           (httpSocket) => connect({ ...options, ...(httpSocket && { httpSocket }) } as buildConnector.Options, done),
           (error) => done(error, null),
         );
@@ -63,7 +63,7 @@ class ProxiedAgent extends https.Agent {
   }
 }
 
-/** A connection through the first proxy that lets one through; none where the way is direct, as it always is to this computer. */
+/** Returns a tunnel through the first proxy that works. Null for a direct connection, which is always used for this computer. */
 async function wayTo(host: string, port: number | string, resolveProxy: ResolveProxy): Promise<Duplex | null> {
   if (isThisComputerHost(host)) return null;
   const target = `${isIPv6(host) ? `[${host}]` : host}:${port}`;

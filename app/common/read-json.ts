@@ -1,6 +1,6 @@
 import { readText } from "./read-text.ts";
 
-/** A small JSON file's value; undefined when it is missing, large, cannot be read or does not parse. */
+/** Parses a small JSON file. Returns undefined if it's missing, larger than 2 MiB or invalid. */
 export function readJson(file: string): unknown {
   try {
     return JSON.parse(readText(file).replace(/^\uFEFF/, ""));

@@ -1,16 +1,15 @@
-// A terminal's control sequences: colours and cursor moves, and titles or links up to their end mark.
+// Terminal control sequences: colours, cursor movements, window titles and links.
 const ESC = String.fromCharCode(27);
 const BEL = String.fromCharCode(7);
 const CONTROL_SEQUENCES = new RegExp(`${ESC}\\[[0-9;?]*[ -/]*[@-~]|${ESC}\\][^${BEL}${ESC}]*(?:${BEL}|${ESC}\\\\)`, "g");
 
-/** The text without terminal control sequences. */
 export function stripAnsi(text: unknown): string {
   return String(text ?? "").replace(CONTROL_SEQUENCES, "");
 }
 
-// Each takes linear time: a name is scanned once as a whole word, an address only from its "://".
+// All patterns run in linear time: names are scanned once as whole words, URLs only from "://".
 const MASKS: [pattern: RegExp, mask: string][] = [
-  // First: a header named like a secret would otherwise lose only the word before the token.
+  // Must be first: the next pattern would mask only "Bearer" in `token: Bearer …`.
   [/\b(Bearer|Basic)\s+[A-Za-z0-9._~+/-]{8,}=*/gi, "$1 ****"],
   [
     /\b(?=\w*?(?:KEY|TOKEN|SECRET|PASSWORD|PASSWD))(?=(\w+))\1(?:\\?["'])?\s*[=:]\s*(?:"(?:[^"\\]|\\.)*"|'[^']*'|\S+)/gi,
@@ -22,7 +21,7 @@ const MASKS: [pattern: RegExp, mask: string][] = [
   [/(?<=[a-z0-9+.-]:\/\/)[^\s:/@]*:[^\s/?#]+@/gi, "****@"],
 ];
 
-/** A line of output with its credentials masked. Every line passes here before it is logged or shown. */
+/** Masks credentials in a line of output. Use it for all output before logging or showing it. */
 export function redact(line: unknown): string {
   return MASKS.reduce((text, [pattern, mask]) => text.replace(pattern, mask), String(line ?? ""));
 }

@@ -1,2 +1,2 @@
-/** A failure, in words for whoever asked. */
+/** Creates a failed result with an error message for the caller. */
 export const refuse = (error: string) => ({ ok: false as const, error });

@@ -1,4 +1,4 @@
-/** What a task hears that goes on after its request broke off. */
+/** Prompt that resumes a task after its request was interrupted. */
 export const RESUME_PROMPT = "Continue the previous request from where you stopped; do not redo finished steps.";
-/** The same when it goes on by itself: the task's page doesn't take these words for the person's. */
+/** Prompt for an automatic resume. The task's page doesn't show it as a message of the person. */
 export const RESUME_AFTER_OUTAGE_PROMPT = `The network connection dropped and is back now. ${RESUME_PROMPT}`;

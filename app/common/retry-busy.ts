@@ -3,13 +3,16 @@ import { originalFs } from "./original-fs.ts";
 
 const RETRIES = 6;
 
-/** How long to wait before trying a refused file operation again, or null to give up: a virus scan or an indexer holds a file only briefly. */
+/**
+ * Returns the delay before the next attempt in ms, or null to give up. Antivirus scanners and indexers lock files briefly, mostly on
+ * Windows.
+ */
 function patience(error: unknown, retry: number, retries = RETRIES): number | null {
   const code = (error as NodeJS.ErrnoException).code ?? "";
   return retry <= retries && ["EPERM", "EACCES", "EBUSY"].includes(code) ? 25 * retry : null;
 }
 
-/** Does a small file operation at once, again while the file is busy, and holds the event loop meanwhile. */
+/** Runs a synchronous file operation and retries it while the file is locked. Blocks the event loop. */
 export function retryBusy<Result>(operation: () => Result, retries = RETRIES): Result {
   for (let retry = 1; ; retry++) {
     try {
@@ -22,10 +25,10 @@ export function retryBusy<Result>(operation: () => Result, retries = RETRIES): R
   }
 }
 
-/** A virus scan takes seconds for a folder of new programs. */
+/** Number of retries for folders: an antivirus scan of many new programs takes seconds. */
 export const FOLDER_RETRIES = 20;
 
-/** Gives a file or folder another name, as soon as nobody holds it or anything in it. */
+/** Renames a file or folder, and retries while it or its content is locked. */
 export async function renameWhenFree(from: string, to: string, retries = RETRIES): Promise<void> {
   for (let retry = 1; ; retry++) {
     try {

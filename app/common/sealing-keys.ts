@@ -1,4 +1,4 @@
-/** Seals the keys of kept copies: with the system's secret store, or where there is none with a key of the application's own. */
+/** Encrypts the keys of stored backups: with the system's secret store, or with a key file of the application if there is none. */
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { safeStorage } from "electron";
@@ -7,7 +7,7 @@ import { writeFileAtomic } from "./atomic-write.ts";
 const HEAD = Buffer.from("velmo-own-1\n");
 const CIPHER = "aes-256-gcm";
 
-/** `file` holds the application's own key, readable by this user alone. It is made when it is first needed. */
+/** `file` contains the application's own key and is readable only by this user. It's created at first use. */
 export function createSealingKeys(store: Pick<typeof safeStorage, "encryptString" | "decryptString">, file: string) {
   function ownKey(): Buffer {
     try {
@@ -24,7 +24,7 @@ export function createSealingKeys(store: Pick<typeof safeStorage, "encryptString
       try {
         return store.encryptString(text);
       } catch {
-        // Without a keyring it always fails, and with a locked one it may.
+        // Fails always without a keyring, and sometimes with a locked one.
       }
       const nonce = randomBytes(12);
       const cipher = createCipheriv(CIPHER, ownKey(), nonce);

@@ -1,4 +1,4 @@
-/** Seals large content so that only this user can read it. */
+/** Encrypts large data for the current user. */
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import type { safeStorage } from "electron";
 
@@ -7,8 +7,8 @@ const CIPHER = "aes-256-gcm";
 const PIECE = 1_048_576;
 
 /**
- * The system's secret store takes a while for megabytes and holds everything up meanwhile. So it seals a key alone, and the
- * content is sealed with that, piece by piece.
+ * Envelope encryption: the system's secret store encrypts only a random key, and that key encrypts the data in pieces. The secret store
+ * itself would block the event loop for megabytes of data.
  */
 export function createSealing(store: Pick<typeof safeStorage, "encryptString" | "decryptString">) {
   return {
@@ -28,7 +28,7 @@ export function createSealing(store: Pick<typeof safeStorage, "encryptString" | 
     },
 
     unseal(sealed: Buffer): Buffer {
-      // Copies of earlier versions went into the secret store whole.
+      // Format of earlier versions: the secret store encrypted all of the data.
       if (!sealed.subarray(0, HEAD.length).equals(HEAD)) return Buffer.from(store.decryptString(sealed), "base64");
       const keyEnd = HEAD.length + 4 + sealed.readUInt32BE(HEAD.length);
       const key = Buffer.from(store.decryptString(sealed.subarray(HEAD.length + 4, keyEnd)), "base64");

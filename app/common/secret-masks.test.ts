@@ -11,7 +11,7 @@ test.each([
   ["-----BEGIN PUBLIC KEY-----\nAAAA", [], "-----BEGIN PUBLIC KEY-----\nAAAA"],
   [`b3BlbnNzaC1rZXktdjEA${"Ab/+\n".repeat(20)}-`, [], `${KEY}-`],
   ["pin abc, pass tr$&ub4dor", ["abc", "tr$&ub4dor", null], "pin abc, pass [password hidden by Velmo]"],
-])("the application's own secrets in %j", (text, passwords, expected) => {
+])("masks private keys and known passwords in %j", (text, passwords, expected) => {
   expect(scrubSecrets(text, passwords)).toBe(expected);
 });
 
@@ -36,7 +36,7 @@ test.each([
   ["DB_PASSWORD=changeme\nDB_PASSWORD=ab\nDB_PASSWORD=$OTHER\npassword: string", null],
   [token("ghp", "_", "a1".repeat(18), " AKIA", "A".repeat(16)), `${HIDDEN} ${HIDDEN}`],
   [`${token("eyJ", "hbGciOiJI")}1.${token("eyJ", "zdWIiOiIx")}1.abcdefghijk`, HIDDEN],
-])("secrets of the server in %j", (text, expected) => {
+])("masks secret values in %j", (text, expected) => {
   const masked = maskSecretValues(text);
   expect(masked).toBe(expected ?? text);
   expect(maskSecretValues(masked)).toBe(masked);
@@ -62,7 +62,7 @@ test.each([
   `<add key="DbPassword" value="geheim1" />`,
   "password: `geheim1`, user: `bob`",
   `config["password"] = \`geheim1\``,
-])("the settings line %s shows no password", (line) => {
+])("masks the password in %s", (line) => {
   expect(maskSecretValues(line)).toBe(line.replace("geheim1", HIDDEN));
 });
 
@@ -76,11 +76,11 @@ test.each([
   `test("password", () => { save("north"); })`,
   "useState<Token>(null); return <p>north</p>",
   `if ($a['password'] == 'abc' || only($a['password'], 'abc')) return "abc";`,
-])("the ordinary code %s stays as it is", (code) => {
+])("doesn't change the code %s", (code) => {
   expect(maskSecretValues(code, "configuration")).toBe(code);
 });
 
-test("lines out of a key's middle are hidden, and what only looks like them is not", () => {
+test("masks lines from the middle of a private key, but not similar lines", () => {
   const line = "MIIEvQ+IBADANBg/kqhkiG9w0BAQEFAASC".repeat(2).slice(0, 64);
   expect(hideKeyLines(`a.txt:2:${line}\r\n${line}\nabc`)).toBe(`a.txt:2:${KEY}\r\n${KEY}\nabc`);
   const others = [
@@ -92,13 +92,13 @@ test("lines out of a key's middle are hidden, and what only looks like them is n
   for (const text of others) expect(hideKeyLines(text)).toBe(text);
 });
 
-test("in a configuration file, small letters name secrets too", () => {
+test("in configuration files, also masks secrets with lowercase names", () => {
   const text = "production:\n  password: hunter2\n  adapter: mysql";
   expect(maskSecretValues(text)).toBe(text);
   expect(maskSecretValues(text, "configuration")).toBe(text.replace("hunter2", HIDDEN));
 });
 
-test("a command keeps what follows a secret", () => {
+test("in commands, preserves the text after a secret", () => {
   const command = "api_token=abc db_password='abc' curl 'north' -H 'X-Api-Key: abc' --token abc example.com";
   expect(maskSecretValues(command, "command")).toBe(
     `api_token=${HIDDEN} db_password='${HIDDEN}' curl 'north' -H 'X-Api-Key: ${HIDDEN}' --token ${HIDDEN} example.com`,
@@ -121,7 +121,7 @@ test.each([
   ["white space", `cookie${" ".repeat(1_000_000)}Bearer${" ".repeat(1_000_000)}`],
   ["beginnings of keys", "-----BEGIN RSA PRIVATE KEY-----\n".repeat(60_000)],
   ["beginnings of tokens", "-eyJabcdefghij-SG.-sk-".repeat(100_000)],
-])("%s: two million characters are soon done", (_what, text) => {
+])("%s: masks two million characters in linear time", (_what, text) => {
   const begin = performance.now();
   maskSecretValues(scrubSecrets(text), "configuration");
   expect(performance.now() - begin).toBeLessThan(3_000);

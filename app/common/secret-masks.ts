@@ -1,25 +1,25 @@
 /**
- * Hides secrets in what a server sends, before anybody or any model reads it. Only what can be recognised is hidden. Each pattern
- * takes linear time, also for text that was made to be slow: a name is tried from its beginning alone, and whatever is scanned up
- * to a missing end is not scanned again.
+ * Masks secrets in text from servers before a person or an AI model reads it. Only recognisable secrets are masked. All patterns run in
+ * linear time, also for malicious input (ReDoS): names are matched only from their first character, and text with a missing end is scanned
+ * once.
  */
 
-/** What stands in place of a recognised secret's value. */
+/** Placeholder for a secret value. */
 export const HIDDEN = "[value hidden by Velmo]";
 const HIDDEN_KEY = "[private key hidden by Velmo]";
 const HIDDEN_PASSWORD = "[password hidden by Velmo]";
 const MASKS = [HIDDEN, HIDDEN_KEY, HIDDEN_PASSWORD];
-/** A shorter one occurs in ordinary text. */
+/** Shorter passwords also occur in ordinary text. */
 const MIN_PASSWORD = 4;
 
 const ANY_MASK = "\\[(?:value|password|private key) hidden by Velmo\\]";
 
 const KEY_BEGIN = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/g;
 const KEY_END = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/g;
-/** The body of an OpenSSH key whose first line is missing. */
+/** Body of an OpenSSH key without its BEGIN line. */
 const KEY_BODY = /b3BlbnNzaC1rZXktdjEA[A-Za-z0-9+/=\r\n]{40,}/g;
 
-/** Whether a text holds one of the masks: such a text must never be written over what it stands for, nor run. */
+/** Whether a text contains a placeholder. It must not be written back to a file or executed: the placeholder would replace the secret. */
 export const containsHidden = (text: unknown): boolean => typeof text === "string" && MASKS.some((mask) => text.includes(mask));
 
 function hideKeys(text: string): string {
@@ -29,31 +29,31 @@ function hideKeys(text: string): string {
   for (let begin = KEY_BEGIN.exec(text); begin; begin = KEY_BEGIN.exec(text)) {
     result += text.slice(from, begin.index) + HIDDEN_KEY;
     KEY_END.lastIndex = KEY_BEGIN.lastIndex;
-    // A key that was cut short is hidden to the text's end.
+    // Truncated key: mask everything to the end of the text.
     from = KEY_END.exec(text) ? KEY_END.lastIndex : text.length;
     KEY_BEGIN.lastIndex = from;
   }
   return result + text.slice(from);
 }
 
-/** Lines as long as those of a key; what stands below the first line of something else, such as a certificate, is none. */
+/** Lines with the length of key lines. Lines after another BEGIN marker, such as a certificate's, are skipped. */
 const KEY_LINE =
   /-----BEGIN [A-Z0-9 ]+-----[^-]*|(?<![A-Za-z0-9+/]|sha384-)(?:[A-Za-z0-9+/]{64,65}|[A-Za-z0-9+/]{70,71})(?=\r?$)/gm;
-/** Told from long paths and checksums by how mixed they are. */
+/** Distinguishes key lines from long paths and checksums: they mix upper and lower case. */
 const isMixed = (line: string) => [/[A-Z]/g, /[a-z]/g].every((letters) => (line.match(letters)?.length ?? 0) >= 10);
 
-/** Hides the lines out of a private key's middle that a search, or the end of a file, shows without its first one. */
+/** Masks lines from the middle of a private key, which search results or the end of a file can contain. */
 export const hideKeyLines = (text: string): string =>
   text.replace(KEY_LINE, (line) => (line.startsWith("-----") || !isMixed(line) ? line : HIDDEN_KEY));
 
-/** The text without private keys and without the given passwords. */
+/** Masks private keys and the given passwords. */
 export function scrubSecrets<Text>(text: Text, passwords: readonly unknown[] = []): Text | string {
   if (typeof text !== "string" || !text) return text;
   const known = passwords.filter((item): item is string => typeof item === "string" && item.length >= MIN_PASSWORD);
   return known.reduce((rest, word) => rest.replaceAll(word, () => HIDDEN_PASSWORD), hideKeys(text).replace(KEY_BODY, HIDDEN_KEY));
 }
 
-/** "pass", unless it is a part of an ordinary word that stands by itself: a "rubypass" is no bypass. */
+/** "pass" as a word or in names like "rubypass", but not in ordinary words such as "bypass" or "passage". */
 const PASS =
   "(?<!(?<![a-z])(?:(?:en)?com|by|sur|tres|over|under))pass(?!(?:ages?|engers?|ing|ive|ion|ed|es|through|able)(?![a-z0-9]))";
 const SECRET_WORD = [
@@ -61,7 +61,7 @@ const SECRET_WORD = [
   "(?:api|access|private|auth)[_-]?key|auth[_-]?(?:token|secret)",
 ].join("|");
 const CAPITALS_WORD = `PASSWORD|PASSWD|PASSPHRASE|${PASS.toUpperCase()}|PWD|SECRET|TOKEN|(?:API|ACCESS|PRIVATE|AUTH)[_-]?KEY|CREDENTIAL|SALT|DSN|_KEY`;
-/** A whole name in which one of the words stands. */
+/** A whole identifier that contains one of the words. */
 const nameWith = (character: string, words: string) =>
   `(?<![\\w.-])(?=${character}*?(?:${words}))(?=(?<name>${character}+))\\k<name>`;
 
@@ -73,12 +73,12 @@ const OPTION = new RegExp(
   "gi",
 );
 const SECRET_NAME = nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`);
-/** A name, also as the key of a list (`$db['password'] = `), up to the sign that gives it a value. */
+/** A name and its assignment operator, also for array keys such as `$db['password'] = `. */
 const NAMED = new RegExp(
   `${SECRET_NAME}(?:["'\`]?\\s*\\]\\s*[?|]*=(?![=~])|["'\`]?\\s*(?:=>|[?|:]*=(?![=~])|:(?!:)(?:\\s*(?=["'\`]))?|,\\s*(?=["'\`]))|["'](?:\\s*,|\\s+value\\s*=))`,
   "gi",
 );
-/** The text of an element with such a name. */
+/** XML element with such a name, and its text. */
 const ELEMENT = new RegExp(
   `(<${SECRET_NAME}(?:\\s[^<>]*)?>)(?:(\\s*<!\\[CDATA\\[)((?:(?!\\]\\]>)[^])*)|([^<]+)(?=</\\k<name>))`,
   "gi",
@@ -86,7 +86,10 @@ const ELEMENT = new RegExp(
 const CAPITALS = nameWith("[A-Z0-9_.-]", CAPITALS_WORD);
 const ANY_CASE = nameWith("[\\w.-]", CAPITALS_WORD);
 const VALUE = `([^\\S\\r\\n]*[=:][^\\S\\r\\n]*)((?!${ANY_MASK})[^\\s"'#\`$]`;
-/** Where an unquoted value ends, and whether a name in small letters has one: in code it has a type. */
+/**
+ * Patterns by kind of text. They differ in where an unquoted value ends, and in whether lowercase names count: in code, a type often
+ * follows those.
+ */
 const KINDS = {
   text: { header: new RegExp(`${HEADER}\\S.*`, "gi"), assigned: new RegExp(`${CAPITALS}${VALUE}[^\\r\\n]*)`, "g") },
   configuration: { header: new RegExp(`${HEADER}\\S.*`, "gi"), assigned: new RegExp(`${ANY_CASE}${VALUE}[^\\r\\n]*)`, "gi") },
@@ -113,14 +116,14 @@ const TOKENS = new RegExp(
   "g",
 );
 
-/** What a form demands of a field, as web frameworks write it: `required|min:8`. */
+/** Validation rules of web frameworks: `required|min:8`. */
 const RULE = `(?:${[
   "required|nullable|sometimes|filled|present|bail|string|email|integer|numeric|uuid|confirmed|current_password|hashed|alpha_(?:num|dash)",
   "(?:min|max|size|between|digits):[\\d,]+",
   "(?:unique|exists)(?::[\\w.,]+)?|(?:same|different|required_(?:if|unless|with|without)):[\\w.,]+",
 ].join("|")})`;
 
-/** What stands where a secret would, and is none: a mask, a type, a placeholder, a variable, a version, a rule, a field. */
+/** Values that aren't secrets: placeholders, types, variables, versions, validation rules and field names. */
 const NO_SECRET = new RegExp(
   `^(?:${[
     ANY_MASK,
@@ -128,7 +131,7 @@ const NO_SECRET = new RegExp(
     "(?:your|replace)[-_ ]?\\S*|change[-_]?me|x{3,}|\\*+|\\.\\.\\.",
     "<[^<>]*>|\\$\\{[^{}]*\\}|%\\w+%|\\{\\{.*\\}\\}|(?:get)?env\\(.*\\)|process\\.env\\.\\w+",
     `${RULE}(?:\\|${RULE})*|(?:required|nullable|sometimes|bail)\\|\\S+`,
-    // What people are told about a password: "The password is too short."
+    // Messages about passwords: "The password is too short."
     "(?=.*\\b(?:password|token)\\b)(?:(?:[a-z']+|\\d\\d?) ){2,}[a-z']+[.!?]",
     "remember_token|password_(?:confirmation|hash|digest)",
     "[~^<>=v]*\\d+(?:\\.(?:\\d+|[x*])){1,3}(?:-[a-z]+(?:\\.?\\d+)*)?",
@@ -137,20 +140,20 @@ const NO_SECRET = new RegExp(
 );
 const isReal = (value: string) => value.length >= 3 && !NO_SECRET.test(value.trim());
 
-/** What matters on the way to a statement's end. */
+/** Characters that matter for finding the end of a statement. */
 const STEPS = { text: /["'`()[\]{},;\n]/g, command: /["'`()[\]{},;\s]/g };
 const LITERAL = { '"': /["\\\r\n]/g, "'": /['\\\r\n]/g, "`": /[`\\\r\n]/g };
-/** A line that goes on with the one before, and one that gives a value to another name. */
+/** A line that continues the previous one, and a line that assigns another name. */
 const GOES_ON = /[^\S\n]*[?|.+:)\]]/y;
 const OTHER_NAME = /[^\S\n]*["']?[\w.-]+["']?\s*(?:=|:(?!:))/y;
-/** A key that is looked up, such as a variable's name: `getenv('DB_PASSWORD')`. */
+/** The literal is a lookup key, such as the name in `getenv('DB_PASSWORD')`. */
 const LOOKED_UP = /(?:[\w\])]\[|env(?:iron\.get)?\()\s*$/i;
 const matchesAt = (pattern: RegExp, text: string, at: number) => {
   pattern.lastIndex = at;
   return pattern.test(text);
 };
 
-/** Where a literal ends: with its line at the latest, such as one that was cut off. */
+/** Returns the end of a string literal: its closing quote, or the end of the line if that's missing. */
 function endOfLiteral(text: string, start: number, quote: keyof typeof LITERAL): number {
   const stop = LITERAL[quote];
   stop.lastIndex = start;
@@ -161,7 +164,7 @@ function endOfLiteral(text: string, start: number, quote: keyof typeof LITERAL):
   return text.length;
 }
 
-/** The literals from a place to its statement's end, and that end. In a command, a word is a statement. */
+/** Returns the string literals up to the end of the statement, and that end. In a command, each word is a statement. */
 function literalsFrom(text: string, start: number, isCommand: boolean) {
   const literals: { from: number; to: number }[] = [];
   const step = isCommand ? STEPS.command : STEPS.text;
@@ -177,7 +180,7 @@ function literalsFrom(text: string, start: number, isCommand: boolean) {
     const sign = found[0];
     at = end + 1;
     if (sign === '"' || sign === "'" || sign === "`") {
-      // Right behind a word, a bracket or another literal it closes what the name itself stands in.
+      // After a word, bracket or literal, the quote closes the string that contains the name itself.
       const before = text.slice(Math.max(start, end - 2), end);
       const last = literals.at(-1);
       if (/\w\w$|[\d\])}]$/.test(before) || (last?.to === end - 1 && text[end - 1] !== sign)) return { literals, end };
@@ -190,7 +193,7 @@ function literalsFrom(text: string, start: number, isCommand: boolean) {
       const last = between.trimEnd().at(-1) ?? (isFirst ? text[start - 1]! : "");
       const isOpen = depth > 0 || /[=>,?|+]/.test(last);
       if (isOpen ? matchesAt(OTHER_NAME, text, at) : !matchesAt(GOES_ON, text, at)) return { literals, end };
-      // A function's body has statements of its own.
+      // The statements in a function body are separate.
     } else if (sign === "{" && /[>)]\s?$/.test(text.slice(end - 2, end))) return { literals, end };
     else if ("([{".includes(sign)) depth++;
     else if (sign === ";" || !depth) return { literals, end };
@@ -198,7 +201,7 @@ function literalsFrom(text: string, start: number, isCommand: boolean) {
   }
 }
 
-/** Three plain words or more between brackets are names, such as those of a form's fields: a secret stands in a pair. */
+/** Lists of three or more plain words are field names, not a name with its secret. */
 const WORD = "([\"'])[a-z]+(?:_[a-z]+)*";
 const WORDS = new RegExp(`\\[\\s*${WORD}\\1(?:\\s*,\\s*${WORD}\\2){2,}\\s*(?:,\\s*)?\\]`, "g");
 
@@ -233,10 +236,7 @@ function hideAssigned(whole: string, name: string, sign: string, rest: string): 
   return isReal(rest.slice(0, rest.length - comment.length)) ? name + sign + HIDDEN + comment : whole;
 }
 
-/**
- * The text with the values of recognisable secrets hidden; names and everything around them stay, so that it can still be worked
- * with. `kind` is what the text is known to be: a configuration file, or a command line.
- */
+/** Masks the values of secrets. Names and other text are preserved, so that the text stays usable. `kind` is the kind of text, if known. */
 export function maskSecretValues<Text>(text: Text, kind: keyof typeof KINDS = "text"): Text | string {
   if (typeof text !== "string" || !text) return text;
   const shown = text

@@ -1,6 +1,6 @@
 type Details = { name?: string; code?: string; message?: string };
 
-/** What to tell the person when the engine cannot store its data; null when the failure is another one. */
+/** Returns a message for the person if the coding engine can't store its data, for example on a full disk. Null for other errors. */
 export function formatSessionStorageError(error: unknown): string | null {
   const { code, name, message, data } = (error ?? {}) as Details & { data?: Details };
   const text = [code, name, message ?? (typeof error === "object" ? "" : error), data?.code, data?.message].join(" ");

@@ -1,4 +1,4 @@
 import { createHash } from "node:crypto";
 
-/** The hash in hexadecimal digits; of text, that of its UTF-8 bytes. */
+/** Returns the SHA-256 hash in hexadecimal. Text is encoded as UTF-8. */
 export const sha256 = (content: string | Uint8Array): string => createHash("sha256").update(content).digest("hex");

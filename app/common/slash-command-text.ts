@@ -1,4 +1,4 @@
-/** Where a slash command stood among the words that came with it: those before it and those after it, set apart by spaces. */
+/** Splits the text around a slash command into the parts before and after it, and adds the missing spaces. */
 export function aroundCommand({ args, commandPosition = 0 }: { args: string; commandPosition?: number }) {
   const position = Math.min(Math.max(0, commandPosition), args.length);
   const [before, after] = [args.slice(0, position), args.slice(position)];

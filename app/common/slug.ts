@@ -1,4 +1,4 @@
-/** A text as part of an address: plain small letters and digits, with hyphens between the words. */
+/** Converts text to a URL slug: lowercase ASCII letters and digits, separated by hyphens. */
 export const slugify = (text: string): string =>
   text
     .normalize("NFKD")

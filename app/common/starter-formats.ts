@@ -9,5 +9,5 @@ const kinds: [id: string, kind: OutputKind][] = [
   ["format.diagram", { id: "diagram", noun: "Diagram", plural: "Diagrams", icon: "flowArrow" }],
   ["format.building", { id: "building", noun: "Building", plural: "Buildings", icon: "buildings" }],
 ];
-/** The kinds of output that everybody can begin with, by the ids under which they are offered. */
+/** Built-in output formats by their blueprint ids. */
 export const STARTER_OUTPUT_FORMATS: ReadonlyMap<string, OutputKind> = new Map(kinds);

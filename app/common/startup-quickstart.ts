@@ -5,7 +5,7 @@ export const QUICKSTART_LANGUAGES = [
 ] as const;
 export type QuickstartLanguage = (typeof QUICKSTART_LANGUAGES)[number]["id"];
 
-/** A whole program that asks the API one thing, with the key from `VELMO_API_KEY`. It runs as it stands. */
+/** Returns a complete program that calls the API with the key from `VELMO_API_KEY`. */
 export function buildQuickstartSample(language: QuickstartLanguage, baseUrl: string): string {
   const address = `${baseUrl.replace(/\/$/, "")}/chat/completions`;
   if (language === "curl")

@@ -21,7 +21,7 @@ const GOOD: StartupApplication = {
 test.each<[string, Partial<StartupApplication>, object]>([
   ["a whole application", {}, {}],
   ["spaces alone", { founderName: "   " }, { founderName: "Required" }],
-  ["as much as fits, spaces around it aside", { industry: ` ${"x".repeat(120)} `, problem: "x".repeat(2000) }, {}],
+  ["maximum length without surrounding spaces", { industry: ` ${"x".repeat(120)} `, problem: "x".repeat(2000) }, {}],
   [
     "one character more",
     { industry: "x".repeat(121), contact: "x".repeat(121), problem: "x".repeat(2001) },
@@ -31,9 +31,9 @@ test.each<[string, Partial<StartupApplication>, object]>([
   ["next year", { foundedYear: 2027 }, { foundedYear: "Enter a year from 1900 to 2026" }],
   ["half a year", { foundedYear: 2020.5 }, { foundedYear: "Enter the year the company was founded" }],
   ["no consent", { acceptedTerms: false }, { acceptedTerms: "Accept the terms to apply" }],
-  ["a script for a website", { website: "javascript:alert(1)//a.b" }, { website: "Enter a valid website address" }],
+  ["a javascript: URL as website", { website: "javascript:alert(1)//a.b" }, { website: "Enter a valid website address" }],
 ])("%s", (_, change, problems) => {
-  // Still last year where the founder sits.
+  // Local time may already be in 2027. The validation uses UTC.
   const now = new Date("2026-12-31T23:30:00Z");
   expect(validateStartupRegistration({ ...GOOD, ...change }, now)).toEqual(problems);
 });
@@ -45,4 +45,4 @@ test.each([
   ["ftp://acme.com", null],
   [`a.${"b".repeat(230)}`, `https://a.${"b".repeat(230)}/`],
   [`a.${"b".repeat(231)}`, null],
-])("%s means %s", (typed, address) => expect(normalizeStartupWebsite(typed)).toBe(address));
+])("normalizes %s to %s", (typed, address) => expect(normalizeStartupWebsite(typed)).toBe(address));

@@ -1,4 +1,4 @@
-/** What an application to the startups programme must be like. The form says it while somebody types, the server before it keeps one. */
+/** Validation rules for applications to the startup programme. Used by the form and the server. */
 import type { StartupApplication } from "../../server-api/startups.ts";
 
 export const STARTUP_STAGES = ["idea", "pre-seed", "seed", "series-a", "series-b-plus", "bootstrapped"] as const;
@@ -9,7 +9,7 @@ export const STARTUP_LONG_FIELD_MAX_LENGTH = 2000;
 export const STARTUP_REJECTION_REASON_MAX_LENGTH = 1000;
 const WEBSITE_MAX_LENGTH = 240;
 
-/** Every key to the API begins with it. */
+/** Prefix of all API keys for startups. */
 export const STARTUP_KEY_PREFIX = "velmo-live-";
 
 const SHORT = STARTUP_SHORT_FIELD_MAX_LENGTH;
@@ -30,7 +30,7 @@ const TEXTS = {
 
 export type StartupProblems = { [Field in keyof StartupApplication]?: string };
 
-/** For each answer that can't stay so, the sentence to show under it. */
+/** Returns an error message for each invalid field. */
 export function validateStartupRegistration(application: StartupApplication, now = new Date()): StartupProblems {
   const problems: StartupProblems = {};
   for (const [name, { most, required }] of Object.entries(TEXTS) as [keyof typeof TEXTS, { most: number; required: boolean }][]) {
@@ -50,7 +50,7 @@ export function validateStartupRegistration(application: StartupApplication, now
   return problems;
 }
 
-/** The web address that somebody means by what they typed; null for anything else. Only this may become a link. */
+/** Returns the normalized website URL, or null if it's invalid. Only use the returned value in links: it prevents `javascript:` URLs. */
 export function normalizeStartupWebsite(text: string): string | null {
   const address = /^[a-z][a-z0-9+.-]*:/i.test(text) ? text : `https://${text}`;
   if (address.length > WEBSITE_MAX_LENGTH || !URL.canParse(address)) return null;

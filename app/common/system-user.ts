@@ -1,2 +1,2 @@
-/** Whom this computer's own store of secrets belongs to, as the system calls them. */
+/** What the operating system calls the owner of its secret store, for messages. */
 export const SYSTEM_USER = process.platform === "win32" ? "Windows user" : "user";

@@ -9,5 +9,4 @@ const TEST_FORMS = [
 ];
 const TEST_COMMAND = new RegExp(`(?:^|[\\s;&|(])(?:${TEST_FORMS.map(({ source }) => source).join("|")})\\b`, "i");
 
-/** Whether a command line runs a test suite. */
 export const isTestCommand = (command: unknown): boolean => typeof command === "string" && TEST_COMMAND.test(command);

@@ -1,4 +1,4 @@
-/** The model server that a test plays, when its address is on this computer. */
+/** Returns the URL of a simulated model server for tests. Null unless it's an HTTP URL on this computer. */
 export function testModelUrl(address = process.env.VELMO_TEST_MODEL_URL): string | null {
   if (!address || !URL.canParse(address)) return null;
   const { protocol, hostname } = new URL(address);

@@ -1,4 +1,4 @@
-// Stands before an app's code, in the same module: knows whether something that somebody entered would be lost with the page.
+// Inserted before an app's code, in the same module. Tracks whether the page contains input that would be lost on reload.
 const __velmoEntered = (() => {
   const fields = new Set();
   addEventListener("input", (event) => fields.add(event.composedPath()[0]), true);
@@ -7,7 +7,10 @@ const __velmoEntered = (() => {
       for (const field of fields) if (!field.isConnected || !(field.value ?? field.textContent).trim()) fields.delete(field);
       return fields.size > 0;
     },
-    /** The app's server has taken something. A choice stays where it was made, also once it is stored. */
+    /**
+     * Call this when the app's server has received data. Selections such as checkboxes stay in place after saving, so they no longer count
+     * as unsaved.
+     */
     noteGiven() {
       for (const field of fields) if (field.matches("select,[type=checkbox],[type=radio],[type=range]")) fields.delete(field);
     },

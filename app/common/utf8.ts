@@ -1,6 +1,6 @@
 const isInside = (byte: number | undefined) => byte !== undefined && (byte & 0xc0) === 0x80;
 
-/** The last place, at or before `end`, where bytes can stop without splitting a character. */
+/** Returns the last position up to `end` that doesn't split a character. */
 export function characterEnd(bytes: Uint8Array, end: number): number {
   let at = end - 1;
   while (at >= 0 && at > end - 4 && isInside(bytes[at])) at--;
@@ -10,7 +10,7 @@ export function characterEnd(bytes: Uint8Array, end: number): number {
   return at + length > end ? at : end;
 }
 
-/** The first place, at or after `start`, where a character begins. */
+/** Returns the first position from `start` on where a character begins. */
 export function characterStart(bytes: Uint8Array, start: number): number {
   let at = start;
   while (isInside(bytes[at])) at++;

@@ -1,4 +1,4 @@
-/** What a promise gives; null when that takes longer than the time. Whatever it stands for goes on. */
+/** Resolves with the promise's value, or with null after `ms`. Doesn't cancel the work. */
 export async function withTimeout<Value>(promise: Promise<Value>, ms: number): Promise<Value | null> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<null>((resolve) => {

@@ -1,7 +1,7 @@
-/** What buttons, keys and commands of a phone say, and what that means. */
+/** Labels of buttons, keys and commands on a phone, in many languages, and the risk that each stands for. */
 import { WORDS } from "../browser/agent/risky-labels.ts";
 
-/** What the person is asked about: `says` ends the question's sentence, `chip` stands above it. */
+/** Risk categories. `says` completes the sentence in the approval prompt, `chip` is the label above it. */
 export const CATEGORIES = {
   buy: { says: "spend money", chip: "Spends money" },
   delete: { says: "delete something", chip: "Deletes something" },
@@ -17,7 +17,7 @@ export type Category = keyof typeof CATEGORIES;
 
 const rows = (words: string) => words.trim().split(/\s*[|\n]\s*/);
 
-/** The first category that fits wins: "Send money" pays. */
+/** Phrases on buttons, by category. The first matching category wins: "Send money" is "buy", not "send". */
 export const PHRASES: [Category, string[]][] = [
   [
     "buy",
@@ -58,63 +58,63 @@ export const PHRASES: [Category, string[]][] = [
       अनुमति दें | इंस्टॉल करें | ब्लॉक करें | लॉग आउट`),
   ],
 ];
-/** From the gravest on. */
+/** Categories, most serious first. */
 export const RANKS: Category[] = [...PHRASES.map(([category]) => category), "answer"];
 
-/** On a page the agent's browser asks about these, since some cost money there: here a price says so. */
+/** Harmless on a phone. The rules for the agent's browser prompt for these; here a price on the button shows whether it costs money. */
 export const HARMLESS = /^(?:subscribe|archive|buy (?:it )?again)(?: |$)/;
-/** With a price these cost money. */
+/** These cost money if the button shows a price. */
 export const PAID = /^(?:rent|unlock|join|renew|upgrade|extend|activate)(?: |$)/;
-/** Writing in which a verb stands at either end, with no space beside it. */
+/** Scripts without spaces between words. A verb may be at the start or the end of the label. */
 export const UNSPACED = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Thai}]/u;
 
 const sends = Object.entries(WORDS).flatMap(([language, words]) => (language === "en" ? [] : [words["publish or send"]]));
-/** What sends in the other languages that the browser knows. */
+/** Words for "send" and "publish" in the languages that the agent's browser supports. */
 export const SENDS = new RegExp(`(?<![\\p{L}\\p{N}])(?:${sends.join("|")})(?![\\p{L}\\p{N}])`, "u");
-/** What of it everybody will see. */
+/** Words in `SENDS` that mean publishing. */
 export const FOR_ALL = /^(?:veröff|teil|posten|publ|pubbl|part|compart|condiv|poste|plaats|delen)/;
 
-/** Buttons that only say yes to whatever the page around them asks. In a dialog every answer counts that is no plain no. */
+/** Labels that only confirm what the page asks. In a dialog, every answer except a clear "no" counts as confirmation. */
 const yes = rows(`ok | okay | yes | format | confirm | continue | done | agree | i agree | proceed | and | anyway | sure
   i m sure | i understand | got it
   ठीक है | हाँ | हां | जारी रखें | पुष्टि करें | ja | weiter | bestätigen | oui | continuer | confirmer | sí | si | continuar | confirmar | aceptar | sì
   continua | conferma | sim | doorgaan | bevestigen | tak | potwierdź | evet | onayla | tamam | да | ок | подтвердить | продолжить | готово
   确定 | 確定 | 确认 | 確認 | 完成 | はい | 確認する | 完了 | 확인 | 예 | 완료 | نعم | موافق | تأكيد`);
 export const CONFIRMS = new RegExp(`^(?:(?:${yes.join("|")})(?: |$))+$`);
-/** Answers that do nothing. A question has one of them beside its yes. */
+/** Answers that do nothing. */
 export const NO = rows(`cancel | no | no thanks | not now | never mind | maybe later | later | keep | deny | abbrechen | nein
   annuler | non | cancelar | cancella | annulla | não | annuleren | nee | रद्द करें | नहीं | отмена | нет | 取消 | キャンセル | いいえ | 취소 | 아니요
   إلغاء | لا | anuluj | nie | iptal | hayır | vazgeç | batal | hủy | avbryt | annuller | peruuta | zrušit | mégse | anulează | скасувати | ακύρωση | ביטול
   ยกเลิก | বাতিল | ரத்துசெய் | రద్దు చేయండి | nu | ne | nem | nej | nei | ei | không | tidak | ні | не | όχι | לא | ไม่ | না | இல்லை | కాదు | नाही | ના | ಇಲ್ಲ
   ഇല്ല | ਨਹੀਂ | نہیں | خیر | otkaži | prekliči | zrušiť | отказ | انصراف`);
-/** The system's own name for a dialog's no. */
+/** Android's resource id for the "no" button of a dialog. */
 export const NO_ID = "button2";
-/** These lead elsewhere, or back. */
+/** Navigation labels: they open another page, go back or show something. */
 export const LEADS =
   /^(?:back|go back|close|dismiss|skip|exit|назад|返回|戻る|뒤로|رجوع)$|^(?:open|view|see|show|search|find|filters?|sort|settings|home|menu|more|details|info|help|about|profile|account|orders|history|cart|bag|wishlist|like|follow|save|play|pause|stop|next|previous|explore|browse|categories|deals|offers|add to|navigate)(?: |$)/;
-/** What a text tells that stands above a "Continue". */
+/** Words about deleting, in the text above a "Continue" button. */
 export const UNDOES = /(?:^| )(?:delet|eras|remov)(?:ed|ing|ion)(?: |$)/;
 
-/** What publishes at once what was just typed, also by Enter. */
+/** Labels of buttons that publish the typed text immediately. Enter may have the same effect. */
 export const SUBMIT_WORDS = rows("post | publish | tweet | पोस्ट");
 
-/** Packages of on-screen keyboards, where "Delete" takes back a letter. */
+/** Package names of on-screen keyboards, whose "Delete" key only deletes a character. */
 export const KEYBOARD = /inputmethod|keyboard|honeyboard|swiftkey|touchtype/i;
 export const SYSTEM_BARS = "com.android.systemui";
-/** An on-screen keyboard's keys that do what Enter does. */
+/** Keys of an on-screen keyboard that act like Enter. */
 export const KEYBOARD_ENTER = rows("enter | return | go | done");
-/** Keys that write, move or go back. Any other may press what has the focus. */
+/** Keys that type, move the cursor or go back. Any other key may activate the focused button. */
 export const HARMLESS_KEYS =
   /^(?:keycode_[a-z0-9]|[a-z]|(?:keycode_)?(?:back|home|menu|tab|del|backspace|forward_del|escape|esc|app_switch|recent_apps|recents|dpad_(?:up|down|left|right)|up|down|left|right|page_(?:up|down)|move_(?:home|end)|volume_(?:up|down|mute)|endcall|wakeup|sleep|comma|period)|[346]|19|2[0-245]|29|[34]\d|5[0-6]|61|67|82|9[23]|11[12]|12[23]|164|187|22[34])$/;
 export const CALL_KEYS = /^(?:(?:keycode_)?(?:call|headsethook)|5|79)$/;
-/** Steps that press nothing. What isn't known here is judged as a tap. */
+/** Actions that press nothing. Unknown actions are treated as a tap. */
 export const HARMLESS_ACTIONS =
   /^(?:wait|sleep|scroll|back|home|go_back|go_home|press_back|press_home|(?:launch|open|start|activate|switch|stop|close)_app|launch|hide_keyboard|clear_text)$/;
 
-/** Its purchase sheet says "Subscribe", or shows a price alone. */
+/** Google Play. On its purchase screen, "Subscribe" or a price alone means a purchase. */
 export const PLAY_STORE = "com.android.vending";
 const currencies = "Rs|rs|INR|USD|EUR|GBP|CHF|AED|CAD|AUD|RM|Rp|kr|zł|PLN|lei|Ft|Kč|руб|грн|円|元|원";
-/** An amount of money, as people write it. */
+/** An amount of money. */
 export const AMOUNT = new RegExp(
   `\\p{Sc} ?\\d[\\d.,]*|(?<!\\p{L})(?:${currencies})\\.? ?\\d[\\d.,]*|\\d[\\d.,]* ?(?:\\p{Sc}|(?:${currencies})(?!\\p{L}))`,
   "u",
@@ -146,6 +146,6 @@ export const APP_NAMES: Readonly<Record<string, string>> = {
   "com.application.zomato": "Zomato",
 };
 
-/** What runs on by itself while somebody reads a question: a time, or whether a person is there. An amount never does. */
+/** Text that changes by itself while the person reads the prompt: a time, a countdown, an online status. Never an amount of money. */
 export const RUNNING =
   /(?<![₹$€£\d.,] ?)\d{1,2}:\d{2}(?::\d{2})?(?: ?[ap]m)?(?![\d.,])|(?<![₹$€£\d.,] ?)\d{1,4} ?(?:s|secs?|seconds?|mins?|minutes?)(?!\p{L})|^(?:online|typing|active now)(?:…|\.+)?$|^last seen (?:today |yesterday )?(?:at )?(?=\d)/giu;

@@ -5,11 +5,11 @@ import type { PhoneQuestion } from "./phone-server.ts";
 import { type ApprovalWords, type Decision, describeApproval, normalizeDecision } from "./policy.ts";
 import type { Box, Point, Size } from "./screen.ts";
 
-/** Where the page goes with its answer. Nothing is there, and nothing is ever loaded from it. */
+/** The page reports the answer by navigating to this URL. The navigation is intercepted, and the domain doesn't exist. */
 const APPROVAL_ORIGIN = "https://phone-approval.velmo.invalid/";
 const APPROVAL_TIMEOUT_MS = 900_000;
 
-/** What the page shows. Whatever came from the phone stays text there. */
+/** Data for the page. Text from the phone is inserted as text, never as HTML. */
 type Shown = ApprovalWords & {
   shot: string | null;
   box: Box | null;
@@ -20,7 +20,7 @@ type Shown = ApprovalWords & {
 
 const TYPES = { "/9j/": "image/jpeg", iVBOR: "image/png", UklGR: "image/webp" };
 
-/** A picture's address for the page; null for what is no picture. */
+/** Returns a data URL for an image, or null if the data isn't an image. */
 function screenshotUrl(base64: unknown): string | null {
   if (typeof base64 !== "string" || base64.length < 16) return null;
   const type = Object.entries(TYPES).find(([start]) => base64.startsWith(start))?.[1];
@@ -28,8 +28,7 @@ function screenshotUrl(base64: unknown): string | null {
 }
 
 /**
- * Asks in a window of its own whether a step on the phone may happen. "unanswered" means that nobody said no: the time was over,
- * or the window could not be shown. It never rejects.
+ * Shows the approval prompt in its own window. Resolves with "unanswered" after a timeout or if the window can't be shown. Never rejects.
  */
 export function askInWindow({ verdict, facts }: PhoneQuestion, { signal }: { signal?: AbortSignal } = {}): Promise<Decision> {
   if (signal?.aborted) return Promise.resolve("deny");
@@ -69,7 +68,7 @@ export function askInWindow({ verdict, facts }: PhoneQuestion, { signal }: { sig
     window.webContents.on("will-navigate", ({ url }) => {
       const answer = url.startsWith(APPROVAL_ORIGIN) ? url.slice(APPROVAL_ORIGIN.length) : null;
       const decision = answer === "unanswered" ? "deny" : normalizeDecision(answer);
-      // A page must not end in the middle of its own event.
+      // Don't destroy the window inside its own event handler.
       setImmediate(finish, decision);
     });
     shown.then(

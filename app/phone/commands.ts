@@ -1,4 +1,4 @@
-/** Commands for the phone's own shell: a few are known to read only, and all others are asked about. */
+/** Classifies shell commands for the phone. Only commands known to be read-only run without approval. */
 import { AGENT_SERIAL } from "./device/sdk.ts";
 
 const READINGS = [
@@ -8,23 +8,23 @@ const READINGS = [
   "(?:pm|cmd package) (?:list(?: [\\w.-]+)*|path [\\w.]+)",
   "settings (?:get|list)(?: \\w+)*",
   "wm (?:size|density)",
-  // Back and Home press nothing.
+  // The keys Back and Home activate nothing.
   "input keyevent (?:3|4|(?:keycode_)?(?:home|back))",
   "devices|get-state|version",
 ];
 const READS = new RegExp(`^(?:${READINGS.join("|")})$`, "i");
-/** Nothing else means something to a shell, however often it is read by one. */
+/** Characters without a special meaning in a shell, also when several shells parse the command. */
 const PLAIN = /^[\w ./:=,@%+*-]+$/;
-/** Any other device that a command names may be the person's own. */
+/** Only the agent's phone. With another serial number, the command could reach the person's own device. */
 const VIA_ADB = new RegExp(`^(?:adb )?(?:-s ${AGENT_SERIAL} )?(?:(?:shell|exec-out) )?`);
 
 const DELETES = /(?<![\w-])(?:(?:pm|package)\s+clear|uninstall|rm|rmdir|unlink|truncate|content\s+delete|-delete)(?![\w-])/i;
 
-/** Null for a command that only reads. */
+/** Returns null for a read-only command. */
 export function riskOfCommand(command: string): "delete" | "command" | null {
   const steps = command.trim().split(/\|\|?|&&|[;\n]/);
   const reads = steps.every((step) => {
-    // Around plain words quotes change nothing.
+    // Quotes around plain words have no effect.
     const words = step.replace(/["']/g, "").replace(/\s+/g, " ").trim();
     return PLAIN.test(words) && READS.test(words.replace(VIA_ADB, ""));
   });

@@ -9,15 +9,15 @@ const mac = { platform: "darwin", arch: "arm64" } as const;
 test.each<[string, unknown]>([
   ["another host", ARCHIVE.replace("github.com", "github.com.evil.example")],
   ["a branch", ARCHIVE.replace(COMMIT, "main")],
-  ["more behind the commit", `${ARCHIVE}/../x`],
-  ["no encryption", ARCHIVE.replace("https", "http")],
-  ["a digest that is none", { url: ARCHIVE, sha256: "abc" }],
-])("the runtime's source comes from no address with %s", (_what, archive) => {
+  ["a path after the commit", `${ARCHIVE}/../x`],
+  ["HTTP", ARCHIVE.replace("https", "http")],
+  ["an invalid checksum", { url: ARCHIVE, sha256: "abc" }],
+])("rejects a runtime archive URL with %s", (_what, archive) => {
   expect(runtimeArchive({ archive: ` ${ARCHIVE} ` })).toEqual({ url: ARCHIVE });
   expect(runtimeArchive({ archive })).toBeNull();
 });
 
-test("each computer gets its own tools, from Google alone, and Git takes no address for an option", () => {
+test("selects the Android tools for the computer, only from Google, and prevents option injection into git", () => {
   const of = (table: object, computer: Parameters<typeof androidTools>[1] = mac) =>
     androidTools({ androidTools: table }, computer)?.url;
   expect([
@@ -32,10 +32,14 @@ test("each computer gets its own tools, from Google alone, and Git takes no addr
 });
 
 test.each<[string, () => Response | Promise<Response>, string]>([
-  ["no line", () => Promise.reject(new TypeError("fetch failed")), "velmo.example can't be reached. Try again later."],
+  [
+    "a broken connection",
+    () => Promise.reject(new TypeError("fetch failed")),
+    "velmo.example can't be reached. Try again later.",
+  ],
   ["a network's sign-in page", () => new Response("<!doctype html>"), "If your network asks you to sign in"],
-  ["a way without encryption", () => Response.redirect("http://velmo.example/list.json"), "without encryption"],
-])("the list of downloads doesn't come over %s, and the person reads why", async (_what, answer, words) => {
+  ["a redirect to HTTP", () => Response.redirect("http://velmo.example/list.json"), "without encryption"],
+])("reports why the download list can't be loaded over %s", async (_what, answer, words) => {
   const fetched = fetchManifest("https://velmo.example", { fetch: async () => answer(), signal: new AbortController().signal });
   await expect(fetched).rejects.toThrow(words);
 });

@@ -1,4 +1,4 @@
-/** Where the pieces of a set-up come from: the product's server names them, and each address is checked before it is used. */
+/** Downloads for the phone's setup. The product server provides the URLs, and each one is validated before use. */
 import { chmod, mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { digestOfFile, fetchFile, fetchSafely, RefusedDownload } from "../builds/toolchains/download.ts";
@@ -24,11 +24,11 @@ export type Manifest = Record<string, unknown>;
 type Computer = { platform: NodeJS.Platform; arch: string };
 type Source = { url: string; sha256?: string };
 
-/** What every download of a set-up works with. */
+/** Context for the downloads of one setup. */
 export type Downloads = {
   manifest: Manifest;
   computer: Computer;
-  /** Where Velmo keeps what it fetched for itself. */
+  /** Folder for tools that Velmo downloads for itself. */
   tools: string;
   fetch: typeof fetch;
   progress: Pick<Progress, "say" | "step">;
@@ -53,7 +53,7 @@ const keyOf = ({ platform, arch }: Computer) =>
   platform === "darwin" ? (arch === "arm64" ? "mac_arm64" : "mac_x86_64") : platform === "win32" ? "win" : "linux";
 const itemOf = (table: unknown, key: string) => (isRecord(table) && Object.hasOwn(table, key) ? table[key] : undefined);
 
-/** An address, alone or in a record with the file's digest. */
+/** Parses a URL, or a record with `url` and `sha256`. Returns null if it's invalid. */
 function sourceOf(value: unknown, form: RegExp): Source | null {
   const url = textIn(isRecord(value) ? value.url : value, form);
   if (!url) return null;
@@ -62,7 +62,7 @@ function sourceOf(value: unknown, form: RegExp): Source | null {
   return typeof digest === "string" && DIGEST.test(digest) ? { url, sha256: digest } : null;
 }
 
-/** The runtime's source at one fixed commit. */
+/** Archive of the runtime's source at a fixed commit. */
 export const runtimeArchive = ({ archive }: Manifest) => sourceOf(archive, RUNTIME_ARCHIVE);
 
 export function runtimeRepository({ url, ref }: Manifest): { url: string; ref: string | null } {
@@ -73,7 +73,7 @@ export function runtimeRepository({ url, ref }: Manifest): { url: string; ref: s
 
 export function androidTools({ androidTools: table }: Manifest, computer: Computer): Source | null {
   const own = itemOf(table, keyOf(computer));
-  // Before there was one for each processor.
+  // Older servers have one entry for all Macs.
   return sourceOf(own ?? (computer.platform === "darwin" ? itemOf(table, "mac") : undefined), ANDROID_TOOLS);
 }
 
@@ -87,7 +87,7 @@ function toolEntry({ tools }: Manifest, name: string, computer: Computer) {
   return { url: href, sha256, bin };
 }
 
-/** Fetches a file anew. One with another digest than it should have is gone when this fails. */
+/** Downloads a file. If the checksum is wrong, deletes the file and throws. */
 export async function downloadTo(file: string, { url, sha256 }: Source, name: string, given: Omit<Downloads, "manifest">) {
   const { fetch, progress, signal } = given;
   await mkdir(join(file, ".."), { recursive: true });
@@ -106,7 +106,7 @@ export async function downloadTo(file: string, { url, sha256 }: Source, name: st
   throw new Error(`The ${name} download did not match its checksum, so it was not used.`);
 }
 
-/** The program of a tool that Velmo fetches for itself, once. */
+/** Returns the path of a tool's program. Downloads the tool if it's missing. */
 export async function ensureTool(name: "uv" | "jdk", given: Downloads): Promise<string> {
   const { manifest, computer, tools, progress, signal } = given;
   const entry = toolEntry(manifest, name, computer);
@@ -117,7 +117,7 @@ export async function ensureTool(name: "uv" | "jdk", given: Downloads): Promise<
   progress.step(`Downloading ${name}…`);
   const format = entry.url.endsWith(".zip") ? "zip" : "tar";
   const archive = join(tools, `${name}-download${format === "zip" ? ".zip" : ".tar.gz"}`);
-  // Whatever lies in its own folder is whole.
+  // Unpack to a temporary folder and rename it, so that the tool's own folder is always complete.
   const fresh = `${folder}-unpacked`;
   try {
     await downloadTo(archive, entry, name, given);

@@ -17,7 +17,7 @@ import { phoneSettings } from "./settings.ts";
 const folder = mkdtempSync(join(tmpdir(), "velmo-mobile's own "));
 const before = { ...process.env };
 beforeAll(() => {
-  // The person has no adb, and their own settings would lie here.
+  // Isolates the test from an installed adb and from the real home folder.
   mkdirSync(join(folder, "bin"));
   writeFileSync(join(folder, "bin/adb"), "#!/bin/bash\nexit 127\n", { mode: 0o755 });
   process.env.PATH = [join(folder, "bin"), before.PATH].join(delimiter);
@@ -64,7 +64,7 @@ mkdir -p "$phone"; [ -e "$ANDROID_HOME/broken" ] && { echo "No space left on dev
 printf 'hw.keyboard = no\\r\\ntag.id=google_apis_playstore\\r\\nhw.keyboard=no\\r\\n\\r\\n' > "$phone/config.ini"
 `;
 
-/** A tar that finds no room for all of the program. */
+/** A `tar` that fails because the disk is full. */
 const FULL_DISK = `#!/bin/bash
 mkdir "$4/uv-1"; echo half > "$4/uv-1/uv"
 echo "tar: uv: Wrote only 5 of 10240 bytes" >&2; exit 2
@@ -76,7 +76,7 @@ const UV_URL = "https://github.com/tools/uv.tar.gz";
 const ANDROID = "https://dl.google.com/android/repository/tools.zip";
 const sha256 = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest("hex");
 
-/** A Mac whose person presses the named buttons, one after the other. */
+/** A simulated Mac. `answers` are the labels of the buttons that the person clicks, in order. */
 function mac({
   answers = [] as (string | Promise<string>)[],
   platform = "darwin" as NodeJS.Platform,
@@ -93,7 +93,7 @@ function mac({
     tools: { uv: { mac_arm64: { url: UV_URL, sha256: sha256(uv), bin: "uv-1/uv" } } },
     androidTools: { mac: ANDROID },
   };
-  /** What the person saw and what was fetched, in order. */
+  /** Dialogs, progress steps and downloads, in order. */
   const events: string[] = [];
   const said: string[] = [];
   const sdk = agentSdk(data, "arm64");
@@ -146,7 +146,7 @@ function mac({
   return { ...spies, data, automation, answers, events, said, manifest, files, sdk, settings };
 }
 
-test("from nothing to a phone of the agent's own, with nothing from Google before its licence is accepted", async () => {
+test("sets up the runtime and the agent's phone, and downloads nothing from Google before its licence is accepted", async () => {
   const offer = ["Download it", "Set up the agent's phone", "Download and set up"];
   const { automation, answers, events, said, data, sdk, settings, restartEngine, lacksPhone } = mac({
     answers: [...offer, "Cancel", "Later"],
@@ -199,16 +199,16 @@ test("from nothing to a phone of the agent's own, with nothing from Google befor
   const config = readFileSync(join(sdk.avds, "Velmo_Agent_Phone.avd/config.ini"), "utf8");
   expect(config).toMatch(/^hw\.keyboard=yes\ntag\.id=google_apis_playstore\nhw\.keyboard=no\nPlayStore\.enabled=true\n/);
 
-  // The person's own phone is connected too, and doesn't count.
+  // The person's own phone is connected too, but must not be used.
   await vi.waitFor(() => expect(readFileSync(join(sdk.root, "started"), "utf8")).toMatch(/^-avd Velmo_Agent_Phone -port 5584 /));
   answers.push("Check my device", "Later");
   await automation.setUp(null);
   expect([events.at(-2), said.at(-2)]).toEqual(["Ready to drive a device", "Connected: emulator-5584"]);
-  // The engine goes on with any phone until it starts anew.
+  // The running coding engine uses any phone until it restarts.
   expect(said.at(-1)).toMatch(/use the agent's own phone once/);
 });
 
-test("what isn't what it should be is never run, and a working runtime outlasts a failed new one", async () => {
+test("rejects wrong downloads, and preserves a working runtime if a new one fails", async () => {
   const { automation, answers, events, said, data, manifest, files, settings } = mac({ answers: ["Download it"] });
   const failure = () => [events.at(-2), events.at(-1), said.at(-1)];
   const message = "The mobile runtime could not be installed";
@@ -240,7 +240,7 @@ test("what isn't what it should be is never run, and a working runtime outlasts 
   expect(readdirSync(home).sort()).toEqual([".venv", "mcp_server.py", "mine"]);
   expect(readdirSync(data).filter((name) => name.startsWith("mobile-runtime"))).toEqual(["mobile-runtime"]);
 
-  // One that doesn't start is no runtime, whatever the person answers, and there is a way on from it.
+  // A runtime that doesn't start isn't accepted, and the dialog offers to download it again.
   files[RUNTIME] = tarOf({ "runtime-1/mcp_server.py": "" }, join(folder, "packing"));
   rmSync(join(home, "mcp_server.py"));
   answers.push("Download it", "Use it", "Cancel");
@@ -256,14 +256,14 @@ test("what isn't what it should be is never run, and a working runtime outlasts 
   expect(readdirSync(home).sort()).toEqual([".venv", "mcp_server.py"]);
 });
 
-test("what broke off on the way never counts as there, and leaves nothing behind", async () => {
+test("an interrupted setup leaves no files and doesn't count as installed", async () => {
   const { automation, answers, events, said, data, sdk, settings } = mac({ answers: ["Download it"] });
   writeFileSync(join(folder, "bin/tar"), FULL_DISK, { mode: 0o755 });
   await automation.setUp(null);
   expect(said.at(-1)).toBe("The disk is full. Free some space, then try again.");
   expect([readdirSync(data), readdirSync(join(data, "tools"))]).toEqual([["tools"], []]);
 
-  // As a run leaves it that is cut off while it unpacks.
+  // State after an interruption while unpacking.
   rmSync(join(folder, "bin/tar"));
   mkdirSync(join(data, "mobile-runtime.unpacked/runtime-0"), { recursive: true });
   mkdirSync(join(data, "mobile-runtime/.venv"), { recursive: true });
@@ -277,7 +277,7 @@ test("what broke off on the way never counts as there, and leaves nothing behind
   expect(settings.home()).toBe(join(data, "mobile-runtime"));
   expect(readdirSync(data).sort()).toEqual(["android-sdk", "mobile-runtime", "mobile-runtime.json", "tools"]);
 
-  // The phone's folder is there, and no phone in it.
+  // The phone's folder exists, but the phone is incomplete.
   expect(events.slice(-2)).toEqual(["The agent's phone could not be set up", "Restart the coding engine now?"]);
   rmSync(join(sdk.root, "broken"));
   writeFileSync(join(sdk.root, "crashes"), "");
@@ -286,7 +286,7 @@ test("what broke off on the way never counts as there, and leaves nothing behind
   expect(events.slice(-2)).toEqual(["The phone is ready.", "The agent's phone would not start"]);
 });
 
-test("a server that names no archive has Git bring the one version that it means", async () => {
+test("clones the pinned version with git if the server provides no archive", async () => {
   const git = (...args: string[]) => execFileSync("git", ["-C", join(folder, "source"), ...args], { encoding: "utf8" }).trim();
   mkdirSync(join(folder, "source"));
   git("init", "-q");
@@ -298,7 +298,7 @@ test("a server that names no archive has Git bring the one version that it means
   const { automation, answers, data, manifest, settings } = mac({ answers: ["Download it"] });
   const url = "https://example.com/runtime.git";
   Object.assign(manifest, { archive: `${RUNTIME}0`, url, ref: git("rev-parse", "HEAD~1") });
-  // Stands where the address leads.
+  // Redirects git from the URL to the local test repository.
   const instead = `-c url.'${pathToFileURL(join(folder, "source")).href.replaceAll("'", "%27")}'.insteadOf=${url}`;
   writeFileSync(
     join(folder, "bin/git"),
@@ -312,7 +312,7 @@ test("a server that names no archive has Git bring the one version that it means
   expect(readdirSync(join(data, "mobile-runtime")).sort()).toEqual([".git", ".venv", "mcp_server.py"]);
 });
 
-test("there is one set-up at a time, with all of its questions: a phone that was made stays as it is", async () => {
+test("runs one setup at a time, and preserves an existing phone", async () => {
   const { automation, events, show, answers, sdk, isOpen, said } = mac({ answers: ["Download it"] });
   const first = automation.setUp(null);
   await vi.waitFor(() => expect(events).toContain("Setting up mobile automation"));
@@ -332,13 +332,13 @@ test("there is one set-up at a time, with all of its questions: a phone that was
   const made = () => events.filter((event) => /^(Setting up|Create the phone)/.test(event)).length;
   expect([made(), existsSync(mine)]).toEqual([3, true]);
 
-  // Only the program that runs it is missing.
+  // Only the emulator program is missing.
   rmSync(sdk.emulator);
   answers.splice(0, 9, "Check my device", "Set up the agent's phone", "Download and set up", "I accept", "Later");
   await automation.setUp(null);
   expect([made(), existsSync(mine), existsSync(sdk.emulator)]).toEqual([4, true, true]);
 
-  // While it boots there is nothing to start.
+  // The phone is still booting.
   rmSync(join(sdk.root, "started"));
   isOpen.mockResolvedValue(true);
   answers.splice(0, 2, "Check my device");
@@ -346,7 +346,7 @@ test("there is one set-up at a time, with all of its questions: a phone that was
   expect([events.at(-1), said.at(-1)]).toEqual(["The agent's phone is still starting", expect.stringMatching(/takes a minute/)]);
 });
 
-test("a restart says which tasks it stops, and asks again when others began or the tools didn't come", async () => {
+test("the restart prompt shows the running tasks, and appears again if tasks were added or the tools are missing", async () => {
   const { automation, answers, said, settings, runningTasks, restartEngine, lacksTools } = mac();
   settings.setHome("/somewhere");
   runningTasks.mockReturnValueOnce(1).mockReturnValueOnce(2).mockReturnValue(2);
@@ -364,7 +364,7 @@ test("a restart says which tasks it stops, and asks again when others began or t
   expect(said.at(-1)).toMatch(/did not start in time/);
 });
 
-test("a phone without a store is made anew with one, once the person agrees", async () => {
+test("replaces a phone without the Play Store after confirmation", async () => {
   const { automation, answers, events, data, sdk, settings } = mac();
   const home = join(data, "runtime");
   const files = {
@@ -389,7 +389,7 @@ test("a phone without a store is made anew with one, once the person agrees", as
   expect(sdk.needsUpgrade()).toBe(false);
 });
 
-test("the agent goes on asking until the person has agreed to the other", async () => {
+test("changes to uninterrupted mode only after confirmation", async () => {
   const { automation, answers, events, settings, data, askAgain, refreshMenu } = mac({ answers: ["Cancel"] });
   await automation.setApprovalMode("uninterrupted", null);
   expect([settings.approvalMode(), existsSync(join(data, "mobile-runtime.json"))]).toEqual(["ask", false]);
@@ -402,7 +402,7 @@ test("the agent goes on asking until the person has agreed to the other", async 
   await automation.setApprovalMode("ask", null);
   expect([settings.approvalMode(), askAgain.mock.calls.length, events.length]).toEqual(["ask", 1, 2]);
 
-  // On a full disk the choice holds as long as Velmo runs, and the person hears of it.
+  // On a full disk, the choice applies until Velmo quits, and the person is told.
   answers.push("Turn on uninterrupted mode");
   await automation.setApprovalMode("uninterrupted", null);
   mkdirSync(join(data, `mobile-runtime.json.${process.pid}.tmp`));

@@ -1,4 +1,4 @@
-/** What the person does about the agent's phone from the File menu: one question leads to the next. */
+/** Dialogs for mobile automation in the File menu: install the runtime, set up and start the agent's phone, change the approval mode. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -23,13 +23,13 @@ const APP_RULES =
 const NEW_TOOLS = "Tasks on this computer gain five mobile tools once its coding engine restarts.";
 const TOO_LATE =
   "The agent has no mobile tools yet: the mobile runtime did not start in time. Close other programs, then restart once more.";
-/** So that the last words can be read. */
+/** Delay in ms before a progress window closes, so that its last message can be read. */
 const LINGERS = 1_200;
 
 type Window = BaseWindow | null;
 type DialogChoice = { response: number; checkboxChecked: boolean };
 type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
-  /** Where the application keeps its data. */
+  /** The application's data folder. */
   data: string;
   appUrl: string;
   settings: PhoneSettings;
@@ -39,19 +39,18 @@ type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
   chooseFolder: (window: Window, options: { title: string; message: string; defaultPath?: string }) => Promise<string | null>;
   openProgress: (window: Window, title: string) => Progress;
   openExternal: (url: string) => Promise<unknown>;
-  /** Starts a runtime once and says why that fails; null when it works. */
+  /** Starts a runtime once. Resolves with the reason if it fails, or null. */
   tryRuntime: (home: string) => Promise<string | null>;
-  /** How many tasks work now: the engine's end stops them. */
+  /** Number of running tasks. Restarting the coding engine stops them. */
   runningTasks: () => number;
-  /** Ends the engine and starts it again. */
   restartEngine: (window: Window) => Promise<unknown>;
-  /** Whether the engine runs without the phone's tools. */
+  /** Whether the coding engine runs without the phone tools. */
   lacksTools: () => boolean;
-  /** Whether it still drives whatever is connected, though the agent has a phone of its own by now. */
+  /** Whether the coding engine may still use any connected device, because the agent's own phone was created after its start. */
   lacksPhone: () => boolean;
-  /** The person wants to be asked again, also by tasks that run. */
+  /** Restores approval prompts, also for running tasks. */
   askAgain: () => void;
-  /** The menu shows the saved mode. */
+  /** Updates the approval mode in the menu. */
   refreshMenu: () => void;
 };
 
@@ -60,12 +59,12 @@ const paragraphs = (...texts: string[]) => texts.join("\n\n");
 export function createMobileAutomation(collaborators: Collaborators) {
   const { data, appUrl, settings, sdk, phone, ask, chooseFolder, openExternal, computer, signal, tryRuntime } = collaborators;
   const managedHome = join(data, "mobile-runtime");
-  /** Brings forward what the person is led through now, be it a question or a long piece of work; null while there is nothing. */
+  /** Focuses the current dialog or progress window. Null if no setup is running. */
   let bringForward: (() => void) | null = null;
 
   const tell = (window: Window, type: "info" | "warning" | "error", message: string, detail: string) =>
     ask(window, { type, message, detail, buttons: ["OK"] });
-  /** Gives the button's number; the last one is the way out. */
+  /** Resolves with the index of the clicked button. The last button cancels. */
   const choose = async (window: Window, options: MessageBoxOptions & { buttons: string[] }) =>
     (await ask(window, { type: "question", defaultId: 0, cancelId: options.buttons.length - 1, noLink: true, ...options }))
       .response;
@@ -83,7 +82,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
   }
 
   type Work = Omit<Downloads, "manifest"> & { manifest: () => Promise<Downloads> };
-  /** Does a long piece of work under the person's eyes; whether it succeeded. */
+  /** Runs a long operation with a progress window. Resolves with whether it succeeded. */
   const withProgress = (window: Window, title: string, failure: string, work: (given: Work) => Promise<void>) =>
     underProgress(window, title, async (progress) => {
       const given = { computer, fetch: collaborators.fetch, signal, progress, tools: join(data, "tools") };
@@ -102,7 +101,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
       }
     });
 
-  /** One at a time, with all of its questions: an answer is for things as they were when it was asked for. */
+  /** Only one setup can run at a time, including its prompts: an answer must refer to the current state. */
   async function setUp(window: Window) {
     if (computer.platform !== "darwin") {
       const detail = "The agent's phone is in beta, and so far it has only been made to work on a Mac. Windows is next.";
@@ -128,7 +127,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
     await tell(window, "warning", "Your choice could not be saved", detail);
   }
 
-  /** Gives the folder that the person wants to use from now on. */
+  /** Resolves with the runtime folder that the person has chosen, or null. */
   async function offerRuntime(window: Window): Promise<string | null> {
     const answer = await choose(window, {
       message: "Let Velmo drive an Android device (beta)",
@@ -172,7 +171,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
     return folder && checkRuntime(window, folder);
   }
 
-  /** Gives the folder when its runtime starts, else the one that the person takes in its place. */
+  /** Resolves with the folder if its runtime starts. Otherwise offers a download and resolves with the new folder, or null. */
   async function checkRuntime(window: Window, home: string): Promise<string | null> {
     const folder = inspectRuntimeHome(home);
     const problem = folder.ok
@@ -218,7 +217,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
     return done ? managedHome : null;
   }
 
-  /** Says what a task on the phone still lacks, and offers to see to it. */
+  /** Shows what is missing to use a phone, and offers to install or start it. */
   async function reportReadiness(window: Window) {
     const isReady = sdk.isReady();
     if (isReady && sdk.needsUpgrade()) {
@@ -229,7 +228,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
     const { devices, missing } = await phone.readiness();
     const state = missing?.say ?? `Connected: ${devices.join(", ")}`;
     const message = missing ? "One thing left" : "Ready to drive a device";
-    // Its tools are there, so the person has wanted a phone for the agent.
+    // adb is installed but the phone isn't: its setup was interrupted.
     const brokeOff = !isReady && sdk.hasAdb();
     if (!missing && !brokeOff) return void (await tell(window, "info", message, state));
     if (isReady && (await phone.isOpen())) {
@@ -237,7 +236,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
         "Android takes a minute or so to boot. If the phone stays like this, close its window, then check your device again.";
       return void (await tell(window, "info", "The agent's phone is still starting", detail));
     }
-    // Its set-up brings adb too.
+    // Setting up the phone also installs adb.
     const needed = brokeOff || (!isReady && missing?.what !== "device");
     const canStart = isReady && missing?.what !== "adb";
     if (!needed && !canStart) {
@@ -340,7 +339,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
     await tell(window, "info", "The agent's phone is starting", detail);
   }
 
-  /** The engine reads the list of its tools when it starts. */
+  /** The coding engine reads its list of tools only at its start. */
   async function offerRestart(window: Window, detail: string): Promise<void> {
     const running = collaborators.runningTasks();
     const answer = await choose(window, {
@@ -349,7 +348,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
       buttons: ["Restart", "Later"],
     });
     if (answer !== 0) return;
-    // Nobody agreed to the end of those that began meanwhile.
+    // More tasks have started: the person must confirm the new number.
     if (collaborators.runningTasks() > running) return offerRestart(window, detail);
     await underProgress(window, "Restarting the coding engine", async (progress) => {
       progress.step("Restarting the coding engine…");
@@ -360,7 +359,10 @@ export function createMobileAutomation(collaborators: Collaborators) {
 
   return {
     setUp,
-    /** Whether the agent asks before it posts, sends, deletes or buys. A task that runs follows at its next step. */
+    /**
+     * Changes whether the agent needs approval before it posts, sends, deletes or buys. Running tasks apply the new mode at their next
+     * step.
+     */
     async setApprovalMode(mode: ApprovalMode, window: Window) {
       const turnsOff = mode === "uninterrupted" && settings.approvalMode() !== mode;
       const answer = turnsOff

@@ -1,6 +1,6 @@
 /**
- * Where the guard inside the mobile runtime reports each step on the agent's phone and waits for the person's word, and where the
- * engine finds the tool that copies files there. Each has a token that opens its own door alone.
+ * Local HTTP server for the agent's phone. The guard inside the mobile runtime reports each step here and waits for approval. The coding
+ * engine gets the tool that copies files to the phone. Both have their own token.
  */
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
@@ -19,7 +19,7 @@ import {
 } from "./policy.ts";
 
 const LIMITS = { check: 4_194_304, approve: 33_554_432 };
-/** What reports come on: "recheck" is a check after a yes, with the picture as it is then. */
+/** Endpoints of the guard with their size limits in bytes. `recheck` follows an approval and includes a new screenshot. */
 const REPORTS: Record<string, number> = {
   "POST /guard/check": LIMITS.check,
   "POST /guard/recheck": LIMITS.approve,
@@ -47,18 +47,18 @@ const FILE_TOOL: ToolDescriptor = {
 };
 
 export type PhoneQuestion = { verdict: Extract<Verdict, { ask: true }>; facts: Facts };
-/** Whether work on the phone, by what it was told to do there, belongs to another task than the one that was stopped. */
+/** Returns whether work on the phone, given by its task description, belongs to another task than the stopped one. */
 type Spares = (task: string) => boolean;
 type Options = ListenOptions & {
-  /** Asked for each request, so that a change takes effect at once. */
+  /** Called for each request, so changes apply immediately. */
   getMode: () => ApprovalMode;
-  /** Whether the person lets the agent use the phone at all; asked as often. */
+  /** Whether mobile automation is enabled. Called for each request. */
   isOn?: () => boolean;
-  /** Shows one question; the signal takes it back. */
+  /** Shows an approval prompt. Aborting the signal closes it. */
   decide: (question: PhoneQuestion, options: { signal: AbortSignal }) => Promise<Decision>;
   judge?: (facts: Facts) => Verdict;
   version?: string;
-  /** Gives the text for the agent; a failure's message is one too. Without it there is no tool for files. */
+  /** Returns the text for the agent. Error messages are shown to the agent too. If missing, there is no tool for files. */
   sendFile?: (file: { path: unknown; device: unknown }) => Promise<string>;
 };
 
@@ -66,19 +66,19 @@ const newToken = () => randomBytes(24).toString("hex");
 
 export type PhoneServer = Awaited<ReturnType<typeof startPhoneServer>>;
 
-/** Serves one run of the engine. Questions are put to the person one at a time, whichever task they come from. */
+/** Starts the server for one run of the coding engine. Approval prompts are queued: only one is shown at a time. */
 export async function startPhoneServer(options: Options) {
   const { getMode, isOn = () => true, decide, judge = judgeAction, sendFile, version } = options;
   const guardToken = newToken();
   const mcpToken = newToken();
   let last: Promise<unknown> = Promise.resolve();
-  /** "Don't ask again" holds as long as this number stays. */
+  /** Increased to cancel all "Don't ask again" choices. */
   let round = 0;
-  /** Each stop of the agent's work on the phone, and which of it went on. */
+  /** One entry for each stopped task. See `Spares`. */
   const stops: Spares[] = [];
-  /** How often the person wrote to the agent. */
+  /** Number of messages from the person to the agent. */
   let written = 0;
-  /** Questions that wait for the person, and what for. */
+  /** Approval prompts that are open or queued. */
   const open = new Set<{ task: string; gone: AbortController }>();
   const mode = () => normalizeMode(getMode());
   const spec = sendFile && {
@@ -101,7 +101,7 @@ export async function startPhoneServer(options: Options) {
     const { agreed } = facts;
     const isNew = !isAgreed(agreed, verdict);
     if (verdict.ask && isNew) return { decision: "ask", category: verdict.category };
-    // What the person agreed to is gone, and something harmless lies there now: that isn't what they meant either.
+    // After an approval, the screen has changed to something harmless: that isn't what the person approved either.
     return { decision: agreed && isNew ? "changed" : "allow" };
   }
 
@@ -165,14 +165,14 @@ export async function startPhoneServer(options: Options) {
     mcpUrl: `${url}/mcp`,
     mcpToken,
     port: Number(new URL(url).port),
-    /** The person wants to be asked again, also by tasks for which they had ticked "Don't ask again". */
+    /** Cancels all "Don't ask again" choices, also of running tasks. */
     askAgain: () => void round++,
-    /** The person stopped a task that uses the phone: whatever works there for it does nothing more, and asks nothing. */
+    /** Call when the person stops a task that uses the phone. Rejects its further steps and closes its prompts. */
     stopTasks(spares: Spares = () => false) {
       stops.push(spares);
       for (const { task, gone } of open) if (!spares(task)) gone.abort();
     },
-    /** The person wrote to the agent: a no to its last task, or a tick, says nothing of the next one. */
+    /** Call when the person sends a message. A refusal or a "Don't ask again" choice applies only to the previous message's task. */
     personWrote: () => void written++,
     close,
   };

@@ -8,7 +8,7 @@ const APP = "com.whatsapp";
 const FIELD = { class: "android.widget.EditText", clickable: true };
 const KEYBOARD = { package: "com.google.android.inputmethod.latin" };
 
-/** A step on a screen whose other words are harmless. */
+/** Checks a step on a screen with these elements. The screen's other texts are harmless. */
 const judge = (step: Facts, parts: Part[] = [], more: Facts = {}) =>
   judgeAction({
     screen: SCREEN,
@@ -67,7 +67,7 @@ test.each<[string, string, object?]>([
   ["रद्द करें", "runs"],
   ["ж", "runs", KEYBOARD],
   ["Public", "runs"],
-  // What somebody wrote is no button.
+  // Text in an input field isn't a button label.
   ["delete this", "runs", FIELD],
 ])("a tap on %j: %s", (text, expected, more = {}) => {
   expect(outcome(judge(tap, [[text, BUTTON, more]]))).toBe(expected);
@@ -93,13 +93,13 @@ const BUTTONS: Record<string, (word: string) => Part[]> = {
     ["", BUTTON, { ...focused, "content-desc": "Ravi" }],
     [word, "[410,1010][450,1030]", { clickable: false }],
   ],
-  "a button that nobody knows to have the focus": (word) => [[word, BUTTON]],
+  "a button without known focus": (word) => [[word, BUTTON]],
   "the yes of a whole page": (word) => [
     [`${word} ₹500 to Ravi`, "[0,100][900,200]", { clickable: false }],
     ["Continue", BUTTON, focused],
   ],
 };
-test.each(Object.keys(PRESSES))("%s is asked about, however the button says what it does", (press) => {
+test.each(Object.keys(PRESSES))("%s needs approval, whatever way the button is labelled", (press) => {
   for (const [word, category] of Object.entries(WORDS))
     for (const [name, build] of Object.entries(BUTTONS))
       expect([name, word, outcome(judge(PRESSES[press]!, build(word)))]).toEqual([name, word, category]);
@@ -123,7 +123,7 @@ test.each([
 
 const TEXT = { clickable: false };
 const PUSH = { class: "android.widget.Button" };
-/** A dialog whose second answer lies under the tap. */
+/** A dialog. The tap hits its second answer. */
 const dialog = (question: string, ...answers: string[]): Part[] => [
   ["", "[60,700][940,1200]", TEXT],
   [question, "[100,750][900,850]", TEXT],
@@ -143,7 +143,7 @@ test.each<[string, string, string, string]>([
   ["Usunąć czat?", "Nie", "Tak", "answer"],
   ["यह मैसेज हमेशा के लिए हट जाएगा", "रद्द करें", "OK", "answer"],
   ["ჩატი წაიშლება", "არა", "დიახ", "answer"],
-])("a yes to %j, beside %j, is asked about, and the no isn't", (question, no, yes, expected) => {
+])("confirming %j needs approval, but answering %j doesn't", (question, no, yes, expected) => {
   expect(outcome(judge(tap, dialog(question, no, yes)))).toBe(expected);
   expect(outcome(judge({ action: "press_key", key: "enter" }, dialog(question, no, yes)))).toBe(expected);
   if (no !== "არა") expect(outcome(judge(tap, dialog(question, yes, no)))).toBe("runs");
@@ -175,9 +175,9 @@ test.each<[string, Part[], string]>([
     ],
     "buy",
   ],
-])("agreeing to %s is asked about", (_name, parts, expected) => expect(outcome(judge(tap, parts))).toBe(expected));
+])("confirming %s needs approval", (_name, parts, expected) => expect(outcome(judge(tap, parts))).toBe(expected));
 
-test("in a dialog Enter is its yes", () => {
+test("in a dialog, Enter counts as confirmation", () => {
   const typed: Part = ["DELETE", "[100,870][900,950]", { ...FIELD, focused: true }];
   const keys = ["q", "w", "e"].map((key, index): Part => [key, `[${index * 90},1500][${index * 90 + 80},1600]`, KEYBOARD]);
   const erase = [...dialog("Type DELETE to confirm"), typed, ["Delete account", BUTTON, PUSH] as Part, ...keys];
@@ -230,9 +230,9 @@ test.each<[string, Facts, Part[]]>([
       ["Next", "[700,1000][900,1100]"],
     ],
   ],
-])("nobody is asked about an ordinary step: %s", (_name, step, parts) => expect(outcome(judge(step, parts))).toBe("runs"));
+])("an ordinary step needs no approval: %s", (_name, step, parts) => expect(outcome(judge(step, parts))).toBe("runs"));
 
-/** A screen of 100 × 200 points that draws itself: one colour for its upper half, and one for the rest. */
+/** A screenshot of 100 × 200 pixels for an app that draws its own screen: one colour above, one below. */
 function picture(above: number, below: number): string {
   const part = (type: string, data: Buffer) => {
     const head = Buffer.alloc(8, `0000${type}`);
@@ -245,7 +245,7 @@ function picture(above: number, below: number): string {
   return Buffer.concat([signature, part("IHDR", about), part("IDAT", deflateSync(Buffer.concat(lines)))]).toString("base64");
 }
 
-test("a yes holds while other things move, and not for another person, amount or picture", () => {
+test("an approval stays valid while other content changes, but not for another recipient, amount or image", () => {
   const pay = (name: string, amount: string, button = "Pay now (29s)", news = "Summer sale") =>
     judge(tap, [
       [name, "[0,100][500,150]", TEXT],
@@ -274,7 +274,7 @@ test("a yes holds while other things move, and not for another person, amount or
     expect(holds(then, now)).toBe(false);
 });
 
-test("a button that only says yes does what its dialog asks", () => {
+test("a confirmation button gets its risk from the dialog's text", () => {
   const question: Part = ["Are you sure that you want to delete this post?", "[100,800][900,900]", { clickable: false }];
   const ok: Part = ["OK", BUTTON];
   const verdict = judge(tap, [["", "[100,700][900,1200]", { clickable: false }], question, ok]);
@@ -298,12 +298,12 @@ test.each<[string, Facts, Part[], string]>([
   ["a text", { action: "input_text", text: "See you" }, [SEND], "runs"],
   ["the keyboard's Enter", tap, [["", BUTTON, { ...KEYBOARD, "content-desc": "Enter" }], SEND], "send"],
   ["a swipe along a slider", { action: "swipe", target: [150, 875] }, [SLIDER], "buy"],
-  ["a swipe from nobody knows where", { action: "swipe" }, [SLIDER], "buy"],
+  ["a swipe with an unknown start", { action: "swipe" }, [SLIDER], "buy"],
   ["a swipe elsewhere", { action: "swipe", target: [150, 300] }, [SLIDER, SEND], "runs"],
   ["the second of two taps", { action: "click_sequence", points: [[10, 900], tap.target] }, [["Delete", BUTTON]], "delete"],
 ])("%s", (_name, step, parts, expected) => expect(outcome(judge(step, parts))).toBe(expected));
 
-test("a screen is as large as its windows, also where its picture is smaller", () => {
+test("takes the screen size from the elements if the screenshot is scaled down", () => {
   const screen = { width: 500, height: 1000 };
   expect(judge(tap, [["Delete", BUTTON]], { screen })).toMatchObject({ category: "delete", screen: SCREEN });
 });
@@ -323,7 +323,7 @@ test.each<[string, Facts]>([
     },
   ],
   ["the place has another form", { target: [540, 1050] }],
-])("a tap is asked about when %s, a swipe isn't", (_name, facts) => {
+])("a tap needs approval when %s, but a swipe doesn't", (_name, facts) => {
   expect(judge(tap, [], facts)).toMatchObject({ category: "unreadable", label: null });
   expect(outcome(judge({ ...tap, action: "swipe" }, [], { ...facts, action: "swipe" }))).toBe("runs");
 });
@@ -354,7 +354,7 @@ test.each([
   [`ls ${"a".repeat(3_000)}; rm -rf /sdcard`, "delete"],
 ])("the command %j: %s", (command, expected) => expect(outcome(judgeAction({ action: "shell", command }))).toBe(expected));
 
-test("the question says what happens, and the phone's words can't go on as if they were Velmo's", () => {
+test("the prompt describes the step, and text from the phone can't imitate Velmo's own text", () => {
   const ask = (step: Facts, parts: Part[] = []) => {
     const verdict = judge(step, parts);
     if (!verdict.ask) throw new Error("It runs.");

@@ -1,6 +1,6 @@
 /**
- * Decides which steps of the agent on its phone wait for the person's word. It goes by the words on the screen, and asks about
- * what it can't read.
+ * Decides which steps of the agent on its phone need the person's approval, based on the texts on the screen. Unreadable screens need
+ * approval too.
  */
 import { createHash } from "node:crypto";
 import { asQuoted, riskOf } from "../browser/agent/risk.ts";
@@ -55,35 +55,35 @@ import {
   textsOn,
 } from "./screen.ts";
 
-/** What the guard reports of a step, as it came over the wire. */
+/** Unvalidated report of the guard about a step. */
 export type Facts = Record<string, unknown>;
 type Asks = {
   ask: true;
   category: Category;
   kind: "tap" | "key" | "command";
-  /** The words on what is pressed; null when the screen can't be read. */
+  /** Label of the pressed element. Null if the screen can't be read. */
   label: string | null;
-  /** In the screen's own measure. */
+  /** In the coordinates of the screen's elements. */
   box?: Box | null;
   pkg?: string;
-  /** What a confirming button confirms, or the button that Enter presses. */
+  /** The text that a confirmation button refers to, or the button that Enter activates. */
   context?: string;
   screen?: Size;
   point?: Point | null;
-  /** What the question is about beside the button, for comparison: whom it goes to, how much, what the dialog says. */
+  /** Texts that belong to the prompt besides the label, such as recipient and amount. Compared after the approval to detect changes. */
   around?: string[];
-  /** It answers a dialog, or is in one. */
+  /** The dialog that contains the pressed element. */
   dialog?: Dialog;
 };
 export type Verdict = { ask: false } | Asks;
 type Seen = {
   elements: Element[];
   size: Size;
-  /** Of the elements those of the app itself, without the keyboard and the phone's own bars. */
+  /** Elements of the app itself, without the on-screen keyboard and the system bars. */
   page: Element[];
   answers: Element[];
   dialogs: Dialog[];
-  /** What was found out about words that lie under many points. */
+  /** Cache for `categoryOf`: the same text may be checked for many points. */
   known: Map<string, Category | null>;
 };
 
@@ -91,7 +91,7 @@ export type Decision = "allow" | "allow_task" | "deny" | "unanswered";
 export const normalizeDecision = (value: unknown): Decision =>
   value === "allow" || value === "allow_task" || value === "unanswered" ? value : "deny";
 export type ApprovalMode = "ask" | "uninterrupted";
-/** Whatever isn't known is the careful mode. */
+/** Unknown values become the safe mode. */
 export const normalizeMode = (value: unknown): ApprovalMode => (value === "uninterrupted" ? value : "ask");
 
 const SLIDE = /^(?:swipe|slide|drag)(?: \p{L}+)? to /u;
@@ -99,15 +99,15 @@ const LEAD = /^(?:yes|ok|confirm|continue|tap|click|press)(?: and| to| i want to
 const REFUSAL = /^(?:we )?(?:don t|do not|never|keep) /;
 const MAX_WORDS = 4;
 const LONGEST_HEADING = 12;
-/** A line that may name who gets the money. */
+/** A capitalised line that may be the recipient's name. */
 const NAME = /^(?:[\p{Lu}\p{Lo}][\p{L}\p{M}'’.-]*(?: |$)){1,4}$/u;
-/** A page that decides something does so with its last button, and leaves little else to press. */
+/** Maximum number of buttons on a page whose last button confirms something, such as a payment page. */
 const FEW = 8;
-/** A share of the screen's height: what belongs together stands no farther apart. */
+/** Maximum vertical distance between related texts, as a share of the screen height. */
 const NEAR = 0.05;
-/** Shares of the picture, around a press. */
+/** Size of the screenshot area around a tap that is compared, as a share of the image. */
 const PART = { width: 0.3, height: 0.06 };
-/** On the screen's scale; a finger that moves less has pressed. */
+/** Maximum movement of a swipe that counts as a tap, on the scale of `Point`. */
 const STILL = 30;
 
 const plainWords = (label: string) => normalizeLabel(label).replace(SLIDE, "");
@@ -121,7 +121,10 @@ function hasPhrase(line: string, phrase: string, isMessage: boolean, on: Place):
   return on === "sign" ? line.includes(phrase) : line.startsWith(` ${phrase}`) || line.endsWith(`${phrase} `);
 }
 
-/** What a press on these words does. Of a message in a list, and of a long text, only the beginning tells. */
+/**
+ * Returns the risk category of a press on this label, or null. For list rows and long texts, only the beginning is checked, because they
+ * may quote messages.
+ */
 function categoryOf(label: string, pkg: string, on: Place): Category | null {
   const words = plainWords(label);
   if (!words || isYes(label) || isRefusal(words)) return null;
@@ -134,7 +137,7 @@ function categoryOf(label: string, pkg: string, on: Place): Category | null {
   for (const [category, phrases] of PHRASES) {
     const found = phrases.filter((phrase) => hasPhrase(line, phrase, isMessage, on));
     if (!found.length) continue;
-    // "Buy milk" is a note, and "Buy now with one click" isn't.
+    // "Buy milk" is a note, but "Buy now with one click" is a button.
     const isNote = on === "row" && category === "buy" && !hasPrice;
     return isNote && !found.some((phrase) => phrase.includes(" ") || phrase === line.trim()) ? null : category;
   }
@@ -151,8 +154,8 @@ const gravest = <Found extends { category: Category }>(found: Found[]): Found | 
   found.sort((a, b) => RANKS.indexOf(a.category) - RANKS.indexOf(b.category))[0];
 
 /**
- * The one reading of a press, by finger or key. It asks where the words say what can't be taken back; in any language, where a
- * dialog is answered with anything but a no, and where a page with an amount of money is agreed to.
+ * Checks a press, by tap or by key. It needs approval if the label stands for a risk or, in any language, if it answers a dialog with
+ * anything but "no", or confirms a page with an amount of money.
  */
 function judgePress(press: Press, { page, answers, dialogs, known }: Seen): Asks | null {
   const { words, box, pkg } = press;
@@ -179,7 +182,7 @@ function judgePress(press: Press, { page, answers, dialogs, known }: Seen): Asks
   const yes = says(isYes);
   const button = answers.find((answer) => answer.box === box);
   const leadsOn = says((one) => LEADS.test(plainWords(one)));
-  // A player and a card of news float, too.
+  // Media players and news cards also float above the page, but aren't dialogs.
   const isAnswer = dialog && dialog.answers.length > 1 && (yes || button) && (dialog.hasNo || !leadsOn);
   const about = [...(dialog?.texts ?? []), ...textsOn(page)].map(({ label }) => label);
   if (yes || isAnswer) {
@@ -199,11 +202,11 @@ function judgePress(press: Press, { page, answers, dialogs, known }: Seen): Asks
   return null;
 }
 
-/** Enter in a search only searches. It is the field in the page's top bar, or says so. */
+/** In a search field, Enter only starts the search. A search field is in the top bar or has "search" in its label or id. */
 const isSearch = (field: Element, size: Size) =>
   /(?:^| )search(?: |$)/i.test(`${field.idWords} ${field.label}`) || isOnTop(field, size);
 
-/** A key presses what has the focus; from a field, or when nobody knows the focus, whatever this screen may do. */
+/** A key activates the focused element. From an input field, or if the focus is unknown, it may activate any button on the screen. */
 function judgeKey(seen: Seen, isTyped: boolean): Verdict {
   const { elements, size } = seen;
   const focused = elements.filter((element) => element.isFocused && isSmall(element, size)).at(-1);
@@ -221,7 +224,7 @@ function judgeKey(seen: Seen, isTyped: boolean): Verdict {
     const risk = press && judgePress(press, seen);
     if (!risk) return [];
     const submits = SUBMIT_WORDS.includes(normalizeLabel(risk.label));
-    // In a dialog Enter is its yes, whatever that does.
+    // In a dialog, Enter counts as confirmation, whatever the confirmation does.
     const isMeant =
       isKnown ||
       risk.dialog ||
@@ -241,7 +244,7 @@ function judgeTap(point: Point, seen: Seen): Verdict {
   return KEYBOARD.test(press.pkg) && isEnter ? judgeKey(seen, true) : { ask: false };
 }
 
-/** A swipe presses the slider beside which it begins, or any when nobody knows where. */
+/** A swipe counts as a press on the slider at its start. If the start is unknown, any slider counts. */
 function judgeSwipe(start: Point | null, seen: Seen): Verdict {
   const y = start && (start[1] / 1000) * seen.size.height;
   const slider = seen.elements.find(
@@ -250,7 +253,7 @@ function judgeSwipe(start: Point | null, seen: Seen): Verdict {
   return slider ? judgeTap(middleOf(slider, seen.size), seen) : { ask: false };
 }
 
-/** Whether the person is asked about a step, and what the question is about. */
+/** Returns whether a step needs approval, and the data for the prompt. */
 export function judgeAction(facts: Facts): Verdict {
   const { action, command, target, points } = facts;
   if (action === "shell") {
@@ -277,7 +280,7 @@ export function judgeAction(facts: Facts): Verdict {
     pkg: elements[0]?.pkg ?? "",
     point: isKey ? null : start,
   };
-  /** With nothing to read, the picture tells whether it is still the same. */
+  /** Without readable text, the screenshot is compared to detect changes. */
   const unread = (point: Point | null, pkg = unreadable.pkg): Verdict => ({
     ...unreadable,
     pkg,
@@ -298,7 +301,7 @@ export function judgeAction(facts: Facts): Verdict {
   }
   for (const point of isSwipe ? [start] : places) {
     if (!point) return unread(null);
-    // An app that draws its own screen says nothing, whatever the bars around it say.
+    // An app that draws its own screen has no texts. Texts of the bars around it don't count.
     const press = pressAt(point, elements, size);
     if (press && !hasWords(press.pkg)) {
       if (!isSwipe || isStill) return unread(point, press.pkg);
@@ -316,7 +319,7 @@ function withPlace(verdict: Verdict, { elements, size }: Seen, point: Point | nu
   const own = elements.filter((element) => !element.pkg || !pkg || element.pkg === pkg);
   const amounts = own.filter(({ label, typed }) => AMOUNT.test(label || typed));
   const gap = (one: Box, other: Box) => Math.max(one[1] - other[3], other[1] - one[3]);
-  // Around it a chat goes on and advertisements change.
+  // Texts elsewhere on the screen, such as chat messages and advertisements, may change without effect on the approval.
   const meant = own.filter(
     (element) =>
       element.typed ||
@@ -330,7 +333,7 @@ function withPlace(verdict: Verdict, { elements, size }: Seen, point: Point | nu
   return { ...verdict, screen: size, around, ...(point && { point }) };
 }
 
-/** The part of a picture around a point, as a mark by which it is known again; all of it where there is no point. */
+/** Hash of the screenshot area around a point, or of the whole screenshot if there is no point. */
 function partOf(screenshot: unknown, point: Point | null): string {
   const bytes = Buffer.from(typeof screenshot === "string" ? screenshot : "", "base64");
   const hash = createHash("sha256");
@@ -347,26 +350,28 @@ function partOf(screenshot: unknown, point: Point | null): string {
     }
     return hash.digest("hex");
   } catch {
-    // A picture that can't be read is the same only as a whole.
+    // Unknown image format: compare the whole file.
     return createHash("sha256").update(bytes).digest("hex");
   }
 }
 
-/** `around` is null for a yes to whatever is there. */
+/** What the person approved. `around` is null if the surrounding content may change. */
 type Agreed = { to: string; around: string[] | null };
-/** What the person agrees to, for comparison with what is there once they have answered. `before`: a first yes to the same step. */
+/**
+ * Serializes what the person approves, to compare it with the screen after the answer. `before` is an earlier approval of the same step.
+ */
 export function agreedTo(verdict: Verdict, before?: unknown): string | null {
   if (!verdict.ask) return null;
   const { pkg = "", label, kind, around = [] } = verdict;
   const still = (words: string | null) => (words ?? "").replace(RUNNING, "").trim();
   const to = JSON.stringify([kind, pkg, still(label)]);
-  // A picture that had changed by the first yes moves by itself, and would by every other.
+  // The image had already changed by the first approval, so it's animated and would change each time.
   const isMoving = verdict.category === "unreadable" && typeof before === "string" && (JSON.parse(before) as Agreed).to === to;
   const agreed: Agreed = { to, around: isMoving ? null : around.map(still) };
   return JSON.stringify(agreed);
 }
 
-/** Whether a yes still holds: nothing is there now that it wasn't said to. */
+/** Whether the approval still matches the screen. */
 export function isAgreed(agreed: unknown, verdict: Verdict): boolean {
   const now = agreedTo(verdict);
   if (typeof agreed !== "string" || !now) return false;
@@ -380,14 +385,14 @@ function clip(value: string, limit: number): string {
   const line = value.replace(/\s+/g, " ").trim();
   return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
 }
-/** Characters that leave no mark are written out: whoever agrees to a command sees all of it. */
+/** Shows invisible characters as code points, so that the person sees the whole command. */
 const toTheLetter = (command: string) =>
   command.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu, (character) => {
     const code = character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, "0");
     return character === "\n" || character === "\t" ? character : `[U+${code}]`;
   });
 
-/** The question in the person's words. */
+/** Texts for the approval prompt. */
 export function describeApproval(verdict: Asks, { task }: Facts) {
   const { category, kind, label, pkg = "", context } = verdict;
   const tap = label ? `tap “${clip(asQuoted(label), 60)}”` : "tap here";

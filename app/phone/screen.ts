@@ -1,31 +1,31 @@
-/** What the runtime tells of the phone's screen, and what lies where somebody presses. */
+/** Parses the UI elements of the phone's screen, and finds what a press at a point hits. */
 import { isRecord } from "../common/is-record.ts";
 
 export type Box = [left: number, top: number, right: number, bottom: number];
 export type Size = { width: number; height: number };
-/** On a scale of 0 to 1000 across the screen's width and height. */
+/** Coordinates from 0 to 1000 across the screen's width and height. */
 export type Point = [x: number, y: number];
 
 export type Element = {
   box: Box;
-  /** What it shows or announces, for people. */
+  /** Visible text or accessibility description. */
   label: string;
-  /** The same as one text for each way in which it says something. */
+  /** The parts of the label as separate texts. */
   said: string[];
-  /** The words of its id, where an icon says nothing else. */
+  /** Words from the resource id, for icons without text. */
   idWords: string;
-  /** What somebody wrote into it. */
+  /** Text in an input field. */
   typed: string;
   clickable: boolean;
   isField: boolean;
-  /** It calls itself a button, and is more than an icon or a tick. */
+  /** Its class is a button, but not an image, radio or toggle button. */
   isButton: boolean;
   isFocused: boolean;
-  /** One of many things in a list: its words tell of that thing, as in a chat's last message. */
+  /** A row in a list. Its text is content, such as a chat's last message, not a button label. */
   isRow: boolean;
   pkg: string;
 };
-/** Where words stand: on a button, in a row of a list, as a mere text, or as a sign of which any word tells, such as an icon's id. */
+/** Where a text is found. "sign": a short hint such as an icon's id, where any word counts. */
 export type Place = "button" | "row" | "text" | "sign";
 type Words = {
   element: Element;
@@ -36,22 +36,22 @@ type Words = {
 export type Press = { words: Words[]; box: Box; pkg: string; hits: Element[] };
 
 const LONGEST_LABEL = 200;
-/** Shares of the screen: what is larger is no button, no icon's caption and no dialog. */
+/** Maximum sizes as a share of the screen area. Larger elements aren't buttons, icon captions or dialogs. */
 const BUTTON = 0.25;
 const ICON = 0.15;
 const DIALOG = 0.7;
-/** The share of a list's width. */
+/** Minimum width of a row, as a share of the list's width. */
 const ROW = 0.6;
 
 const text = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 const finite = (values: unknown[]) => values.length >= 4 && values.slice(0, 4).every((value) => Number.isFinite(value));
 
-/** A label in the form in which phrases are compared. */
+/** Normalizes a label for comparison with phrases. */
 export function normalizeLabel(value: unknown): string {
   const words = String(value ?? "")
     .normalize("NFKC")
     .toLowerCase()
-    // These leave no mark on the screen, and would part a word here.
+    // Remove invisible characters, which could split a word to avoid detection.
     .replace(/\p{Cf}/gu, "");
   return words.replace(/[^\p{L}\p{N}\p{M}₹$€£]+/gu, " ").trim();
 }
@@ -77,7 +77,7 @@ const isTrue = (value: unknown) => value === true || value === "true";
 
 function wordsOf(element: Record<string, unknown>): Pick<Element, "label" | "said"> {
   const spokenKeys = ["content-desc", "content_desc", "contentDescription", "accessibilityText", "desc"];
-  // What is typed into a field is nobody's button.
+  // Text in an input field isn't a button label.
   const shown = isFieldClass(element) ? "" : text(element.text);
   const spoken = text(spokenKeys.map((key) => element[key]).find((value) => typeof value === "string"));
   if (shown && spoken && normalizeLabel(shown) !== normalizeLabel(spoken))
@@ -119,12 +119,12 @@ export function readElements(given: unknown): Element[] {
       pkg: text(element.package),
     };
   });
-  // A row goes from side to side of its list; what is narrower is a button in it.
+  // Elements narrower than the list are buttons inside a row.
   const isRow = ({ box }: Element) => lists.some((list) => isInside(box, list) && box[2] - box[0] > (list[2] - list[0]) * ROW);
   return elements.map((element) => ({ ...element, isRow: element.isRow && isRow(element) }));
 }
 
-/** The screen's size in the elements' measure; null when it is not known. */
+/** Returns the screen size in the coordinates of the elements. Null if it's unknown. */
 export function screenOf(elements: Element[], screen: unknown): Size | null {
   if (!isRecord(screen)) return null;
   const { width, height } = screen as Size;
@@ -133,9 +133,9 @@ export function screenOf(elements: Element[], screen: unknown): Size | null {
   const right = reach(2);
   const across = right / width;
   const down = reach(3) / height;
-  // Single elements may reach over an edge.
+  // A single element may extend beyond the screen's edge.
   if (across < 1.02 || down < 1.02) return { width, height };
-  // Where they do so both ways, the size is that of a smaller picture. What fills the screen from side to side tells its scale.
+  // The elements exceed the size in both directions: the screenshot is scaled down. An element with the full width gives the scale.
   const fills = elements.some(({ box }) => box[0] <= 0 && box[2] === right) && down > across * 0.9 && down < across * 1.02;
   return fills ? { width: right, height: height * across } : null;
 }
@@ -154,13 +154,13 @@ export const isSmall = ({ box }: Pick<Element, "box">, { width, height }: Size, 
   areaOf(box) <= width * height * share;
 
 const hasLetters = ({ label }: Element) => /\p{L}/u.test(label);
-/** The bar at the top, with the page's title or its search. */
+/** Height of the top bar as a share of the screen. */
 const TOP = 0.1;
 export const isOnTop = ({ box }: Element, { height }: Size) => (box[1] + box[3]) / 2 <= height * TOP;
 
 /**
- * All the words that tell what a press does, whichever way it is pressed: those of everything under the point and of what lies in
- * the button there. An icon without words has those of its id, and what is as large as a page says nothing of a button.
+ * Returns all texts that tell what a press does: of the elements at the point and of those inside the pressed button. Icons without text
+ * use the words of their id. Elements as large as a page are ignored.
  */
 export function pressAt(point: Point, elements: Element[], size: Size): Press | null {
   const x = (point[0] / 1000) * size.width;
@@ -172,14 +172,14 @@ export function pressAt(point: Point, elements: Element[], size: Size): Press | 
   const small = hits.filter((element) => isSmall(element, size));
   const buttons = small.filter(({ clickable }) => clickable);
   const button = buttons[0];
-  // What can be pressed by itself, and isn't under the point, is another button.
+  // Clickable elements inside the button, but not at the point, are separate buttons.
   const inside = button ? elements.filter((element) => !element.clickable && isInside(element.box, button.box)) : [];
   const words = [...new Set([...small, ...inside])].flatMap((element): Words[] => {
     const { label, said, idWords } = element;
     const owner = buttons.find(({ box }) => isInside(element.box, box));
     const own: Words[] = label ? [{ element, label, said, on: !owner ? "text" : owner.isRow ? "row" : "button" }] : [];
     const isIcon = idWords && !element.isField && isSmall(element, size, ICON);
-    // Beside other words only a plain one tells: "send", and not "post like".
+    // Next to other text, an icon's id counts only if it's a single word: "send", but not "post like".
     const isPlain = element === button && !idWords.includes(" ");
     if (!isIcon || (!isPlain && elements.some((other) => hasLetters(other) && isInside(other.box, element.box)))) return own;
     return [...own, { element, label: idWords, said: [idWords], on: "sign" }];
@@ -188,13 +188,13 @@ export function pressAt(point: Point, elements: Element[], size: Size): Press | 
   return { words, box: target.box, pkg: target.pkg || (hits.find(({ pkg }) => pkg)?.pkg ?? ""), hits };
 }
 
-/** The middle of an element, as a point to press. */
+/** Centre of an element. */
 export const middleOf = ({ box: [left, top, right, bottom] }: Element, { width, height }: Size): Point => [
   ((left + right) / 2 / width) * 1000,
   ((top + bottom) / 2 / height) * 1000,
 ];
 
-/** What can be pressed and says so in words: neither a field nor one of many things in a list. */
+/** Returns all labelled buttons, without input fields and list rows. */
 export const answersOn = (elements: Element[], size: Size) =>
   elements.filter(
     (element) =>
@@ -209,8 +209,8 @@ export const answersOn = (elements: Element[], size: Size) =>
 export type Dialog = { box: Box; texts: Element[]; answers: Element[]; hasNo: boolean };
 
 /**
- * The boxes that put something to the person, the smallest first: a text, and what can be answered. In any language such a box
- * floats above its page and leaves little else to press, or one of its answers is a plain no.
+ * Returns areas that ask the person something, smallest first: they contain a text and buttons. In any language, a dialog floats above the
+ * page and contains most of its buttons, or one of its buttons is a clear "no".
  */
 export function dialogsOn(elements: Element[], answers: Element[], size: Size, isNo: (answer: Element) => boolean): Dialog[] {
   const things = [...answers, ...elements.filter(({ isField }) => isField)];
@@ -229,7 +229,7 @@ export function dialogsOn(elements: Element[], answers: Element[], size: Size, i
   });
 }
 
-/** The page's own words: not those of what can be pressed. */
+/** Texts on the page that aren't labels of clickable elements. */
 export const textsOn = (elements: Element[]) =>
   elements.filter(
     ({ label, clickable, box }) => label && !clickable && !elements.some((row) => row.isRow && isInside(box, row.box)),

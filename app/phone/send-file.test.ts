@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { run } from "../builds/signing/run.ts";
 import { createSendFile } from "./send-file.ts";
 
-/** Like the real one, it hands the phone's shell one line of all that follows "shell". */
+/** Fake adb. Like the real one, it passes everything after "shell" to a shell as one line. */
 const ADB = `#!/bin/bash
 cd "$(dirname "$0")"
 case "$3 $*" in
@@ -17,7 +17,7 @@ case "$3 $*" in
 esac
 `;
 
-test("a file gets to where the phone's apps look for it, and one from elsewhere only with the person's word", async () => {
+test("copies a file to the phone's media folders, and needs approval for files outside the project", async () => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "velmo-sent-")));
   const emulator = spawn(process.execPath, ["-e", "setInterval(() => {}, 1e6)", "--", "-avd", "Velmo_Agent_Phone"]);
   onTestFinished(() => {
@@ -45,11 +45,11 @@ test("a file gets to where the phone's apps look for it, and one from elsewhere 
   ]);
   expect(ask).not.toHaveBeenCalled();
 
-  // A link in the project doesn't make it the project's.
+  // A symbolic link in the project to a file outside.
   symlinkSync("/etc/passwd", join(folder, "list.txt"));
   await expect(send({ path: join(folder, "list.txt"), device: undefined })).rejects.toThrow(/does not want/);
   expect(ask).toHaveBeenCalledWith(expect.objectContaining({ detail: expect.stringMatching(/^\/etc\/passwd\n/) }));
-  // A phone of the person's own is not the agent's to fill.
+  // Copying to the person's own phone needs approval.
   ask.mockClear();
   await expect(send({ path: odd, device: "R58M" })).rejects.toThrow(/does not want/);
   expect(ask).toHaveBeenCalledWith(expect.objectContaining({ message: "Let the agent copy this file to R58M?" }));

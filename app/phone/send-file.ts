@@ -1,4 +1,4 @@
-/** Copies files of this computer to where the phone's apps look for them. */
+/** Copies files from this computer to the phone's media folders, where its apps find them. */
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute } from "node:path";
 import { SAID_NO_TO } from "../bridge/tool-call-errors.ts";
@@ -12,15 +12,15 @@ const COPIES_WITHIN = 600_000;
 const FOLDERS: Record<string, string> = { image: "Pictures", video: "Movies", audio: "Music" };
 
 type Collaborators = {
-  /** Gives what adb said; fails with its last words. */
+  /** Runs adb and returns its output. Rejects with its last output lines. */
   adb: (args: string[], timeoutMs?: number) => Promise<string>;
-  /** Fails for a folder that the person did not choose. */
+  /** Rejects if the person hasn't chosen this folder for Velmo. */
   resolveToolDir: (args: { directory: string }) => Promise<string>;
   ask: (question: QuestionOptions) => Promise<QuestionAnswer>;
 };
 
 export function createSendFile({ adb, resolveToolDir, ask }: Collaborators) {
-  /** Asks where the person hasn't agreed yet: to a file from elsewhere, or to a phone of their own. */
+  /** Prompts for files outside the chosen folders, and for devices other than the agent's phone. */
   async function mayCopy(file: string, device: string | null): Promise<boolean> {
     const isChosen = await resolveToolDir({ directory: dirname(file) }).then(
       () => true,
@@ -63,7 +63,7 @@ export function createSendFile({ adb, resolveToolDir, ask }: Collaborators) {
     );
   }
 
-  /** Gives the sentence for the agent, who also reads why it failed. */
+  /** Returns a sentence for the agent. Error messages are for the agent too. */
   return async ({ path, device }: { path: unknown; device: unknown }): Promise<string> => {
     if (typeof path !== "string" || !isAbsolute(path)) throw new Error("Pass the file's absolute path as `path`.");
     const file = await realpath(path).catch(() => null);
@@ -76,7 +76,7 @@ export function createSendFile({ adb, resolveToolDir, ask }: Collaborators) {
     const name = basename(path);
     const folder = `${FOLDERS[mediaTypeOf(name).split("/", 1)[0]!] ?? "Download"}/Velmo`;
     const target = `/sdcard/${folder}/${name}`;
-    // What follows "shell" is one command line for the phone.
+    // Command injection: adb passes everything after "shell" to the phone's shell as one line, so each word is quoted.
     const onPhone = (...words: string[]) => adb(["-s", serial, "shell", ...words.map(shellQuote)]);
     await onPhone("mkdir", "-p", `/sdcard/${folder}`);
     await adb(["-s", serial, "push", file, target], COPIES_WITHIN);

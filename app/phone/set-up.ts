@@ -1,4 +1,4 @@
-/** Gives the agent's phone its place in the application: tools for the engine, and the person's way to it in the File menu. */
+/** Connects the agent's phone to the application: tools for the coding engine, and items in the File menu. */
 import { copyFileSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { app, type BaseWindow, dialog, type MenuItemConstructorOptions, type MessageBoxOptions } from "electron";
@@ -37,13 +37,13 @@ type Collaborators = {
   questions: Pick<Questions, "askOneAtATime">;
   workspace: Pick<WorkspaceService, "resolveToolDir">;
   appUrl: string;
-  /** Where the shell's own files lie. */
+  /** Folder of the application's own files. */
   folder: string;
   rebuildMenu: () => void;
   platform?: NodeJS.Platform;
 };
 
-/** The phone that a mobile runtime drives, so far on a Mac alone. */
+/** So far, the mobile runtime is supported only on macOS. */
 export function setUpPhone(collaborators: Collaborators) {
   const { engine, windows, questions, workspace, appUrl, folder, rebuildMenu, platform = process.platform } = collaborators;
   const data = app.getPath("userData");
@@ -56,7 +56,7 @@ export function setUpPhone(collaborators: Collaborators) {
     resolveToolDir: workspace.resolveToolDir,
     ask: questions.askOneAtATime,
   });
-  /** What an earlier run left half done is cleared away first. */
+  /** Resolves after the leftovers of an interrupted installation were cleaned up. */
   const ready =
     platform === "darwin"
       ? putBackRuntime(join(data, "mobile-runtime")).catch((error) =>
@@ -65,16 +65,16 @@ export function setUpPhone(collaborators: Collaborators) {
       : Promise.resolve();
   let hasGuard = false;
   let server: PhoneServer | null = null;
-  /** Whether the engine was told of the agent's own phone. */
+  /** Whether the running coding engine was configured for the agent's own phone. */
   let knowsPhone = false;
 
   type Use = { config: string; isOn: () => boolean; proxy?: { url: string; key: string } };
-  /** The runtime behind its guard, and the server that the guard reports to: whoever asks closes that. */
+  /** Starts the server for the guard, and returns how to start the runtime. The caller must close the server. */
   async function guardedRuntime(home: string, { config, isOn, proxy }: Use) {
-    // Python keeps what it compiles beside these files, and the signed application must stay as it is. A task may start at any
-    // time, so they are never written over once a runtime has them.
+    // Copy the guard to the data folder: Python writes compiled files next to it, which would break the application's signature. Copy only
+    // once, because a task may start Python at any time.
     if (!hasGuard) {
-      // One by one: the installed application is one archive, from which no folder can be copied whole.
+      // Copy each file separately: in the installed application they are in an `.asar` archive, where copying a folder fails.
       const shipped = join(folder, "mobile-guard");
       mkdirSync(guardFolder, { recursive: true });
       for (const name of readdirSync(shipped)) copyFileSync(join(shipped, name), join(guardFolder, name));
@@ -90,7 +90,7 @@ export function setUpPhone(collaborators: Collaborators) {
     const environment = {
       ...(sdk.hasAdb() && sdk.env),
       ...(sdk.hasPhone() && { ANDROID_SERIAL: AGENT_SERIAL }),
-      // Without the engine there are no models, and its start needs none.
+      // Without the coding engine there is no AI proxy. A test start needs no models.
       ...modelRoute(home, config, proxy ?? { url: own.guardUrl, key: "none" }),
     };
     return { own, runtime: runtimeEntry({ home, guardFolder, server: own, environment }) };
@@ -134,7 +134,7 @@ export function setUpPhone(collaborators: Collaborators) {
     runningTasks: () => engine.feed.turns.working().length,
     async restartEngine(window) {
       await engine.shutdownCodeAgent();
-      // Why it doesn't start, the next message tells.
+      // A failed start is reported when the person sends the next message.
       await engine.startForStudio(window);
     },
     lacksTools: () => engine.codeServerOrigin() !== null && !engine.lentTools().includes("velmo_mobile"),
@@ -146,7 +146,10 @@ export function setUpPhone(collaborators: Collaborators) {
 
   if (platform === "darwin") {
     const { feed } = engine;
-    /** What each task has told the phone in this turn: what it began there may run on by itself. */
+    /**
+     * Arguments of the phone tools that each task has called in this turn. They identify work that continues on the phone after the task
+     * was stopped.
+     */
     const onPhone = new Map<string, Set<unknown>>();
     feed.on("event", ({ type, properties }) => {
       if (type !== "message.part.updated" || properties.part.type !== "tool") return;
@@ -160,7 +163,7 @@ export function setUpPhone(collaborators: Collaborators) {
       if (!own) return;
       const others = [...onPhone.values()].filter((told) => told !== own);
       const isIn = (all: Set<unknown>, words: string) => [...all].some((one) => typeof one === "string" && one.includes(words));
-      // What only another task has told the phone goes on there.
+      // Preserve work on the phone that only another task has requested.
       server?.stopTasks((words) => words !== "" && !isIn(own, words) && others.some((other) => isIn(other, words)));
     });
     feed.turns.on("ended", ({ task }) => onPhone.delete(task));
@@ -208,7 +211,7 @@ export function setUpPhone(collaborators: Collaborators) {
     click: (_item, window) => void automation.setApprovalMode(approvals, over(window)),
   });
   return {
-    /** What the File menu says of it now. */
+    /** Items for the File menu, with the current state. */
     menuItems(): MenuItemConstructorOptions[] {
       const setUp: MenuItemConstructorOptions = {
         label: "Mobile Automation (Beta)…",
@@ -218,7 +221,7 @@ export function setUpPhone(collaborators: Collaborators) {
       const modes = [mode("ask", "Ask Before Posting, Sending, Deleting or Buying"), mode("uninterrupted", "Uninterrupted Mode")];
       return [setUp, { label: "Agent Phone Approvals", submenu: modes }];
     },
-    /** Ends a set-up that still runs. The phone itself goes on. */
+    /** Cancels a running setup. The phone keeps running. */
     stop: () => ending.abort(),
   };
 }

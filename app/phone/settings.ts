@@ -2,24 +2,24 @@ import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
 import { type ApprovalMode, normalizeMode } from "./policy.ts";
 
-/** What the person decided about the agent's phone: the runtime's folder, and whether they are asked. Read anew at each use. */
+/** Stored settings of the agent's phone: the runtime's folder and the approval mode. Read from disk at each use. */
 export function phoneSettings(path: string) {
   const file = new JsonFile(path, {
     what: "the mobile automation settings",
     understand: (stored) => (isRecord(stored) ? stored : null),
   });
   type Changes = { home?: string | undefined; approvals?: ApprovalMode };
-  /** What could not be saved holds for this run. */
+  /** Changes that couldn't be saved. They apply until the application quits. */
   let unsaved: Changes = {};
   const read = (): Record<string, unknown> => ({ ...file.load(), ...unsaved });
-  /** Whether it was saved. */
+  /** Returns whether the change was saved. */
   function change(changes: Changes): boolean {
     const isSaved = file.save({ ...read(), ...changes });
     unsaved = isSaved ? {} : { ...unsaved, ...changes };
     return isSaved;
   }
   return {
-    /** Where the mobile runtime lies; null while the agent has none. */
+    /** Folder of the mobile runtime. Null if mobile automation is off. */
     home(): string | null {
       const { home } = read();
       return typeof home === "string" ? home : null;

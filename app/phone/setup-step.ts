@@ -1,4 +1,4 @@
-/** One step of a set-up: an outside program whose words the person can follow. */
+/** A setup step: an external program whose output is shown to the person. */
 import { envForPrograms } from "../common/child-environment.ts";
 import { startProgram } from "../programs/program.ts";
 import type { Progress } from "./progress/progress-window.ts";
@@ -17,7 +17,7 @@ type Options = { progress: Pick<Progress, "say" | "step">; signal: AbortSignal; 
 const LONGEST_LINE = 160;
 const LAST_WORDS = 3;
 
-/** Runs a step to its end. It fails with the last words that the program said, those about its errors before others. */
+/** Runs a step. Rejects with the last lines that the program printed, preferably from stderr. */
 export async function runStep(step: Step, { progress, signal, minutes = 20 }: Options) {
   const { name, detail, command, args, dir, env, input } = step;
   progress.step(`${name}${detail ? ` (${detail})` : ""}…`);
@@ -30,7 +30,7 @@ export async function runStep(step: Step, { progress, signal, minutes = 20 }: Op
     ...(input !== undefined && { input }),
     signal: AbortSignal.any([signal, timeUp]),
     onLine(stream, printed) {
-      // A bar that is drawn over and over is one line.
+      // A progress bar redraws its line after "\r": use only the last version.
       const line = printed.trimEnd().split("\r").at(-1)!;
       if (!line.trim()) return;
       last[stream] = [...last[stream], line.trim()].slice(-LAST_WORDS);

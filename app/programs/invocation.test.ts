@@ -17,7 +17,7 @@ function folderWith(names: string[]) {
 }
 
 test.runIf(process.platform === "linux")(
-  "a plain sh script gets variables with dots in their names, by its path and by its name",
+  "passes environment variables with dots in their names to sh scripts, started by path or by name",
   () => {
     const bin = folderWith(["gradlew"]);
     const env = { PATH: `${bin}:${process.env.PATH}`, "project.signing.key": "upload" };
@@ -28,7 +28,7 @@ test.runIf(process.platform === "linux")(
   },
 );
 
-test("Windows finds batch files by their bare names, and its shell gets each path and argument whole", () => {
+test("on Windows, finds batch files in PATH and quotes paths and arguments for the shell", () => {
   const bin = folderWith(["flutter.bat", "keytool.exe"]);
   const at = { env: { Path: `C:\\nowhere;${bin}` }, platform: "win32" } as const;
   expect(invocation("flutter", ["build", "a=b"], at)).toEqual({

@@ -2,23 +2,23 @@ import { accessSync, closeSync, constants, openSync, readSync } from "node:fs";
 import { join } from "node:path";
 import { isFile } from "../common/file-stats.ts";
 
-/** What to hand to `spawn` or `execFile`. */
+/** Arguments for `spawn` or `execFile`. */
 export type Invocation = { command: string; args: string[]; shell: boolean };
 
 const WINDOWS_ENDINGS = [".exe", ".com", ".bat", ".cmd"];
 const hasFolder = (command: string) => /[\\/]/.test(command);
 
-/** Where Apple's developer tools may lie. */
+/** Paths that exist if Apple's developer tools are installed. */
 const APPLE_TOOLS = [
   "/var/db/xcode_select_link",
   "/Library/Developer/CommandLineTools",
   "/Applications/Xcode.app/Contents/Developer",
 ];
-/** Without them, macOS has something in the place of each that only asks the person to install them all, at every call. */
+/** Without the developer tools, `/usr/bin/git` on macOS is a stub: each call only opens Apple's installation dialog. */
 const isStandIn = (file: string) =>
   process.platform === "darwin" && file === "/usr/bin/git" && !APPLE_TOOLS.some((home) => isFile(join(home, file)));
 
-/** Where a program lies that is called by its bare name; null when PATH has none. Windows finds .exe alone by itself. */
+/** Finds a program in PATH. Returns null if it's missing. On Windows, also finds `.bat` and `.cmd` files, which `spawn` doesn't. */
 export function findProgram(name: string, env: NodeJS.ProcessEnv, platform: NodeJS.Platform = process.platform): string | null {
   const windows = platform === "win32";
   const path = Object.entries(env).find(([key]) => (windows ? key.toUpperCase() : key) === "PATH")?.[1] ?? "";
@@ -42,8 +42,8 @@ function mayRun(file: string) {
 }
 
 /**
- * How a program is started so that it gets its arguments and its environment whole: Windows' batch files need their shell, and
- * the plain sh of some systems drops variables with dots in their names, which bash hands on.
+ * Returns how to start a program so that all arguments and environment variables arrive. Windows batch files need `cmd.exe`. On Linux, `sh`
+ * scripts run in bash: dash, the `sh` of Debian, drops environment variables with dots in their names.
  */
 export function invocation(
   command: string,
@@ -73,7 +73,7 @@ function isShScript(file: string) {
 
 const quoted = (word: string) => (!word || /[\s"&|<>^(),;=]/.test(word) ? `"${word.replaceAll('"', '""')}"` : word);
 
-/** Batch files run only through the command interpreter, which would split a path with a space in it. */
+/** Batch files run only in `cmd.exe`, which needs quotes around paths and arguments with spaces or special characters. */
 export function windowsInvocation(command: string, args: string[], platform = process.platform): Invocation {
   if (platform !== "win32" || !/\.(?:bat|cmd)$/i.test(command)) return { command, args, shell: false };
   return { command: quoted(command), args: args.map(quoted), shell: true };

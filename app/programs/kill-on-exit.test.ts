@@ -8,7 +8,7 @@ import { killOnExit, runMark } from "./kill-on-exit.ts";
 import { startProgram } from "./program.ts";
 
 test.runIf(process.platform === "linux")(
-  "once the application is gone, so is all that it ran, except for what the person works in",
+  "kills all started programs when the application exits, except for programs with a window",
   async () => {
     const run = (command: string, mark: Record<string, string>) =>
       spawn("sh", ["-c", command], { env: { PATH: process.env.PATH, ...mark }, stdio: ["ignore", "pipe", "ignore"] });
@@ -20,7 +20,7 @@ test.runIf(process.platform === "linux")(
     const opensWindow = `require("net").connect(process.env.WAYLAND_DISPLAY)`;
     const letter = startProgram(process.execPath, ["-e", opensWindow], { dir: "/", env: process.env });
     await new Promise((resolve) => screen.once("connection", resolve));
-    // The pipe is open as long as anything of it runs.
+    // The pipe stays open until all processes of this command have exited.
     const isOver = new Promise((resolve) => own.stdout.resume().once("close", () => resolve("over")));
     const guard = killOnExit()!;
     await new Promise((resolve) => setTimeout(resolve, 200));

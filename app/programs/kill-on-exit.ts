@@ -1,17 +1,22 @@
 /**
- * The engine and every program that was started here end with the application, also where that is killed and can't see to it: they
- * would go on writing into the person's folders. What is the person's stays. Only Linux tells what belongs to it; elsewhere the next
- * start ends them.
+ * Kills the coding engine and all started programs when the application exits, also after a crash or SIGKILL. Otherwise they would continue
+ * to write into the person's folders. Protected processes (`protected-processes.ts`) survive. Works only on Linux. On other systems, the
+ * next start of the application kills the leftovers.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { OWN_MARKS } from "./process-marker.ts";
 import { PROTECTED_PROCESSES, screensOf } from "./protected-processes.ts";
 
-/** In the environment of the engine, which is not started from here. */
+/**
+ * Environment variable that identifies the coding engine's processes. `program.ts` doesn't start the engine, so it has no process marker.
+ */
 export const runMark = { VELMO_RUN: randomUUID() };
 
-/** The pipe closes with the application. While processes are ended, they may still be starting others. */
+/**
+ * Shell script of the guard process. `read` blocks until the application exits, because that closes the pipe. SIGKILL is repeated because
+ * dying processes may still start others.
+ */
 const GUARD = `read -r _
 for signal in TERM KILL KILL KILL KILL KILL; do
   others=" $(${PROTECTED_PROCESSES} | tr '\\n' ' ')"
@@ -30,11 +35,13 @@ export function killOnExit(env = process.env): ChildProcess | null {
   if (process.platform !== "linux") return null;
   const guard = spawn("sh", ["-c", GUARD, "sh", runMark.VELMO_RUN, OWN_MARKS], {
     env: { PATH: env.PATH, SCREENS: screensOf(env) },
-    // What ends the application's process group must leave this one.
+    // Own process group: a signal to the application's group must not kill the guard.
     detached: true,
     stdio: ["pipe", "ignore", "ignore"],
   });
-  guard.on("error", (error) => console.warn("[velmo] the engine would outlive a crash:", error.message));
+  guard.on("error", (error) =>
+    console.warn("[velmo] can't start the process that kills the engine after a crash:", error.message),
+  );
   guard.unref();
   return guard;
 }

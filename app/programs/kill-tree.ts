@@ -14,17 +14,14 @@ import { protectedProcesses } from "./protected-processes.ts";
 const WINDOWS_LIMIT_MS = 4_000;
 const LISTING_MS = 1_000;
 
-/**
- * Ends runs with everything they started, whatever became of it, except for what is the person's; answers whether all of that is
- * known to be gone.
- */
+/** Kills runs with all their descendants, including detached ones, but not protected processes. Returns whether all of them have exited. */
 export async function killTree(runs: readonly Run[], patience: Patience = {}): Promise<boolean> {
   const begun = runs.filter(({ pid }) => pid > 0);
   if (!begun.length) return true;
   for (const run of begun) run.isEnded = true;
   if (process.platform === "win32") return endOnWindows(begun);
   const persons = await protectedProcesses();
-  // Whose parent ends first is not found by it any more.
+  // Remember all processes found so far: after a parent exits, its children can't be found through it.
   const known = new Set<number>();
   return endUntilGone(async () => {
     const processes = await quickList();
@@ -35,7 +32,7 @@ export async function killTree(runs: readonly Run[], patience: Patience = {}): P
 
 async function endOnWindows(runs: readonly Run[]): Promise<boolean> {
   const areWhole = await Promise.all(runs.map(endShell));
-  // The number of a shell that has exited may be somebody else's by now, and what it started runs on.
+  // The shell has exited: Windows may have reused its PID, and its child processes may still be running.
   const exited = runs.filter((run, at) => !areWhole[at] && run.exitedAt !== null);
   const orphans = exited.length ? await killOrphans(exited) : true;
   return orphans && runs.every((run, at) => areWhole[at] || run.exitedAt !== null);
@@ -54,7 +51,7 @@ async function endShell(run: Run): Promise<boolean> {
   return true;
 }
 
-/** Ends what exited shells left on Windows; false when that cannot be made sure of. */
+/** Windows: kills processes that exited shells left running. Returns false if that can't be verified. */
 async function killOrphans(shells: readonly Run[]): Promise<boolean> {
   const [processes, persons] = await Promise.all([listProcesses(), protectedProcesses()]);
   if (!processes.length) return false;

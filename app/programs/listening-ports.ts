@@ -1,4 +1,4 @@
-/** On which ports this computer listens, and which of them are a run's own: its server may be any grandchild of what was started. */
+/** Finds listening TCP ports, and which of them belong to a run. A dev server may be any descendant of the started program. */
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { descendantsOf, type Run } from "./process-descendants.ts";
 import { processTable } from "./process-table.ts";
@@ -6,7 +6,7 @@ import { quickList } from "./processes.ts";
 
 type Port = {
   number: number;
-  /** Not reached as 127.0.0.1. */
+  /** Listens only on `::1`, so it can't be reached at 127.0.0.1. */
   onlyIpv6: boolean;
 };
 const isLinux = process.platform === "linux";
@@ -22,7 +22,7 @@ function attempt<T>(read: () => T, otherwise: T): T {
 const numbersIn = (folder: string) =>
   attempt(() => readdirSync(folder), []).flatMap((name) => (/^\d+$/.test(name) ? [Number(name)] : []));
 
-/** What Linux says of every socket that listens: its port, by the number that its owner holds it under. */
+/** Linux: all listening sockets by inode. `/proc/<pid>/fd` links to the same inodes. */
 function linuxSockets(): Map<string, Port> {
   const sockets = new Map<string, Port>();
   for (const file of ["tcp", "tcp6"]) {
@@ -46,7 +46,7 @@ function heldBy(pid: number, sockets: Map<string, Port>): Port[] {
   });
 }
 
-/** The ports on which a run's own processes listen. */
+/** Ports on which the run's processes listen. */
 export async function portsOf(run: Run): Promise<Port[]> {
   if (isLinux) {
     const sockets = linuxSockets();
@@ -59,13 +59,12 @@ export async function portsOf(run: Run): Promise<Port[]> {
     .map(([number]) => ({ number, onlyIpv6: false }));
 }
 
-/** Every port of this computer that somebody listens on. */
 export async function takenPorts(): Promise<Set<number>> {
   if (isLinux) return new Set([...linuxSockets().values()].map(({ number }) => number));
   return new Set((await processTable()).listeners.keys());
 }
 
-/** Whether a process that can be seen holds the port; those of other people and of containers can't. */
+/** Whether a visible process owns the port. Processes of other users and of containers aren't visible. */
 export async function hasKnownOwner(port: number): Promise<boolean> {
   if (!isLinux) return (await processTable()).listeners.has(port);
   const sockets = linuxSockets();

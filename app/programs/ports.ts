@@ -1,10 +1,10 @@
 import { get } from "node:http";
 import { connect, createServer } from "node:net";
 
-/** A dev server opens its port only after its first compile, so a port given out stays taken this long. */
+/** How long a returned port stays reserved, in ms. A dev server opens its port only after its first compilation. */
 const HANDED_OUT_MS = 120_000;
 const handedOut = new Map<number, number>();
-/** Systems give none of these to whoever asks for any port, so no connection holds one by chance. */
+/** Range for persistent ports. It lies below the ephemeral ports of all systems, so no outgoing connection can occupy them. */
 const LASTING = { first: 12_000, count: 6_000 };
 
 async function claim(offer: () => number): Promise<number> {
@@ -19,10 +19,10 @@ async function claim(offer: () => number): Promise<number> {
   throw new Error("No free port could be found.");
 }
 
-/** A free port that nobody was given lately. Throws when there is none. */
+/** Returns a free port that wasn't returned recently. Throws if there is none. */
 export const freePort = () => claim(() => 0);
 
-/** The same for somebody who comes back to it: it will be free again later, too. `isKept` tells those that belong to others. */
+/** Returns a free port that a project can store and use again later. `isKept` returns true for ports that are stored for other projects. */
 export function lastingPort(isKept: (port: number) => boolean): Promise<number> {
   const offer = (): number => {
     const port = LASTING.first + Math.floor(Math.random() * LASTING.count);
@@ -48,7 +48,7 @@ function listenBriefly(wanted: number): Promise<number> {
   });
 }
 
-/** Whether somebody listens at an address, who is asked nothing. */
+/** Whether a server accepts TCP connections at this URL. Sends no request. */
 export function takesConnections(url: string): Promise<boolean> {
   const { hostname, port } = new URL(url);
   return new Promise((resolve) => {
@@ -59,19 +59,19 @@ export function takesConnections(url: string): Promise<boolean> {
 }
 
 export type HttpReply = {
-  /** 0 when nothing came that is an answer. */
+  /** HTTP status, or 0 without a valid response. */
   status: number;
-  /** The connection was taken and nothing was said in time. */
+  /** The server accepted the connection but didn't respond in time. */
   silent: boolean;
   type: string;
-  /** The beginning of what came. */
+  /** Start of the response body. */
   body: string;
 };
 
 const ENOUGH = 200_000;
 const REST_MS = 2_000;
 
-/** Asks an address as a browser would. Never rejects. */
+/** Sends a GET request as a browser would. Never rejects. */
 export function ask(url: string, limitMs: number, signal?: AbortSignal): Promise<HttpReply> {
   const nothing: HttpReply = { status: 0, silent: false, type: "", body: "" };
   return new Promise((resolve) => {
@@ -88,7 +88,7 @@ export function ask(url: string, limitMs: number, signal?: AbortSignal): Promise
           if (body.length > ENOUGH) done();
         });
         response.on("end", done).on("error", done).on("close", done);
-        // A page that is sent bit by bit is an answer all the same.
+        // Return what has arrived after `REST_MS`: a streamed page may never end.
         setTimeout(done, REST_MS).unref();
       });
       const timer = setTimeout(() => {
@@ -102,7 +102,7 @@ export function ask(url: string, limitMs: number, signal?: AbortSignal): Promise
         resolve({ ...nothing, silent });
       });
     } catch {
-      // An address that plain HTTP cannot ask.
+      // Invalid URL, or a protocol other than http.
       resolve(nothing);
     }
   });

@@ -1,22 +1,25 @@
-/** Which processes a program started: any descendant, and on Linux also one whose parents have gone. */
+/** Finds the processes that a program started: all descendants, and on Linux also those whose parents have exited. */
 import { hasMark, hasMarks } from "./process-marker.ts";
 import type { RunningProcess } from "./processes.ts";
 
-/** A program that was started, and how what it started is known. */
+/** A started program, with the data needed to find its descendants. */
 export type Run = {
-  /** 0 when it could not be started. */
+  /** 0 if the program couldn't be started. */
   pid: number;
   mark: string;
   startedAt: number;
-  /** Its process number was its own up to then. */
+  /** When the process exited. The system may have given its PID to another process since then. */
   exitedAt: number | null;
-  /** What lists the programs of Git's bash on Windows, for a command that runs in it. */
+  /** Windows: path of Git Bash's `ps`, for commands that run in Git Bash. */
   ps?: string | undefined;
-  /** It was told to end from here. */
+  /** Velmo killed this run. */
   isEnded?: boolean;
 };
 
-/** The processes that a shell left running. Windows keeps their parent number, which was the shell's only while it lived. */
+/**
+ * Windows: processes that an exited shell left running. They keep the shell's PID as parent, but another process may have got that PID: the
+ * creation time tells.
+ */
 export function orphansOf(
   { pid, startedAt, exitedAt }: Pick<Run, "pid" | "startedAt" | "exitedAt">,
   processes: readonly RunningProcess[],
@@ -27,7 +30,7 @@ export function orphansOf(
     .map((child) => child.pid);
 }
 
-/** Everything of a run that still lives. Whoever ends it leaves out the person's programs (`personsPrograms`), with what runs below them. */
+/** All running processes of a run. Skips the processes in `persons` and their descendants: pass `protectedProcesses()` before killing. */
 export function descendantsOf(
   run: Run,
   processes: readonly RunningProcess[],
@@ -39,13 +42,13 @@ export function descendantsOf(
     found.add(pid);
     for (const child of processes) if (child.ppid === pid) add(child.pid);
   };
-  // A run that could not be started has no number, and 0 is the group of the system's own processes.
+  // The run failed to start. Without this check, PID 0 would match the process group of the kernel.
   if (run.pid <= 0) return [];
   if (run.exitedAt === null && processes.some(({ pid }) => pid === run.pid)) add(run.pid);
   if (process.platform === "win32") orphansOf(run, processes).forEach(add);
   else if (!hasMarks()) for (const { pid, group } of processes) if (group === run.pid) add(pid);
   if (!hasMarks()) return [...found];
-  // Where a parent has gone, a process above this one took its children in.
+  // Orphans are adopted by init, by this process or by one of its ancestors: check the marker of all their children.
   const parents = new Map(processes.map(({ pid, ppid }) => [pid, ppid]));
   const above = new Set([0, 1]);
   for (let at = process.pid; !above.has(at); at = parents.get(at) ?? 0) above.add(at);

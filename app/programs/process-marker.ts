@@ -1,7 +1,7 @@
 /**
- * How a program stays known that leaves its group, its parent and its environment (`setsid env -i …`). Linux hands each process's
- * limits on to whatever it starts, and one of them, on file locks, means nothing to it any more: a number there is a mark that
- * nobody loses. Other systems have nothing like it.
+ * Marks processes so that they can be found after they leave their process group, parent and environment (`setsid env -i …`). The marker is
+ * a number in the resource limit for file locks (RLIMIT_LOCKS): every child process inherits it, and Linux itself ignores it. Other systems
+ * have no equivalent.
  */
 import { spawnSync } from "node:child_process";
 import { randomInt } from "node:crypto";
@@ -9,7 +9,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 
 let setter: string | null | undefined;
-/** The system's tool that sets a limit; null where there is none, or where it may not. */
+/** Path of `prlimit`. Null if it's missing or not permitted. */
 function findSetter(): string | null {
   const works = (tool: string) => existsSync(tool) && spawnSync(tool, ["--locks=1:", "--", tool, "--version"]).status === 0;
   if (setter === undefined) setter = (process.platform === "linux" && ["/usr/bin/prlimit", "/bin/prlimit"].find(works)) || null;
@@ -19,14 +19,14 @@ export const hasMarks = () => findSetter() !== null;
 
 const nineDigits = () => String(randomInt(100_000_000, 1_000_000_000));
 
-/** What the marks of all programs begin with that this run of the application started. */
+/** Common prefix of all markers set by this application process. */
 export const OWN_MARKS = nineDigits();
 export const newMark = () => OWN_MARKS + nineDigits();
 
-/** The same command, with the mark on it. */
+/** Wraps the command in `prlimit`, which sets the marker. */
 export function withMark(mark: string, bin: string, args: string[], { dir, env }: { dir: string; env: NodeJS.ProcessEnv }) {
   const places = bin.includes("/") ? [dir] : (env.PATH ?? "").split(":").map((folder) => resolve(dir, folder));
-  // One that isn't there has to fail by its own name.
+  // Don't wrap a missing program: the error must name that program, not `prlimit`.
   const tool = findSetter();
   if (!tool || !places.some((folder) => existsSync(bin.startsWith("/") ? bin : join(folder, bin)))) return { bin, args };
   return { bin: tool, args: [`--locks=${mark}:`, "--", bin, ...args] };

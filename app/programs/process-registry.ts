@@ -4,24 +4,23 @@ import { quickList } from "./processes.ts";
 import { protectedProcesses } from "./protected-processes.ts";
 
 type Program = {
-  /** Who had it started. */
+  /** Session of the coding engine that started the program: a task, or one of its subagents. */
   owner: string;
-  /** What was run, as people know it. */
+  /** Command as shown to the person. */
   label: string;
   run: Run;
 };
 type Entry = Program & {
-  /** The work that it was started for is done, and it runs on. */
+  /** Started in an earlier turn and still running. Stop doesn't kill it. */
   isLeft?: boolean;
 };
 
-/** Shorter than Stop may seem to take, and enough for a program to take its lock files away. */
+/** Grace period in ms between SIGTERM and SIGKILL: enough to delete lock files, short enough for the Stop button. */
 export const GRACE_MS = 1_000;
 
 /**
- * What was started for whom, for as long as anything of it runs: also what a command left in the background, and what made itself
- * independent of it. On macOS and Windows, a program whose parent has gone is known only while it stays in its group, or kept its
- * parent's number.
+ * Records which task started which program while any of its processes is running, including background and detached ones. On macOS and
+ * Windows, an orphaned process is found only if it stayed in its process group (macOS) or still has its parent's PID (Windows).
  */
 export function createProcessRegistry() {
   let entries: Entry[] = [];
@@ -36,20 +35,23 @@ export function createProcessRegistry() {
   const of = (owners?: ReadonlySet<string>) => entries.filter(({ owner }) => !owners || owners.has(owner));
 
   return {
-    /** `exited` settles when the program itself has ended. */
+    /** `exited` settles when the program itself exits. Background processes may continue. */
     note(program: Program, exited: Promise<unknown>) {
       const entry = { ...program };
       entries.push(entry);
-      // Windows takes long to list its programs, so there it is only done when somebody asks.
+      // Remove the entry if nothing is left. Not on Windows: listing processes is slow there, so `running` does it.
       if (process.platform !== "win32") void exited.then(() => lookAt([entry]));
     },
-    /** What these owners, or all, had started and what still runs, without what is the person's. On Windows this takes a second. */
+    /** Returns the running programs of these tasks, or of all, except protected ones. Takes about a second on Windows. */
     running: async (owners?: ReadonlySet<string>) => lookAt(of(owners), await protectedProcesses()),
-    /** The work of these owners is done: what they started so far is no part of what they do next. */
+    /** Marks all programs of these tasks as left over from an earlier turn. */
     leave(owners: ReadonlySet<string>) {
       for (const entry of of(owners)) entry.isLeft = true;
     },
-    /** Ends what these owners started for the work that they do now, or everything; with `evenLeft` also what runs on from earlier. */
+    /**
+     * Kills the programs that these tasks started in the current turn. With `evenLeft`, also those from earlier turns. Without `owners`,
+     * kills everything.
+     */
     async end(owners?: ReadonlySet<string>, { evenLeft = !owners } = {}) {
       const chosen = of(owners).filter(({ isLeft }) => evenLeft || !isLeft);
       if (

@@ -5,7 +5,7 @@ import { listProcesses, type RunningProcess, systemOutput } from "./processes.ts
 export type ProcessTable = { procs: (RunningProcess & { cwd?: string })[]; listeners: Map<number, number[]> };
 type Listeners = ProcessTable["listeners"];
 
-/** Every process, and who listens on which port. What cannot be read is empty. */
+/** All processes, and which of them listen on which port. Empty if the system tools fail. */
 export function processTable(): Promise<ProcessTable> {
   return process.platform === "win32" ? windowsTable() : posixTable();
 }
@@ -15,7 +15,7 @@ async function windowsTable(): Promise<ProcessTable> {
   return { procs, listeners: fromNetstat(sockets) };
 }
 
-/** Windows says in its own language that a socket listens, but then nobody is at its other end: port 0. */
+/** Parses `netstat -ano`. The state column ("LISTENING") is localised, so listening sockets are recognised by their remote port 0. */
 export function fromNetstat(sockets: string): Listeners {
   const listeners: Listeners = new Map();
   for (const [, port, pid] of sockets.matchAll(/^\s*TCP\s+\S+:(\d+)\s+\S+:0\s.*?(\d+)\s*$/gm)) {
@@ -31,7 +31,7 @@ async function posixTable(): Promise<ProcessTable> {
   return { procs, listeners };
 }
 
-/** lsof names a process on one line and then what it holds on the next ones. */
+/** Parses `lsof -F pn`: a `p<pid>` line, followed by an `n<name>` line for each open file of this process. */
 export function eachName(text: string, take: (pid: number, name: string) => void) {
   let pid = 0;
   for (const line of text.split("\n")) {

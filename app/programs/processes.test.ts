@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { fromNetstat } from "./process-table.ts";
 import { fromWindowsListing, restOfGroups } from "./processes.ts";
 
-test("reads what Windows lists: one process, several, or nothing", () => {
+test("parses the process list of Windows: one process, several, or none", () => {
   const row = { ProcessId: 5, ParentProcessId: 1, CommandLine: "opencode.exe serve", Created: 7 };
   const read = { pid: 5, ppid: 1, cmd: "opencode.exe serve", created: 7 };
   expect(fromWindowsListing(JSON.stringify(row))).toEqual([read]);
@@ -13,7 +13,7 @@ test("reads what Windows lists: one process, several, or nothing", () => {
   expect([fromWindowsListing("\r\n"), fromWindowsListing("Error")]).toEqual([[], []]);
 });
 
-test("finds who listens on Windows, whatever its language and by either kind of address", () => {
+test("parses netstat in any language, for IPv4 and IPv6", () => {
   const printed = [
     "  Proto  Lokale Adresse         Remoteadresse          Status           PID",
     "  TCP    0.0.0.0:3000           0.0.0.0:0              ABHÖREN         41",
@@ -28,7 +28,7 @@ test("finds who listens on Windows, whatever its language and by either kind of 
   ]);
 });
 
-test("what a stopped command of Git's bash ran on Windows ends with it, also where Windows has lost sight of it", () => {
+test("finds processes of a Git Bash command that taskkill missed", () => {
   const listed = [
     "      PID    PPID    PGID     WINPID   TTY         UID    STIME COMMAND",
     "     1201       1    1201      41000  ?         197609 10:12:04 /usr/bin/bash",

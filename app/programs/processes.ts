@@ -7,26 +7,26 @@ export type RunningProcess = {
   pid: number;
   ppid: number;
   cmd: string;
-  /** Its process group; Windows has none. */
+  /** Process group id. Missing on Windows. */
   group?: number;
-  /** When it began, in milliseconds since 1970; known on Windows alone. */
+  /** Creation time as a Unix timestamp in ms. Only on Windows. */
   created?: number | null;
 };
 
 const LISTING = { timeout: 20_000, maxBuffer: 64 * 1024 * 1024, windowsHide: true };
 
-/** A system tool's output; empty when it is missing, fails or takes too long. */
+/** Returns the output of a system tool. Empty if the tool is missing, fails or times out. */
 export function systemOutput(tool: string, args: string[]): Promise<string> {
   return new Promise((resolve) =>
     execFile(tool, args, { env: envForWindowsTools(), ...LISTING }, (error, stdout) => {
-      // lsof lists what it found, and fails with 1 when a process it was asked about has ended meanwhile.
+      // lsof exits with 1 if a process ended during the listing. Its output is still valid.
       const listed = !error || (tool === "lsof" && error.code === 1);
       resolve(listed ? stdout : "");
     }),
   );
 }
 
-/** Every process that runs, on Linux without its command line: that takes no program and a few milliseconds. */
+/** Lists all processes. On Linux, reads only `/proc/<pid>/stat`, which takes a few ms: `cmd` is empty. */
 export async function quickList(): Promise<RunningProcess[]> {
   if (process.platform !== "linux") return listProcesses();
   return readdirSync("/proc").flatMap((name) => {
@@ -34,7 +34,7 @@ export async function quickList(): Promise<RunningProcess[]> {
     try {
       const stat = readFileSync(`/proc/${name}/stat`, "utf8");
       const [state, ppid, group] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
-      // One that has ended but was never collected still has its number.
+      // Skip zombies.
       return state === "Z" || state === "X" ? [] : [{ pid: Number(name), ppid: Number(ppid), group: Number(group), cmd: "" }];
     } catch {
       return [];
@@ -42,23 +42,23 @@ export async function quickList(): Promise<RunningProcess[]> {
   });
 }
 
-/** Without its first words, the letters of a folder such as "Jürgen" would come as others. */
+/** Sets the output encoding first. Without this, folder names such as "Jürgen" arrive garbled. */
 const WINDOWS_QUERY =
   "[Console]::OutputEncoding = [Text.Encoding]::UTF8; Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine,@{n='Created';e={if($_.CreationDate){([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds()}}} | ConvertTo-Json -Compress";
 
-/** Every process that runs; none when they can't be listed. */
+/** Lists all processes with their command lines. Empty if that fails. */
 export async function listProcesses(): Promise<RunningProcess[]> {
   if (process.platform === "win32") {
     return fromWindowsListing(await systemOutput(POWERSHELL, ["-NoProfile", "-NonInteractive", "-Command", WINDOWS_QUERY]));
   }
   const listed = await systemOutput("ps", ["-A", "-ww", "-o", "pid=,ppid=,pgid=,stat=,args="]);
   return [...listed.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s(.*)$/gm)].flatMap(([, pid, ppid, group, state, cmd = ""]) =>
-    // One that has ended but was never collected still has its number.
+    // Skip zombies.
     state?.startsWith("Z") ? [] : [{ pid: Number(pid), ppid: Number(ppid), group: Number(group), cmd: cmd.trim() }],
   );
 }
 
-/** What Windows lists: nothing, one process, or a list of them. */
+/** Parses the JSON from PowerShell: nothing, one object, or an array. */
 export function fromWindowsListing(listing: string): RunningProcess[] {
   type Row = { ProcessId?: unknown; ParentProcessId?: number; CommandLine?: string | null; Created?: number | null } | null;
   let rows: Row[];
@@ -74,7 +74,10 @@ export function fromWindowsListing(listing: string): RunningProcess[] {
   );
 }
 
-/** Ends a process on Windows with everything below it; whether it did. `tell` hears what Windows says about each one. */
+/**
+ * Windows: kills a process and its descendants with `taskkill`. Resolves with whether that succeeded. `tell` receives the output of
+ * `taskkill`.
+ */
 export const endWindowsTree = (pid: number, timeout = 0, tell = (_said: string) => {}) =>
   new Promise<boolean>((resolve) =>
     execFile(TASKKILL, ["/PID", String(pid), "/T", "/F"], { timeout, windowsHide: true }, (error, stdout) => {
@@ -84,36 +87,37 @@ export const endWindowsTree = (pid: number, timeout = 0, tell = (_said: string) 
   );
 
 /**
- * What else ran in the groups of processes that were ended on Windows, by what Git's `ps` listed before and what Windows said at
- * their end. A program that Git's bash starts takes the place of the process between them, so Windows can't tell whose it is.
+ * Windows: returns the processes that `taskkill` missed in the process groups that it killed. Git Bash replaces the process between itself
+ * and a started program, so Windows loses the parent link. `listed` is the output of Git Bash's `ps` from before, `said` the output of
+ * `taskkill`.
  */
 export function restOfGroups(listed: string, said: string, own = process.pid): number[] {
   const rows = [...listed.matchAll(/^\D*\d+\s+\d+\s+(\d+)\s+(\d+)\s/gm)].map(([, group, pid]) => ({ group, pid: Number(pid) }));
-  // Windows also names the parent of the first one, which is this application.
+  // `taskkill` also prints the parent of the first process, which is this application.
   const ended = new Set([...said.matchAll(/\d+/g)].map(Number).filter((pid) => pid !== own));
   const groups = new Set(rows.filter(({ pid }) => ended.has(pid)).map(({ group }) => group));
   return rows.filter(({ group, pid }) => groups.has(group) && !ended.has(pid)).map(({ pid }) => pid);
 }
 
 export type Patience = {
-  /** How long processes may take to end by themselves; 0 kills them at once. */
+  /** Grace period in ms before SIGKILL. 0 sends SIGKILL immediately. */
   graceMs?: number | undefined;
 };
 
 const LOOK_EVERY_MS = 40;
-/** For those that were killed: the system may take a moment to let go of one. */
+/** Extra time in ms after SIGKILL: the system may need a moment to remove a process. */
 const LAST_WAIT_MS = 1_000;
 
 /**
- * Ends whatever `find` lists, first politely, then for good, until it lists nothing; whether it came to that. A number below zero
- * names a whole group. Not for Windows.
+ * Sends SIGTERM, and SIGKILL after the grace period, to all processes that `find` returns, until it returns none. Returns false on timeout.
+ * A negative number is a process group. Not for Windows.
  */
 export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_000 }: Patience = {}): Promise<boolean> {
   const signal = (pid: number, name: NodeJS.Signals) => {
     try {
       process.kill(pid, name);
     } catch {
-      // It has just ended.
+      // The process has already exited.
     }
   };
   const start = Date.now();
@@ -132,7 +136,7 @@ export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_
   }
 }
 
-/** The same for processes and groups that are known by number. */
+/** Like `endUntilGone`, for known PIDs and process groups (negative numbers). */
 export const endProcesses = (targets: readonly number[], patience?: Patience) =>
   endUntilGone(async () => {
     const processes = targets.length ? await quickList() : [];

@@ -17,16 +17,16 @@ afterEach(() => {
 
 const here = { dir: tmpdir(), env: process.env };
 let length = 1_000_000 + process.pid * 100;
-/** A program that no other test runs. */
+/** Each call returns a unique command, so that parallel tests don't find each other's processes. */
 const sleeper = () => `sleep ${length++}`;
 const running = async (...commands: string[]) => {
   const now = await listProcesses();
   return commands.filter((command) => now.some(({ cmd }) => cmd === command));
 };
 
-// Without marks, as on macOS, the parents tell.
+// `marks: false` tests the fallback for macOS: process groups and parent PIDs.
 test.runIf(process.platform !== "win32").each([true, false])(
-  "a signal ends a program with all it started, and its lines hide secrets (marks: %s)",
+  "an abort signal kills a program with all descendants, and secrets in its output are masked (marks: %s)",
   async (marks) => {
     vi.mocked(hasMarks).mockReturnValue(marks);
     const lines: string[] = [];
@@ -52,52 +52,49 @@ test.runIf(process.platform !== "win32").each([true, false])(
 test.runIf(process.platform !== "win32").each([
   [false, ["Name: ", "Ada"]],
   [true, ["Name: Ada"]],
-])("a pause ends a line, unless only whole ones count (%s)", async (wholeLines, expected) => {
+])("emits an unfinished line after a pause, unless wholeLines is set (%s)", async (wholeLines, expected) => {
   const lines: string[] = [];
   const onRawLine = (_stream: string, line: string) => void lines.push(line);
   await startProgram("sh", ["-c", "printf 'Name: '; sleep 0.6; echo Ada"], { ...here, wholeLines, onRawLine }).exited;
   expect(lines).toEqual(expected);
 });
 
-test("a program that isn't there says so by its own name", async () => {
+test("the error for a missing program contains its name", async () => {
   const { exited, text, end } = startProgram("no-such-tool", [], here);
   expect((await exited).code).not.toBe(0);
   expect(text()).toMatch(process.platform === "win32" ? /no-such-tool/ : /spawn no-such-tool ENOENT/);
   expect(await end()).toBe(true);
 });
 
-test.runIf(process.platform === "linux")(
-  "what a command leaves behind stays its task's, however independent it made itself",
-  async () => {
-    const book = createProcessRegistry();
-    const [watcher, hidden, others] = [sleeper(), sleeper(), sleeper()];
-    const start = (owner: string, label: string, script: string) => {
-      const { run, exited } = startProgram("bash", ["-c", script], here);
-      book.note({ owner, label, run }, exited);
-      return exited;
-    };
-    await Promise.all([
-      start("ada", "npm run watch", `${watcher} & sleep 0.1`),
-      start("ada", "hide", `(setsid env -i ${hidden} &) & sleep 0.1`),
-      start("ada", "npm test", "true"),
-      start("bob", "serve", `nohup ${others} & sleep 0.1`),
-    ]);
-    expect(await running(watcher, hidden, others)).toHaveLength(3);
-    expect((await book.running(new Set(["ada"]))).map(({ label }) => label)).toEqual(["npm run watch", "hide"]);
-    // What earlier work left running isn't ended with what comes after it.
-    book.leave(new Set(["ada"]));
-    const later = sleeper();
-    await start("ada", "npm run dev", `${later} & sleep 0.1`);
-    await book.end(new Set(["ada"]));
-    expect(await running(watcher, hidden, others, later)).toEqual([watcher, hidden, others]);
-    expect((await book.running()).map(({ label }) => label)).toEqual(["npm run watch", "hide", "serve"]);
-    await book.end();
-    expect(await running(watcher, hidden, others)).toEqual([]);
-  },
-);
+test.runIf(process.platform === "linux")("the registry finds background and detached processes of a task", async () => {
+  const book = createProcessRegistry();
+  const [watcher, hidden, others] = [sleeper(), sleeper(), sleeper()];
+  const start = (owner: string, label: string, script: string) => {
+    const { run, exited } = startProgram("bash", ["-c", script], here);
+    book.note({ owner, label, run }, exited);
+    return exited;
+  };
+  await Promise.all([
+    start("ada", "npm run watch", `${watcher} & sleep 0.1`),
+    start("ada", "hide", `(setsid env -i ${hidden} &) & sleep 0.1`),
+    start("ada", "npm test", "true"),
+    start("bob", "serve", `nohup ${others} & sleep 0.1`),
+  ]);
+  expect(await running(watcher, hidden, others)).toHaveLength(3);
+  expect((await book.running(new Set(["ada"]))).map(({ label }) => label)).toEqual(["npm run watch", "hide"]);
+  // Programs from earlier turns aren't killed together with those of the current turn.
+  book.leave(new Set(["ada"]));
+  const later = sleeper();
+  await start("ada", "npm run dev", `${later} & sleep 0.1`);
+  await book.end(new Set(["ada"]));
+  expect(await running(watcher, hidden, others, later)).toEqual([watcher, hidden, others]);
+  expect((await book.running()).map(({ label }) => label)).toEqual(["npm run watch", "hide", "serve"]);
+  await book.end();
+  expect(await running(watcher, hidden, others)).toEqual([]);
+});
 
 test.runIf(process.platform === "linux")(
-  "everything ends whatever its name, except for what has a window on the person's screen or keeps their terminals",
+  "kills all descendants, except for programs with a window and terminal multiplexers",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "programs-"));
     const screen = createServer().listen(join(folder, "screen.socket"));
@@ -142,7 +139,7 @@ test.runIf(process.platform === "linux")(
   },
 );
 
-test("an exited shell's processes are those made while its number was its own", () => {
+test("the orphans of an exited shell are the processes created during its lifetime", () => {
   const shell = { pid: 7, startedAt: 1_000, exitedAt: 2_000 };
   const made = [999, 1_000, 2_000, 2_001, null].map((created, at) => ({ pid: at, ppid: 7, cmd: "", created }));
   expect(orphansOf(shell, made)).toEqual([1, 2]);

@@ -13,17 +13,20 @@ const LAST_WORDS_MS = 1_000;
 type Place = {
   dir: string;
   env: NodeJS.ProcessEnv;
-  /** All that it is told; without it, it has no input. */
+  /** Written to stdin, which is then closed. Without it, stdin is empty. */
   input?: string;
-  /** For what `invocation` says how to start: elsewhere Windows' shell finds the program and reads the arguments. */
+  /**
+   * Run in a shell. Pass `Invocation.shell` if the command comes from `invocation`. The default is true on Windows, where the shell finds
+   * batch files.
+   */
   shell?: boolean;
-  /** It starts no other programs, so it needs no mark by which they stay known; a process less has to begin for it. */
+  /** The program starts no other programs: skip the process marker, which needs an extra process. */
   alone?: boolean;
 };
 
 /**
- * Starts a process in a group of its own, for whoever reads its output by themselves; `killTree` ends the run. On Windows a shell
- * reads the arguments.
+ * Starts a process in its own process group. For callers that read its output themselves; kill the run with `killTree`. On Windows, a shell
+ * parses the arguments.
  */
 export function startProcess(
   bin: string,
@@ -42,7 +45,7 @@ export function startProcess(
     windowsHide: true,
     stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
   });
-  // It may end without having read all.
+  // Ignore EPIPE: the program may exit before it has read all input.
   child.stdin?.on("error", () => {}).end(input);
   run.pid = child.pid ?? 0;
   child.once("exit", () => {
@@ -56,29 +59,29 @@ type OnLine = (stream: "stdout" | "stderr", line: string) => void;
 
 export type Program = {
   run: Run;
-  /** Settles when the process has ended or could not be started, with its last words read. */
+  /** Resolves when the process has exited or failed to start, after its last output was read. */
   exited: Promise<ProgramExit>;
-  /** What it printed, as far as a report needs it: as it is, so whatever is shown of it passes `redact` first. */
+  /** The end of the output, up to `MAX_TEXT` characters. Not masked: pass it through `redact` before showing or logging it. */
   text: () => string;
-  /** Ends it with everything it started, also what runs on after it; whether all of that is known to be gone. */
+  /** Kills the program with all descendants, including background processes. Resolves with whether all of them have exited. */
   end: () => Promise<boolean>;
 };
 
 type Options = Place &
   Patience & {
-    /** Hears each line whole, without colours and with secrets masked. */
+    /** Called for each line, without ANSI colours and with secrets masked. */
     onLine?: OnLine;
-    /** Hears the same as it was printed: for whoever masks it later, or looks for something in it. */
+    /** Called for each line as printed, with colours and secrets. */
     onRawLine?: OnLine;
-    /** A line is heard once its end has come, however long the program pauses in it. */
+    /** Wait for the end of each line. By default, a line is also emitted when the program pauses within it, as for a prompt. */
     wholeLines?: boolean;
-    /** Calls `end`, as long as the program itself runs. */
+    /** Kills the program and its descendants. Has no effect after the program has exited. */
     signal?: AbortSignal;
   };
 
 /**
- * Starts a program in a folder, in a process group of its own. The caller ends it, by `end` or the signal. Its arguments must be
- * fixed words or checked names: on Windows a shell reads them.
+ * Starts a program in its own process group. The caller must end it, with `end` or `signal`. Pass only constant or validated arguments: on
+ * Windows a shell parses them, which allows command injection.
  */
 export function startProgram(bin: string, args: string[], options: Options): Program {
   const { onLine, onRawLine, wholeLines, signal, graceMs } = options;
@@ -99,7 +102,7 @@ export function startProgram(bin: string, args: string[], options: Options): Pro
 
   const exited = new Promise<ProgramExit>((resolve) => {
     const finish = async (code: number | null, closed: Promise<unknown>) => {
-      // Whatever it left running may hold its output open, so the last words get a moment, not for ever.
+      // Background processes may keep the output open, so wait at most `LAST_WORDS_MS` for the rest.
       await Promise.race([closed, pause(LAST_WORDS_MS)]);
       for (const reader of readers) reader.end();
       resolve({ code });

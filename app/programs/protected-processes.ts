@@ -1,15 +1,15 @@
 /**
- * Programs that are the person's, whoever opened them: nobody ends a letter that they are writing. These are the ones with a window
- * on their screen, and the servers that keep their terminal sessions.
+ * Protected processes: programs with a window on the person's screen, and terminal multiplexers (tmux, screen, zellij). Velmo never kills
+ * them, even if a task started them, because the person may have unsaved work there.
  */
 import { resolve } from "node:path";
 import { POWERSHELL } from "../common/commands.ts";
 import { systemOutput } from "./processes.ts";
 
 /**
- * Prints their process numbers on Linux, with all that runs below them; `kill-on-exit.ts` asks it when this process is gone. A window
- * is known by its program's connection to the screen, which nobody looks for where there is none: it takes long. What only holds a
- * program, and takes it along when it ends, goes with it.
+ * Shell script for Linux that prints the PIDs of protected processes and their descendants. Also used by `kill-on-exit.ts`, after the
+ * application has exited. A program has a window if it's connected to the socket of the X11 or Wayland server. Without a display, the slow
+ * `ss` call is skipped. Wrapper processes (oosplash, bwrap) are protected too, because killing them kills the program.
  */
 export const PROTECTED_PROCESSES = `{ ps -A -o pid=,ppid=,comm=; [ -z "$SCREENS" ] || ss -xpH; } 2>/dev/null | awk -v screens="$SCREENS" '
   BEGIN { for (n = split(screens, list, "\\n"); n; n--) if (list[n] != "") isScreen[list[n]] }
@@ -21,7 +21,7 @@ export const PROTECTED_PROCESSES = `{ ps -A -o pid=,ppid=,comm=; [ -z "$SCREENS"
     for (pid in parent) for (at = pid; at > 1; at = parent[at]) if (at in persons || at in holders) { print pid; break }
   }'`;
 
-/** What the system calls this person's screen: one that a test made for itself is another. */
+/** Socket paths of the person's display, one per line. Displays that a test started for itself aren't included. */
 export function screensOf({ DISPLAY = "", WAYLAND_DISPLAY, XDG_RUNTIME_DIR = "" }: NodeJS.ProcessEnv): string {
   const number = /^(?:unix)?:(\d+)/.exec(DISPLAY)?.[1];
   return [number && `/tmp/.X11-unix/X${number}`, WAYLAND_DISPLAY && resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY)]

@@ -32,7 +32,7 @@ export const androidBuild: KindOfBuild = {
   reason: (appName) => `To build ${appName} as an Android app (APK and AAB).`,
   spaceNeeded({ via }, dir) {
     if (via === "gradle") return 3 * GB;
-    // The first build fetches Gradle's libraries and what compiles native code.
+    // In bytes. The first build downloads Gradle's libraries and the native toolchain.
     return (["android/app/build", "build/app/outputs"].some((path) => existsSync(join(dir, path))) ? 4 : 10) * GB;
   },
   plan(dir, target, { formats: asked = [], clean = false }) {
@@ -62,7 +62,7 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
     interactive: !request.auto,
     signal,
   });
-  // Whoever would rather not build after all finds their files as they were.
+  // Change the project's files only after the signing prompt, which the person may decline.
   const last = lastVersion(work, key);
   const raised = target.via === "expo" ? raiseExpoCode(dir, last) : null;
   if (raised) {
@@ -115,10 +115,10 @@ async function gradleOptions({ env, log, services }: BuildWork) {
   return { ...settings, env: { ...settings.env, GRADLE_OPTS: own } };
 }
 
-/** What Gradle leaves in a project. */
+/** Output folders of Gradle in a project. */
 const GRADLE_LEAVES = ["build", ".gradle", "app/build", "app/.cxx"];
 
-/** Where the project is built: in its own folder, or on Windows in a copy with a shorter path. */
+/** Returns the folder to build in: the project itself, or on Windows a copy with a shorter path. */
 async function buildFolder({ dir, target: { via }, log, services: { shortFolders } }: BuildWork, isGenerated: boolean) {
   if (!shortFolders) return dir;
   const without = [
@@ -126,15 +126,15 @@ async function buildFolder({ dir, target: { via }, log, services: { shortFolders
     ...(isGenerated ? ["android"] : GRADLE_LEAVES.map((name) => `android/${name}`)),
     ...(via === "gradle" || via === "flutter" ? GRADLE_LEAVES : []),
   ];
-  // The live preview of an Expo app holds its files open.
+  // `always` for Expo: its live preview keeps files in the project open, which blocks the build.
   const place = await shortFolders.buildFolder(dir, { always: via === "expo", without });
   if (place.note) log(`[build] ${place.note}`);
   return place.dir;
 }
 
 /**
- * Flutter starts the project's `gradlew` by itself, for which the plain sh of some systems is taken. That drops variables with dots
- * in their names, so there Java hands the key on.
+ * Environment variables that pass the signing key to Gradle. On Linux, Flutter runs `gradlew` with `sh`, and dash drops variables with dots
+ * in their names. So for Flutter, the key is passed in JAVA_TOOL_OPTIONS.
  */
 function signingEnv({ via }: BuildTarget, key: UploadKey): Record<string, string> {
   const variables = injectedSigningEnv(key);
@@ -167,7 +167,7 @@ function checkImages(dir: string) {
 
 type Inspected = Partial<Awaited<ReturnType<typeof inspectApk>>> & { certSha256: string | null };
 
-/** Copies what was built into `dist/`, and looks at who signed it. */
+/** Copies the built files to `dist/` and checks their signatures. */
 async function collect(
   work: BuildWork,
   buildDir: string,
@@ -196,7 +196,7 @@ async function collect(
   }
   if (!artifacts.length) throw new BuildFailure({ category: "build", summary: "Gradle finished but produced no APK or AAB." });
   const name = apk?.package ?? packageNames(dir)[0];
-  // The next build knows by it what to ask before it signs.
+  // The next build needs the package name before signing.
   if (name && readBuildState(dir).package !== name) mergeBuildState(dir, { package: name });
   const signers = name ? work.services.signed.signersOf(name) : [];
   if (signers.length && !signers.includes(key.sha256)) {
@@ -213,7 +213,7 @@ async function collect(
   return { artifacts, checks, isSound: checks.every(({ ok }) => ok), phoneTest };
 }
 
-/** Only a crash of the app itself counts against it: the phone may have its own reasons for the rest. */
+/** Tests the APK on the agent's phone. Only a crash of the app fails the build: other problems may be caused by the phone. */
 async function tryIt(work: BuildWork, apk: BuildArtifact | undefined, checks: { ok: boolean; what: string }[]) {
   const { env, services, signal, request, begin, warn } = work;
   if (!apk || !services.adb || request.testOnPhone === false) return null;
@@ -237,12 +237,12 @@ function signedBy(name: string, certSha256: string | null, key: UploadKey) {
   return `${name} is NOT signed with this app's upload key (${why}): the project's build.gradle may set its own signing config for release`;
 }
 
-/** Remembers who signed the app, and the highest code that was ever built: whatever isn't above it is no update. */
+/** Stores the signer and the highest version code. Phones reject an update without a higher code. */
 function noteBuild(work: BuildWork, buildDir: string, apk: Inspected | undefined, key: UploadKey) {
   const { dir, app, warn, target, services } = work;
   const root = target.via === "gradle" ? (gradleAndroid(buildDir)?.root ?? buildDir) : join(buildDir, "android");
   const versionName = apk?.versionName ?? gradleVersion(root).versionName ?? app.version;
-  // A build file may work it out, and an AAB doesn't tell. Flutter counts by itself.
+  // The version code may be computed in `build.gradle`, and an AAB doesn't show it. Flutter manages version codes itself.
   const versionCode = target.via === "flutter" ? 0 : Number(apk?.versionCode ?? gradleVersion(root).versionCode) || 0;
   const last = lastVersion(work, key);
   for (const name of packageNames(dir)) services.signed.noteBuild(key.sha256, name, { versionName, versionCode });

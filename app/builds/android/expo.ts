@@ -5,7 +5,7 @@ import { modifiedAt } from "../../common/file-stats.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
 
-/** The settings of an Expo app; null when app.json is missing, is no plain JSON or keeps them elsewhere. */
+/** Returns the settings of an Expo app. Null if `app.json` is missing, isn't valid JSON, or contains no settings. */
 export function readExpo(dir: string): Record<string, unknown> | null {
   const app = readJson(join(dir, "app.json"));
   return isRecord(app) && isRecord(app.expo) ? app.expo : null;
@@ -23,7 +23,7 @@ const IMAGES = [
   "notification.icon",
 ];
 
-/** The images that the settings name, each with the place where they do. Those on the web are not looked at. */
+/** Image files that the settings refer to, each with its settings key. Skips URLs. */
 function imagesOf(dir: string): { field: string; file: string }[] {
   const expo = readExpo(dir);
   return IMAGES.flatMap((path) => {
@@ -32,11 +32,11 @@ function imagesOf(dir: string): { field: string; file: string }[] {
   });
 }
 
-/** When anything was changed last that the Android project is made from. */
+/** Time of the latest change to the files from which the Android project is generated. */
 export const settingsChangedAt = (dir: string): number =>
   Math.max(...[...SETTINGS, ...imagesOf(dir).map(({ file }) => file)].map((name) => modifiedAt(join(dir, name))));
 
-/** Whether the generated Android project is older than what it was made from, or was left half made. */
+/** Whether the Android project must be generated again: its sources are newer, or the last generation was interrupted. */
 export function expoConfigChanged(dir: string): boolean {
   const generated = modifiedAt(join(dir, "android/app/build.gradle"));
   return generated ? settingsChangedAt(dir) > generated : existsSync(join(dir, "android"));
@@ -44,7 +44,7 @@ export function expoConfigChanged(dir: string): boolean {
 
 export type ImageProblem = { field: string; file: string; problem: string };
 
-/** The images of an Expo app that can't be built. What builds them names neither the file nor who asks for it. */
+/** Returns the images that would break the build. The error messages of `expo prebuild` name neither the file nor the setting. */
 export function expoImageProblems(dir: string): ImageProblem[] {
   return imagesOf(dir).flatMap((image) => {
     const problem = imageProblem(join(dir, image.file));
@@ -62,10 +62,10 @@ function imageProblem(path: string): string | null {
 }
 
 const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
-/** A chunk's length, type and checksum. */
+/** Size of a chunk without its data: length, type and checksum. */
 const AROUND_DATA = 12;
 
-/** What is wrong with a PNG file; null when it is sound. */
+/** Returns what is wrong with a PNG file, or null if it's valid. */
 export function pngProblem(bytes: Buffer): string | null {
   if (!bytes.subarray(0, 8).equals(PNG_SIGNATURE)) return "is not a PNG file";
   let at = 8;

@@ -6,15 +6,15 @@ import { killTree } from "../../programs/kill-tree.ts";
 import { newMark } from "../../programs/process-marker.ts";
 import { listProcesses } from "../../programs/processes.ts";
 
-/** The log of a background process says which folder it works for. */
+/** Whether the daemon is building this folder now, according to its log file. */
 function worksFor(dir: string, log: string): boolean {
   const begun = log.slice(log.lastIndexOf("Daemon is about to start building"));
   return begun.split("\n", 1)[0]!.includes(`currentDir=${dir}}`) && !begun.includes("Marking the daemon as idle");
 }
 
 /**
- * Ends what Gradle's background process still does for a folder whose build was stopped: it belongs to nobody's process tree, and
- * outlives whoever asked it. Those that work for other folders go on.
+ * Kills the Gradle daemons that work on a stopped build. A daemon isn't a child of the build and would continue. Daemons that build other
+ * folders keep running.
  */
 export async function endGradleBuild(dir: string, env: NodeJS.ProcessEnv): Promise<void> {
   const home = join(env.GRADLE_USER_HOME || join(homedir(), ".gradle"), "daemon");

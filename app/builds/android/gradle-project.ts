@@ -5,11 +5,11 @@ import { readText } from "../../common/read-text.ts";
 const SETTINGS = ["settings.gradle", "settings.gradle.kts"];
 export const WRAPPER = process.platform === "win32" ? "gradlew.bat" : "gradlew";
 
-/** The build file of the app itself, in whichever of the two languages it is written. */
+/** Text of the app's build file, in Groovy or Kotlin. */
 export const appBuildFile = (root: string) =>
   ["app/build.gradle", "app/build.gradle.kts"].map((name) => readText(join(root, name))).join("\n");
 
-/** The Gradle project of a folder that makes an Android app; `wrapper`: it brings the Gradle that it wants. */
+/** Finds the Gradle project of an Android app. `wrapper`: the project contains its own Gradle wrapper. */
 export function gradleAndroid(dir: string): { root: string; wrapper: boolean } | null {
   const hasSettings = (root: string) => SETTINGS.some((name) => existsSync(join(root, name)));
   const android = join(dir, "android");
@@ -18,7 +18,7 @@ export function gradleAndroid(dir: string): { root: string; wrapper: boolean } |
   return root === null ? null : { root, wrapper: existsSync(join(root, WRAPPER)) };
 }
 
-/** What an app's build file says of its version, where it says so in plain words. */
+/** Reads the version from the app's build file. Values are missing if the file computes them. */
 export function gradleVersion(root: string): { versionName?: string | undefined; versionCode?: number | undefined } {
   const text = appBuildFile(root);
   const code = /\bversionCode\s*=?\s*(\d+)/.exec(text)?.[1];

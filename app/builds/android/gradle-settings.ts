@@ -1,12 +1,12 @@
-/** Phones, and the emulator; nobody has a phone with 32-bit x86. */
+/** Processor architectures for React Native apps: phones and the emulator. No phone uses 32-bit x86. */
 const RN_ARCHITECTURES = "armeabi-v7a,arm64-v8a,x86_64";
 const IDLE_MINUTES = 30;
 
 type Computer = { cpus: number; memoryBytes: number };
 
 /**
- * How Gradle builds every project: as fast as this computer allows, with a third of its memory. `gradleProperties` is for the home
- * that all builds share, `env` for those that use it, since some Gradle clients don't pass on what they are told.
+ * Gradle settings for all builds: parallel, cached, and with a third of the memory. `gradleProperties` is for the shared Gradle home. `env`
+ * repeats the options, because some Gradle clients ignore that file.
  */
 export function gradleSettings({ cpus, memoryBytes, gradleHome }: Computer & { gradleHome: string | null }) {
   const third = ((memoryBytes / 1e9) * 1024) / 3;
@@ -21,9 +21,9 @@ export function gradleSettings({ cpus, memoryBytes, gradleHome }: Computer & { g
   const memory = `org.gradle.jvmargs=-Xmx${heap}m -XX:MaxMetaspaceSize=512m -Dfile.encoding=UTF-8`;
   return {
     /**
-     * For what is signed. Some versions of Gradle keep the variables that their background process began with, and would sign an app
-     * with the key of the one before: so each key has a process of its own. Gradle tells them apart by their Java options, of which
-     * the last one does nothing here.
+     * JVM options for signed builds, different for each key, so that each key gets its own daemon. Some Gradle versions keep the
+     * environment variables with which the daemon started, and would sign with the previous app's key. Gradle reuses a daemon only with
+     * equal JVM options. HeapDumpPath has no effect here.
      */
     ownProcess: (signer: string) => `"-D${memory} -XX:HeapDumpPath=${signer.slice(0, 8)}"`,
     gradleProperties: ["# Written by Velmo for its builds (GRADLE_USER_HOME). Safe to delete.", ...options, memory, ""].join(

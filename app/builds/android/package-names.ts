@@ -7,7 +7,7 @@ import { appBuildFile } from "./gradle-project.ts";
 
 const PACKAGE = /^[a-z]\w*(?:\.[a-z]\w*)+$/i;
 
-/** The name in an Android project's own files, where it stands there in plain words. */
+/** Package name in the files of an Android project, if it isn't computed. */
 function inAndroidProject(root: string) {
   const build = appBuildFile(root);
   return (
@@ -22,10 +22,7 @@ function inCapacitorSettings(dir: string) {
   return /\bappId["']?\s*:\s*["']([^"']+)["']/.exec(text)?.[1];
 }
 
-/**
- * The names under which phones and stores know a project's app: the one in its files, and the one that it was last built with, since
- * a build may work it out.
- */
+/** Package names of a project's app: the one in its files and the one of the last build. They differ if the build computes the name. */
 export function packageNames(dir: string): string[] {
   const android = readExpo(dir)?.android;
   const named =

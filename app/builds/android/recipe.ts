@@ -6,25 +6,25 @@ import type { AndroidFormat, BuildRecipe, BuildTarget, RecipeStep } from "../typ
 import { expoConfigChanged } from "./expo.ts";
 import { gradleAndroid, WRAPPER } from "./gradle-project.ts";
 
-/** Room for a first build's downloads of Gradle and of the project's libraries. */
+/** Long enough to download Gradle and all libraries in the first build. */
 const GRADLE_TIMEOUT_MS = 45 * 60_000;
 
 type Options = {
   formats?: readonly AndroidFormat[];
-  /** From scratch. */
+  /** Build from scratch. */
   clean?: boolean;
-  /** What lies in `android/` is made from the project's settings and nobody's own work, so a clean build may delete it. */
+  /** `android/` is generated from the project's settings and has no manual changes, so a clean build may delete it. */
   generated?: boolean;
 };
 
-/** What makes a folder's Android files, for whoever runs it and whoever is asked before. Only reads. */
+/** Lists the steps that build the Android files. Also used for the plan in the approval prompt, so it changes no file. */
 export function androidRecipe(dir: string, { via }: BuildTarget, options: Options = {}): BuildRecipe {
   const { formats = ["apk", "aab"], clean = false, generated = false } = options;
   if (via === "flutter") return flutterRecipe(dir, formats);
 
   const project = via === "gradle" ? gradleAndroid(dir) : null;
   const root = via === "gradle" ? (project?.root ?? dir) : join(dir, "android");
-  // Elsewhere an earlier step writes the wrapper.
+  // For all kinds but plain Gradle, an earlier step creates the wrapper.
   const wrapper = via !== "gradle" || project?.wrapper ? join(root, WRAPPER) : null;
   const build: RecipeStep = {
     name: `Build ${formats.map((format) => format.toUpperCase()).join(" and ")} with Gradle`,
@@ -74,7 +74,7 @@ function prebuildStep(dir: string, clean: boolean, generated: boolean): RecipeSt
     {
       name: "Generate the Android project (expo prebuild)",
       command: "npx",
-      // It deletes `android/` without a word.
+      // `--clean` deletes `android/` without a prompt.
       args: ["expo", "prebuild", "--platform", "android", "--no-install", ...(clean && generated ? ["--clean"] : [])],
       cwd: dir,
       env: { CI: "1" },

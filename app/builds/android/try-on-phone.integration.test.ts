@@ -7,7 +7,10 @@ import { describeBuild } from "../describe.ts";
 import { androidFiles, servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";
 
-/** Stands in for adb with a phone by USB, somebody's own emulator and the agent's, on which another app has the same name. */
+/**
+ * Fake adb with three devices: a phone on USB, the person's emulator and the agent's emulator. On the last one, another app has the same
+ * package name.
+ */
 const ADB = `#!/bin/bash
 cd "$(dirname "$0")"; echo "$*" >> calls
 case "$*" in
@@ -26,7 +29,7 @@ esac
 const crashOf = (pid: number, name: string) =>
   `08-30 12:00:00.001  ${pid}  ${pid} E AndroidRuntime: FATAL EXCEPTION: main\n08-30 12:00:00.001  ${pid}  ${pid} E AndroidRuntime: Process: ${name}, PID: ${pid}\n08-30 12:00:00.002  ${pid}  ${pid} E AndroidRuntime: java.lang.Error: ${name}\n`;
 
-test("an APK is tried on the agent's phone alone, and only its own crash counts against it", async () => {
+test("tests an APK only on the agent's phone, and fails only if this app crashes", async () => {
   const phone = folderWith({
     adb: ADB,
     booted: "",
@@ -40,7 +43,7 @@ test("an APK is tried on the agent's phone alone, and only its own crash counts 
   const build = new ProjectBuild(folderWith(androidFiles()), services);
   const start = (more = {}) => build.start({ formats: ["apk"], ...more });
 
-  // Whoever has no emulator needn't have adb wait for phones.
+  // If the emulator isn't running, adb must not be called at all: that would start its server.
   const none = await start();
   expect([none.status, describeBuild(none)]).toEqual([
     "succeeded",
@@ -74,7 +77,7 @@ test("an APK is tried on the agent's phone alone, and only its own crash counts 
   expect(crashed).toMatchObject({ status: "failed", error: { category: "check" }, artifacts: [{ kind: "apk" }] });
   expect(describeBuild(crashed)).toContain(`--- crash log ---\n${crashOf(8, "com.example.notes").trim()}\nnote:`);
 
-  // The agent works with this one, and somebody has signed in there.
+  // An app from a store, in which the agent may be signed in, must not be replaced.
   tell("taken", "com.android.vending");
   expect(await start()).toMatchObject({ status: "succeeded", phoneTest: { ran: false } });
   expect(readFileSync(join(phone, "taken"), "utf8")).toBe("com.android.vending");

@@ -1,14 +1,14 @@
-/** Tries a new APK on the agent's own phone, an emulator. Whatever else is connected belongs to the person and is left alone. */
+/** Installs and opens a new APK on the agent's phone, an emulator. Other connected devices belong to the person and aren't used. */
 import { type RunOptions, run, ToolFailure } from "../signing/run.ts";
 import type { PhoneTest } from "../types.ts";
 import { findAgentPhone } from "./agent-phone.ts";
 
 const OPENS_WITHIN_MS = 7_000;
 const CRASH_LINES = 25;
-/** What is smaller is no picture of a screen. */
+/** Minimum size of a screenshot in bytes. Anything smaller is an error message. */
 const MIN_PICTURE = 1_000;
 
-/** Another app holds the name: it was signed by somebody else, or is newer. */
+/** Installation errors if an app with the same package name has another signature or a newer version. */
 const TAKEN = /INSTALL_FAILED_(?:UPDATE_INCOMPATIBLE|VERSION_DOWNGRADE)/;
 
 type Options = {
@@ -25,16 +25,16 @@ export async function tryOnPhone({ apk, packageName, adb, env, wait }: Options):
   const ask = (args: string[], options: RunOptions = {}) =>
     run(adb, args, { env, timeoutMs: 60_000, ...options }).then(
       ({ stdout }) => stdout,
-      // It says why on either of them.
+      // adb prints errors to either stream.
       (error) => (error instanceof ToolFailure ? `${error.output.stdout}${error.output.stderr}` : ""),
     );
   const serial = await findAgentPhone(ask);
   if (!serial) return notTried("Velmo's emulator phone is not running, so the APK was not tried on a phone.");
-  // The phone's shell reads it.
+  // Command injection: `adb shell` passes the name to the phone's shell.
   if (!packageName || !/^[\w.]+$/.test(packageName)) return notTried("The APK names no package, so it was not tried on a phone.");
 
   const onPhone = (...args: string[]) => ask(["-s", serial, ...args]);
-  // adb sees it a while before it can install anything.
+  // adb lists the emulator before it can install apps.
   if ((await onPhone("shell", "getprop", "sys.boot_completed")).trim() !== "1") {
     return notTried("Velmo's emulator phone is still starting, so the APK was not tried on it.");
   }
@@ -43,7 +43,7 @@ export async function tryOnPhone({ apk, packageName, adb, env, wait }: Options):
   if (TAKEN.test(installed)) {
     const listed = await onPhone("shell", "pm", "list", "packages", "-i", packageName);
     const store = new RegExp(`^package:${packageName}\\s+installer=(?!null)(\\S+)`, "m").exec(listed)?.[1];
-    // An app from a store is one that the agent works with, and holds what somebody entered.
+    // Don't uninstall apps from a store: the agent works with them, and they may contain data.
     if (store) return notTried(`${packageName} is on Velmo's emulator phone already, from ${store}, so the APK was not tried.`);
     await onPhone("uninstall", packageName);
     installed = await install();
@@ -63,7 +63,7 @@ export async function tryOnPhone({ apk, packageName, adb, env, wait }: Options):
   return { ran: true, ok: inFront && crash === null, inFront, crash, screenshot };
 }
 
-/** What the phone noted of a crash of this app: other apps have theirs in the same log, told apart by the process that wrote. */
+/** Returns the last crash log lines of this app, or null. The log contains crashes of all apps; they are told apart by process id. */
 function ownCrash(log: string, packageName: string): string | null {
   const lines = log.trim().split(/\r?\n/);
   const writerOf = (line: string) => /^\S+\s+\S+\s+(\d+)\s/.exec(line)?.[1];

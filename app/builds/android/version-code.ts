@@ -1,4 +1,4 @@
-/** A phone takes an APK as an update, and Google Play any file, only with a higher version code than the last. */
+/** Version codes. Phones and Google Play accept an update only if its version code is higher than the previous one. */
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
@@ -11,8 +11,8 @@ import { readExpo, settingsChangedAt } from "./expo.ts";
 import { packageNames } from "./package-names.ts";
 
 /**
- * The highest version that was built, of whatever name. The project's word on it may have been put back to an earlier day, so what
- * this computer signed under each package name counts too.
+ * Returns the highest version built so far. The project's own record may be outdated, for example after `git checkout`, so the versions
+ * signed on this computer count too.
  */
 export function lastBuild(dir: string, signedHere: (name: string) => BuiltVersion | null): BuiltVersion | null {
   const { android } = readBuildState(dir);
@@ -29,14 +29,14 @@ export function lastBuild(dir: string, signedHere: (name: string) => BuiltVersio
 
 export type RaisedCode = {
   code: number;
-  /** When the settings were changed before that. */
+  /** Modification time of the settings before the code was raised. */
   changedAt: number;
 };
 
-/** Raises the code of an Expo app in its app.json, where the last build needs it. */
+/** Raises the version code in an Expo app's `app.json` if the last build had the same or a higher one. */
 export function raiseExpoCode(dir: string, last: BuiltVersion | null): RaisedCode | null {
   const expo = readExpo(dir);
-  // Settings that are a program, or hold comments, are the person's to change.
+  // Only a plain `app.json` is edited, not settings in JavaScript or with comments.
   if (!expo || !last) return null;
   const android = isRecord(expo.android) ? expo.android : {};
   const own = Number.parseInt(String(android.versionCode), 10) || 1;
@@ -51,8 +51,8 @@ export function raiseExpoCode(dir: string, last: BuiltVersion | null): RaisedCod
 }
 
 /**
- * Writes a raised code into the Android project that was made from the settings: making it anew takes minutes, and is spared where the
- * code is all that has changed since.
+ * Writes the raised version code into the generated Android project, if nothing else has changed. This avoids generating the project again,
+ * which takes minutes.
  */
 export function carryCode(dir: string, { code, changedAt }: RaisedCode) {
   const file = join(dir, "android/app/build.gradle");

@@ -1,4 +1,4 @@
-/** What a project tells `electron-builder`, as far as a build of ours has to know. What is packaged, the package itself says. */
+/** The project's `electron-builder` settings that Velmo needs. */
 import { join } from "node:path";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 import { isRecord } from "../../common/is-record.ts";
@@ -7,7 +7,7 @@ import { readManifest } from "../../local-work/project/packages.ts";
 
 export type BuilderSettings = {
   appId: unknown;
-  /** The folder for packages that are made by hand, if it has one of its own. */
+  /** Output folder for the person's own builds: one path inside the project, or none. */
   output: string[];
 };
 
@@ -15,7 +15,7 @@ export function readBuilderSettings(dir: string): BuilderSettings {
   const written = readManifest(dir)?.build ?? readJson(join(dir, "electron-builder.json"));
   const { appId, directories } = isRecord(written) ? written : {};
   const output = isRecord(directories) && typeof directories.output === "string" ? directories.output : "";
-  // What stands in braces is only known to the packager.
+  // Drop placeholders such as `${version}`, which only `electron-builder` can resolve.
   const folder = output
     .replace(/\$\{.*/, "")
     .replace(/^\.\//, "")

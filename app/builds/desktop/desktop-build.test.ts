@@ -6,7 +6,7 @@ import { describeBuild } from "../describe.ts";
 import { servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";
 
-/** Stands in for electron-builder: packs the folder `dist`, or what the file `packs` names, and leaves what the real one leaves. */
+/** Fake electron-builder: packages the folder `dist`, or the files listed in `packs`, and writes the same output files as the real one. */
 const BUILDER = `#!/usr/bin/env node
 const fs = require("fs");
 const out = process.argv.find((word) => word.startsWith("-c.directories.output=")).split("=")[1];
@@ -53,7 +53,7 @@ function notes(main: string, more: Record<string, unknown> = {}) {
   return { dir, setVersion, build: new ProjectBuild(dir, services), leftovers: () => readdirSync(services.workFolder) };
 }
 
-test("a desktop app is packaged with its pages, never with the apps before it, which stay", async () => {
+test("packages a desktop app without including the artifacts of earlier builds, and preserves those", async () => {
   const { dir, setVersion, build, leftovers } = notes('win.loadFile("dist/index.html")', {
     "dist/notes-0.9.0.apk": "earlier",
     "dist/by-hand/builder-debug.yml": "",
@@ -81,7 +81,7 @@ test("a desktop app is packaged with its pages, never with the apps before it, w
   ]);
 });
 
-test("an install whose scripts failed is done again by the next build", async () => {
+test("repeats a package installation whose scripts failed", async () => {
   const devDependencies = { electron: "file:./kit", kit: "file:./kit" };
   const { dir } = notes("", {
     "package.json": { name: "notes", main: "main.js", devDependencies, scripts: { postinstall: "false" } },
@@ -93,8 +93,8 @@ test("an install whose scripts failed is done again by the next build", async ()
     expect(await build.start({ kind: "desktop" })).toMatchObject({ error: { stage: "Install packages (npm)" } });
 });
 
-test("an app without its page, or with a signing key in it, is not handed over", async () => {
-  // The page is there, and the packager left it out.
+test("rejects a package without its page or with a signing key in it", async () => {
+  // The page exists, but the package doesn't contain it.
   const without = notes('win.loadFile("dist/index.html")', { packs: "page.html" });
   expect(await without.build.start({ kind: "desktop" })).toMatchObject({
     status: "failed",
@@ -108,12 +108,12 @@ test("an app without its page, or with a signing key in it, is not handed over",
     },
   });
   expect(existsSync(join(without.dir, "dist/desktop"))).toBe(false);
-  // Whatever its own script stumbles over, the agent can repair.
+  // Failures of the project's own scripts are passed to the agent.
   rmSync(join(without.dir, "page.html"));
   expect(await without.build.start({ kind: "desktop" })).toMatchObject({
     error: { stage: "Build the app's pages (build script)", category: "build" },
   });
-  // What only may be wrong is told, to each in their words.
+  // Uncertain problems are warnings: one text for the person, another for the agent.
   const served = await notes('win.loadURL("http://localhost:5173")').build.start({ kind: "desktop" });
   expect(served).toMatchObject({
     status: "succeeded",
@@ -121,7 +121,7 @@ test("an app without its page, or with a signing key in it, is not handed over",
   });
   expect(describeBuild(served)).toContain("reason: the packaged app may load http://localhost:5173: if that is");
 
-  // The mobile app beside it is a project of its own.
+  // The mobile app in the subfolder is a separate project.
   const keys = { ".velmo/keys/upload.p12": "key", "mobile/.velmo/keys/upload.p12": "key" };
   const { dir, build } = notes('win.loadFile("dist/index.html")', keys);
   expect(await build.start({ kind: "desktop" })).toMatchObject({ status: "succeeded" });

@@ -9,23 +9,23 @@ import { readBuilderSettings } from "./builder-settings.ts";
 import { type DesktopProblem, desktopAppProblems } from "./package-checks.ts";
 import { openPackedApp, packedPaths } from "./packed-app.ts";
 
-/** For projects that have none of their own. */
+/** Used for projects that don't depend on `electron-builder`. */
 const BUILDER = "electron-builder@26.15.3";
 const PAGE_SCRIPTS = ["build", "build:renderer", "build:web", "build:ui", "build:vite"];
-/** Such a script packages or starts the app. */
+/** Scripts that package or start the app instead of building its pages. */
 const PACKAGES_OR_LAUNCHES = /electron-(?:builder|forge|packager)\b|(?:^|[\s;&|(])electron(?:\s|$)/;
 
-/** Packages are made for the system that they are made on. */
+/** Packages are built only for the current operating system. */
 const SYSTEMS: Partial<Record<NodeJS.Platform, { flag: string; name: string }>> = {
   win32: { flag: "--win", name: "Windows" },
   darwin: { flag: "--mac", name: "macOS" },
 };
 const system = SYSTEMS[process.platform] ?? { flag: "--linux", name: "Linux" };
 
-/** What people install or share, among all that a packager leaves. */
+/** Files that the person can install or share, among all output files of the packager. */
 const SHIPPABLE = /\.(?:dmg|zip|pkg|exe|msi|appx|msix|AppImage|deb|rpm|snap|tar\.gz|apk|aab)$/i;
 
-/** A page of the app's own, by its path from the app's package.json. */
+/** A page in the app's package. The group is its path relative to the app's `package.json`. */
 const PACKED_PAGE = /\/resources\/app(?:\.asar)?\/((?!node_modules\/).*\.html)$/i;
 const MAY_NEED_SERVER = "Look at its window once: it may load its page from a server that runs only while you develop.";
 const MAY_BE_EMPTY = "Look at its window once: it may stay empty, or show another page than the app’s own.";
@@ -45,7 +45,7 @@ export const desktopBuild: KindOfBuild = {
   prepare,
 };
 
-/** The script that builds the app's pages: a packager copies files and compiles nothing. */
+/** Returns the script that builds the app's web pages. `electron-builder` only copies files, it doesn't compile them. */
 function webBuildScript(dir: string): string | undefined {
   const scripts = scriptsOf(readManifest(dir));
   return PAGE_SCRIPTS.find((name) => {
@@ -71,7 +71,7 @@ function electronSteps(dir: string, output: string): RecipeStep[] {
         `-c.directories.output=${output}`,
       ],
       cwd: dir,
-      // It would sign with whatever identity it finds on this computer.
+      // Without this, `electron-builder` signs with any identity in the person's keychain.
       env: { CSC_IDENTITY_AUTO_DISCOVERY: "false" },
       timeoutMs: 30 * 60_000,
     },
@@ -84,7 +84,7 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
       "package.json's build script packages or starts the app, so it was not run. If the app has pages to build, put only that into a script named build:web.",
     );
   }
-  // In the project, each app would hold the ones before it.
+  // Outside the project: otherwise each package would include the earlier ones.
   const output = join(scratch, "desktop");
   const target = join(dir, "dist/desktop");
   return {
@@ -122,7 +122,7 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
   };
 }
 
-/** Answers what may be wrong with a packaged app; fails with what is. */
+/** Returns possible problems of a packaged app. Throws a `BuildFailure` for certain ones. */
 function checkApp(dir: string, output: string, packed: readonly string[]): DesktopProblem[] {
   const app = openPackedApp(output);
   const pages = packed.flatMap((path) => PACKED_PAGE.exec(path)?.[1] ?? []);

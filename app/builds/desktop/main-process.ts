@@ -1,24 +1,26 @@
-/** What an Electron app's main process loads into its windows, as far as its text settles it. Nothing of it is run. */
+/** Static analysis of an Electron app's main process: which pages its windows load. The code isn't executed. */
 import { posix } from "node:path";
 import { parser } from "@lezer/javascript";
 
 type Node = ReturnType<typeof parser.parse>["topNode"];
 
-/** Stands in a text for what is only known at run time. */
+/** Placeholder for parts that are only known at run time. */
 const UNKNOWN = "…";
-/** However the module is named there: "path.join", "join", "node_path.resolve". */
+/** Matches `join` and `resolve` of the path module, under any import name: "path.join", "join", "node_path.resolve". */
 const JOINS = /^(?:[\w$]+\.)?(?:join|resolve)$/;
 
-/** What a window may be sent to, as the app decides; null when the text doesn't settle it. */
+/** URL or page file that a window loads. Null if it's only known at run time. */
 export type Loaded = { address: string | null } | { page: string | null };
 
 export type MainProcess = {
-  /** The text without its comments. */
+  /** Source code without comments. */
   code: string;
   loaded: Loaded[];
 };
 
-/** Paths have forward slashes. `mainDir` holds the file itself, `appDir` its package.json. */
+/**
+ * Parses a main process file. All paths use forward slashes. `mainDir` is the folder of the file, `appDir` the folder of `package.json`.
+ */
 export function readMainProcess(source: string, { appDir, mainDir }: { appDir: string; mainDir: string }): MainProcess {
   const textOf = ({ from, to }: Node) => source.slice(from, to);
   const names = new Map<string, Node | null>();
@@ -31,7 +33,7 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
         code += source.slice(read, node.from);
         read = node.to;
       } else if (name === "VariableDefinition") {
-        // Whatever has its name twice, or may change, isn't known.
+        // Only constants that are defined once have a known value.
         const isConstant = node.prevSibling?.name === "const" && node.nextSibling?.name === "Equals" && !names.has(textOf(node));
         names.set(textOf(node), isConstant ? node.nextSibling!.nextSibling : null);
       } else if (name === "CallExpression") {
@@ -48,7 +50,7 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
     return values.length === 1 ? values[0]! : UNKNOWN;
   };
 
-  /** What a condition comes to in the packaged app; null when the text doesn't settle it. */
+  /** Evaluates a condition for the packaged app. Null if it's only known at run time. */
   function truthOf(node: Node): boolean | null {
     const parts = childrenOf(node);
     if (node.name === "MemberExpression") return /(?:^|\.)app\.isPackaged$/.test(textOf(node)) || null;
@@ -64,7 +66,7 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
     return value && value.to < node.from ? truthOf(value) : null;
   }
 
-  /** Whether it stands in a branch that only runs during development. */
+  /** Whether the code is in a branch that runs only during development. */
   function isSkipped(node: Node): boolean {
     const { parent } = node;
     if (!parent) return false;
@@ -77,7 +79,7 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
     return isSkipped(parent);
   }
 
-  /** Every value that it may have in the packaged app. */
+  /** Returns all values that the expression can have in the packaged app. */
   function valuesOf(node: Node): string[] {
     const parts = childrenOf(node);
     switch (node.name) {
@@ -87,10 +89,10 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
         return valuesOf(parts[1]!);
       case "VariableName": {
         const name = textOf(node);
-        // Modules make it by themselves, from their own address.
+        // ES modules define `__dirname` themselves, from `import.meta.url`.
         if (name === "__dirname") return [mainDir];
         const value = names.get(name);
-        // Only what stands before it: so it can't lead back to itself.
+        // Only earlier definitions, to prevent infinite recursion.
         return value && value.to < node.from ? valuesOf(value) : [UNKNOWN];
       }
       case "MemberExpression":
@@ -143,7 +145,7 @@ function childrenOf(node: Node): Node[] {
 
 const unquoted = (text: string) => text.slice(1, -1).replace(/\\(.)/gs, "$1");
 
-/** The file behind a path or a file address. */
+/** Converts a path or `file:` URL to a path. */
 function pageOf(text: string, appDir: string): string | null {
   const path = text
     .replace(/[?#].*$/s, "")

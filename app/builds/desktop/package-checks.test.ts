@@ -8,7 +8,7 @@ const LOADS = 'win.loadFile(path.join(__dirname, "dist", "index.html"));';
 const DEV = 'win.loadURL("http://localhost:5173")';
 
 type More = { main?: string; project?: Record<string, unknown> };
-/** What is said of a packaged app whose main process has this text. */
+/** Returns the problems found in a packaged app with this main process. */
 function problemsOf(text: string, files: Record<string, string | null> = {}, { main = "main.js", project = {} }: More = {}) {
   const packed: Record<string, string | null> = { "package.json": JSON.stringify({ main }), "main.js": text, ...PAGE, ...files };
   const pages = Object.keys(packed).filter((path) => path.endsWith(".html"));
@@ -36,7 +36,7 @@ test.each<[what: string, said: string[], problem: string]>([
     "the window loads out/index.html, which is not in the package",
   ],
   [
-    "a missing page that development has no need of",
+    "a missing page that is only used in production",
     problemsOf(`const isDev = !electron_1.app.isPackaged; if (isDev) { ${DEV} } else { ${LOADS} }`, NO_PAGE),
     "the window loads dist/index.html",
   ],
@@ -46,18 +46,30 @@ test.each<[what: string, said: string[], problem: string]>([
     problemsOf(LOADS, {}, { project: { "package.json": { build: { appId: "example.velmo.velmo" } } } }),
     "its appId is Velmo's own",
   ],
-  // What the package doesn't settle is told, and stops nobody.
+  // Uncertain problems are reported, but don't fail the build.
   ["a development server", problemsOf(DEV), "perhaps the packaged app may load http://localhost:5173: "],
-  ["one beside a check for something else", problemsOf(`if (app.isPackaged) update(); ${DEV}`), "perhaps the packaged app may"],
-  ["one beside another program", problemsOf(`spawn("git"); ${DEV}`), "perhaps the packaged app may load"],
   [
-    "one with a name that may change",
+    "a development server despite an unrelated isPackaged check",
+    problemsOf(`if (app.isPackaged) update(); ${DEV}`),
+    "perhaps the packaged app may",
+  ],
+  [
+    "a development server in an app that starts other programs",
+    problemsOf(`spawn("git"); ${DEV}`),
+    "perhaps the packaged app may load",
+  ],
+  [
+    "a development server in a variable",
     problemsOf('let page = "http://[::1]:3000"; win.loadURL(page)'),
     "perhaps the packaged app",
   ],
-  ["one in a file of its own", problemsOf('require("./window")', { "window.js": DEV }), "perhaps the packaged app may load"],
   [
-    "one that NODE_ENV alone keeps away",
+    "a development server in another file",
+    problemsOf('require("./window")', { "window.js": DEV }),
+    "perhaps the packaged app may load",
+  ],
+  [
+    "a development server that only NODE_ENV excludes",
     problemsOf(`win.loadURL(process.env.NODE_ENV !== "production" ? "http://127.0.0.1:3000/" : \`file://\${page}\`)`),
     "perhaps the packaged app may load http://127.0.0.1:3000/",
   ],
@@ -67,7 +79,7 @@ test.each<[what: string, said: string[], problem: string]>([
     "perhaps the main process loads https://www.velmo.example/x",
   ],
   [
-    "a missing page after a first picture",
+    "a missing page after a splash screen",
     problemsOf(`splash.loadFile("a.html"); ${LOADS}`, { "a.html": "", ...NO_PAGE }),
     "perhaps the window loads dist/index.html",
   ],
@@ -77,14 +89,18 @@ test.each<[what: string, said: string[], problem: string]>([
     "perhaps the window loads src/index.html",
   ],
   ["a page at the top of the disk", problemsOf('win.loadURL("file:///index.html")'), "perhaps the window loads ../index.html"],
-  ["addresses from the top of the disk", problemsOf(LOADS, ABSOLUTE), "perhaps dist/index.html loads /assets/a.js from the root"],
-  ["those of a page that is chosen at run time", problemsOf("win.loadFile(page)", ABSOLUTE), "perhaps dist/index.html loads"],
+  ["root-absolute asset URLs", problemsOf(LOADS, ABSOLUTE), "perhaps dist/index.html loads /assets/a.js from the root"],
+  [
+    "root-absolute asset URLs if the page is chosen at run time",
+    problemsOf("win.loadFile(page)", ABSOLUTE),
+    "perhaps dist/index.html loads",
+  ],
   [
     "a router for web addresses",
     problemsOf(LOADS, {}, { project: { "src/ui/main.tsx": "<BrowserRouter>" } }),
     "perhaps src/ui/main.tsx routes by the page's path",
   ],
-])("%s is named", (_what, said, problem) => {
+])("reports %s", (_what, said, problem) => {
   expect(said).toHaveLength(1);
   expect(said[0]!.startsWith(problem)).toBe(true);
 });
@@ -93,12 +109,12 @@ test.each<[what: string, said: string[]]>([
   ["a sound app", problemsOf(`if (app.isPackaged) ${LOADS} else ${DEV}`)],
   ["a page for development alone", problemsOf(`win.loadFile(app.isPackaged ? "dist/index.html" : "src/index.html")`)],
   ["a server that only a variable names", problemsOf(`const url = process.env.URL; if (url) win.loadURL(url); else ${LOADS}`)],
-  ["what stands in comments", problemsOf(`// ${DEV}\n/* win.loadFile("old.html") */ ${LOADS} // see http://localhost:5173`)],
+  ["URLs in comments", problemsOf(`// ${DEV}\n/* win.loadFile("old.html") */ ${LOADS} // see http://localhost:5173`)],
   ["a local model", problemsOf(`fetch("http://localhost:11434/api"); ${LOADS}`)],
   ["a page beside the app", problemsOf('win.loadFile(path.join(__dirname, "../ui/index.html"))', { "../ui/index.html": "" })],
   [
-    "a router that knows files",
+    "a hash router",
     problemsOf(LOADS, {}, { project: { "src/main.jsx": "// not BrowserRouter: files have no paths\n<HashRouter>" } }),
   ],
   ["its own protocol", problemsOf('protocol.handle("app", serve); win.loadURL("app://notes/")', ABSOLUTE)],
-])("%s is not accused", (_what, said) => expect(said).toEqual([]));
+])("accepts %s", (_what, said) => expect(said).toEqual([]));

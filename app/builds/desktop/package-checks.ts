@@ -1,4 +1,4 @@
-/** What leaves a packaged desktop app with an empty window, or with a page that isn't its own. */
+/** Checks a packaged desktop app for problems that lead to an empty window or a wrong page. */
 import { existsSync, readdirSync } from "node:fs";
 import { join, posix, relative, sep } from "node:path";
 import { readText } from "../../common/read-text.ts";
@@ -10,9 +10,9 @@ import type { PackedApp } from "./packed-app.ts";
 export type DesktopProblem = {
   problem: string;
   fix: string;
-  /** The finished package settles it. Anything else is only told: the app may be sound. */
+  /** The package proves the problem. Other problems are only warnings: the app may work. */
   isProven?: true;
-  /** It may load its page from a development server. */
+  /** The app may load its page from a development server. */
   isServer?: true;
 };
 
@@ -22,14 +22,14 @@ const VELMO = new RegExp(
   "i",
 );
 const PATH_ROUTER = /\b(?:BrowserRouter|createBrowserRouter|createWebHistory)\b/;
-/** Another one is there for such a case. */
+/** Routers that also work in pages loaded from files. */
 const OTHER_ROUTER =
   /\b(?:HashRouter|createHashRouter|createWebHashHistory|MemoryRouter|createMemoryRouter|createMemoryHistory)\b/;
 
-/** Stands for the folder of the app's package.json, wherever the app will lie. */
+/** Virtual path of the folder with the app's `package.json`. */
 const ROOT = "/app";
 
-/** What speaks against a packaged app. `dir` is the project that it was made of, `pages` are all that the package holds. */
+/** Returns the problems of a packaged app. `dir` is its project, `pages` are all HTML files in the package. */
 export function desktopAppProblems(dir: string, app: PackedApp, pages: readonly string[]): DesktopProblem[] {
   const problems: DesktopProblem[] = [];
   const add = (problem: string, fix: string, more: Partial<DesktopProblem> = {}) => void problems.push({ problem, fix, ...more });
@@ -62,7 +62,7 @@ export function desktopAppProblems(dir: string, app: PackedApp, pages: readonly 
   if (product) {
     add(`the main process loads ${product}, which is Velmo, not this app`, "load the app's own built page with win.loadFile");
   }
-  // An address that is put together at run time may be any that the text names.
+  // A URL composed at run time could be any URL in the code.
   const texts = addresses.includes(null) ? scripts.map(({ code }) => code) : addresses;
   const server = texts.flatMap((text) => LOOPBACK.exec(text!)?.[0] ?? [])[0];
   if (server) {
@@ -72,7 +72,8 @@ export function desktopAppProblems(dir: string, app: PackedApp, pages: readonly 
       { isServer: true },
     );
   }
-  // Whatever else it loads may be what people see, others may put a page beside the package, and not only windows load files.
+  // A missing page is proven only if the app loads nothing else, and the page is an HTML file inside the package: other files may be added
+  // later, and not only windows load files.
   const isProven = !addresses.length && shown.every((page) => missing.has(page) && /^(?!\.\.\/).*\.html$/i.test(page!));
   for (const page of missing) {
     add(
@@ -81,7 +82,7 @@ export function desktopAppProblems(dir: string, app: PackedApp, pages: readonly 
       isProven ? { isProven } : {},
     );
   }
-  // Where the app decides on its page at run time, it may be any.
+  // If the page is chosen at run time, check all pages.
   for (const page of new Set(shown.includes(null) ? pages : shown)) {
     const [asset] = rootAbsoluteAssets(app(page!) ?? "");
     if (!asset) continue;
@@ -100,10 +101,10 @@ export function desktopAppProblems(dir: string, app: PackedApp, pages: readonly 
   return problems;
 }
 
-/** The main file, and the app's own scripts that it leads to. */
+/** Reads the main file and all scripts of the app that it imports, directly or indirectly. */
 function readScripts(mainFile: string, app: PackedApp): MainProcess[] {
   const files = new Set([posix.normalize(mainFile)]);
-  // Those found on the way are read in their turn.
+  // The Set grows during the iteration, and new files are visited too.
   return Array.from(files.values(), (file) => {
     const folder = posix.dirname(file);
     const script = readMainProcess(app(file)!, { appDir: ROOT, mainDir: posix.join(ROOT, folder) });
@@ -118,7 +119,7 @@ function readScripts(mainFile: string, app: PackedApp): MainProcess[] {
 
 const slashed = (path: string) => path.split(sep).join("/");
 
-/** The scripts and styles that a page opened from a file would look for at the top of the disk. */
+/** Scripts and styles with root-absolute URLs. In a page loaded from a file, they point to the root of the disk. */
 function rootAbsoluteAssets(html: string): string[] {
   const tags = html.replace(/<!--.*?-->/gs, "").match(/<(?:script|link)\b[^>]*>/gi) ?? [];
   return tags.flatMap((tag) => {
@@ -140,10 +141,10 @@ function* sourceFiles(folder: string): Generator<string> {
   }
 }
 
-/** Strings are read first, since an address in one has two slashes, too. */
+/** Strings are matched first, because URLs in strings contain "//". */
 const COMMENT = /("(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\.|[^`\\])*`)|\/\/.*|\/\*[\s\S]*?\*\//g;
 
-/** The first source file that routes by the page's path; null also where another router stands by. */
+/** Returns the first source file with a path-based router. Null if there is none, or if the app also uses another router. */
 function pathRouter(dir: string): string | null {
   let first: string | null = null;
   let count = 0;

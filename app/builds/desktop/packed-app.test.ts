@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { folderWith } from "../../local-work/project/fixture.ts";
 import { openPackedApp } from "./packed-app.ts";
 
-test("an app that its package holds as a folder is read like one in an archive", () => {
+test("reads an app that is packaged as a folder", () => {
   const output = folderWith({
     "mac/Notes.app/Contents/Resources/app/package.json": "{}",
     "mac/Notes.app/Contents/Resources/app/dist/index.html": "page",

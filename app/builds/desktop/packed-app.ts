@@ -1,13 +1,16 @@
-/** The files that a packaged app runs from, read in its finished package. */
+/** Reads the files inside a packaged Electron app. */
 import { join, posix } from "node:path";
 import { originalFs } from "../../common/original-fs.ts";
 
-/** The text of a file by its path from the app's own package.json, also beside the app (`../`); null when the package lacks it. */
+/**
+ * Returns the text of a file, or null if it's missing. Paths are relative to the app's `package.json`; `../` reaches files outside the
+ * archive.
+ */
 export type PackedApp = (path: string) => string | null;
 
 type Entry = { files?: Record<string, Entry>; offset?: string; size?: number; unpacked?: boolean; link?: string };
 
-/** The first app among what a packager left; null when there is none that can be looked into. */
+/** Opens the first app in the packager's output. Returns null if there is none, or only in a format that can't be read. */
 export function openPackedApp(output: string): PackedApp | null {
   const paths = originalFs.readdirSync(output, { recursive: true, encoding: "utf8" });
   const resources = paths.filter((path) => /(?:^|[\\/])resources$/i.test(path)).sort((one, other) => one.length - other.length);
@@ -19,7 +22,7 @@ export function openPackedApp(output: string): PackedApp | null {
   return null;
 }
 
-/** Everything that a packager left, by its path from `output`, also what lies within an app's archive. */
+/** All paths in the packager's output folder, including files inside `.asar` archives. */
 export function packedPaths(output: string): string[] {
   const paths = originalFs.readdirSync(output, { recursive: true, encoding: "utf8" }).map((path) => path.replaceAll("\\", "/"));
   const archives = paths.filter((path) => path.endsWith(".asar") && isFile(join(output, path)));
@@ -37,12 +40,12 @@ const onDisk =
     try {
       return originalFs.readFileSync(join(root, path), "utf8");
     } catch {
-      // It isn't there, or is a folder.
+      // The file is missing or is a folder.
       return null;
     }
   };
 
-/** An archive begins with a list of its files, whose contents follow it. */
+/** Reads the header of an `.asar` archive: a JSON list of its files. The contents start at `start`. */
 function readList(archive: string): { list: Entry; start: number } {
   const sizes = read(archive, 0, 16);
   return { list: JSON.parse(read(archive, 16, sizes.readUInt32LE(12)).toString()), start: 8 + sizes.readUInt32LE(4) };
@@ -58,7 +61,7 @@ function inArchive(archive: string): PackedApp {
     }, list);
     if (!entry || entry.files) return null;
     if (entry.unpacked) return onDisk(`${archive}.unpacked`)(inside);
-    // A link leads to a file that is there under another name.
+    // Symbolic link: only its existence matters here, because the target is listed too.
     return entry.link === undefined ? read(archive, start + Number(entry.offset), entry.size ?? 0).toString() : "";
   };
 }

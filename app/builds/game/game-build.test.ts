@@ -6,7 +6,7 @@ import { servicesForTest } from "../fixture.ts";
 import { ProjectBuild } from "../project-build.ts";
 import { withMacTextures } from "./settings.ts";
 
-/** Stands in for Godot, which can't be had everywhere: exports what was imported, to the place that it is told. */
+/** Fake Godot: exports the imported project to the given path. */
 const GODOT = `#!/bin/bash
 [ "$1 $2" = "--headless --path" ] && cd "$3" || exit 2
 case "$4" in
@@ -29,14 +29,14 @@ function buildIn(files: Record<string, unknown>) {
 const preset = (index: number, name: string, platform: string, path: string) =>
   `[preset.${index}]\n\nname="${name}"\nplatform="${platform}"\nexport_path="${path}"\n\n[preset.${index}.options]\n\nname="x"\n`;
 
-test("a game without presets gets some and is exported for the web and this computer", async () => {
+test("creates missing export presets, and exports a game for the web and this computer", async () => {
   const { dir, build } = buildIn({});
   const made = await build.start({ kind: "game", targets: ["web", "linux"] });
   expect(made).toMatchObject({
     status: "succeeded",
     app: { name: "Star Café", version: "0.3" },
     artifacts: [
-      // The page alone plays nothing.
+      // A web game is the whole folder, not only its page.
       { kind: "Web", file: join(dir, "dist/game/web"), bytes: null },
       { kind: "Linux", file: join(dir, "dist/game/linux/Star-Cafe.x86_64"), bytes: 5 },
     ],
@@ -50,7 +50,7 @@ test("a game without presets gets some and is exported for the web and this comp
   ]);
   expect(existsSync(join(dir, "dist/.gdignore"))).toBe(true);
 
-  // What an earlier build left is no result of this one.
+  // Files of an earlier build don't count as results.
   writeFileSync(join(dir, "broken"), "");
   expect(await build.start({ kind: "game" })).toMatchObject({
     status: "failed",
@@ -63,7 +63,7 @@ test("a game without presets gets some and is exported for the web and this comp
   expect(readFileSync(join(dir, "dist/game/web/index.html"), "utf8")).toBe("game\n");
 });
 
-test("a game's own presets stay as they are, are known by their platform, and export nothing outside of the project", async () => {
+test("uses existing presets unchanged, and never exports outside the project", async () => {
   const own = [
     preset(0, "HTML5", "Web", "../../index.html"),
     preset(1, "PC", "Linux/X11", "./builds/game.x86_64"),
@@ -90,7 +90,7 @@ test("a game's own presets stay as they are, are known by their platform, and ex
   });
 });
 
-test("an export replaces what an export made, and nothing else in the project or behind a link", async () => {
+test("overwrites only exported files, and follows no symbolic links", async () => {
   const outside = folderWith({ "notes.x86_64": "mine", "data.pck": "mine", "game/web/index.html": "mine" });
   const own = [
     preset(0, "Linked", "Linux", "builds/notes.x86_64"),
@@ -113,7 +113,7 @@ test("an export replaces what an export made, and nothing else in the project or
     "Page is exported to dist/game/page/index.html: at site/index.html it would replace files that Velmo did not export.",
   );
   expect(await places()).toEqual([...safe, "web"]);
-  // Somebody has made it theirs.
+  // The person has edited the exported file.
   writeFileSync(join(dir, "web/index.js"), "mine");
   expect(await places()).toEqual([...safe, "dist/game/free"]);
 
@@ -130,7 +130,7 @@ test("an export replaces what an export made, and nothing else in the project or
   expect(kept.map((file) => readFileSync(file, "utf8"))).toEqual(kept.map(() => "mine"));
 });
 
-test("an export for macOS gets the textures that it needs, where the project says nothing of them", () => {
+test("enables the texture formats for macOS exports unless the project sets them", () => {
   const line = "textures/vram_compression/import_etc2_astc=true";
   expect(withMacTextures("a=1\n\n[rendering]\n\nx=1\n\n[other]\ny=2\n")).toBe(
     `a=1\n\n[rendering]\n\nx=1\n${line}\n\n[other]\ny=2\n`,

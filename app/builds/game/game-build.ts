@@ -53,7 +53,7 @@ async function prepare({ dir, request, env, scratch, warn }: BuildWork): Promise
     await writeFile(project, withTextures);
     warn(TURNED_ON);
   }
-  // Godot would import its own exports.
+  // `.gdignore`: without it, Godot would import its own exports.
   await mkdir(join(dir, EXPORTS), { recursive: true });
   await writeFile(join(dir, IGNORED), "", { flag: "a" });
   for (const { made } of exports) await mkdir(dirname(made), { recursive: true });
@@ -78,19 +78,19 @@ async function prepare({ dir, request, env, scratch, warn }: BuildWork): Promise
             : `${one.wanted} is no place for exports in this project`;
           warn(`${one.name} is exported to ${path}: ${why}.`);
         }
-        // A game for the web is its page and all that lies beside it.
+        // A web game is a folder: the page and the files next to it.
         const file = join(dir, names.length > 1 ? dirname(path) : path);
         artifacts.push({ kind: one.name, file, bytes: sizeOf(file) });
         checks.push({ ok: true, what: `${one.name}: ${path}` });
       }
-      // One that is missing among others is told, and they are there to be played.
+      // A missing export among several isn't a failure: the others can be played.
       return { artifacts, checks, isSound: true };
     },
   };
 }
 
 const IGNORED = "dist/.gdignore";
-/** What exports left outside of their own folder, by its path in the project, each with what changes when somebody writes it. */
+/** Record of exported files outside `EXPORTS`: project path → state (see `stateOf`). Shows whether the person has changed a file since. */
 const NOTE = `${EXPORTS}/.exports.json`;
 
 const stateOf = (path: string) => {
@@ -98,14 +98,17 @@ const stateOf = (path: string) => {
   return stats && [stats.mtimeMs, stats.size, stats.ino].join();
 };
 
-/** Whether a path within the project leads through a link, or is one: what is written there would land elsewhere. */
+/** Whether a path in the project is or contains a symbolic link. Writing there could overwrite files outside the project. */
 function leadsThroughLink(dir: string, path: string): boolean {
   const parts = path.split("/");
   const places = parts.map((_, index) => join(dir, ...parts.slice(0, index + 1)));
   return places.some((place) => lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink());
 }
 
-/** Moves all files of an export to where its preset wants it, unless one would replace what no export made. Answers where it is. */
+/**
+ * Moves the exported files to the preset's path, or to the default path if they would overwrite files that aren't exports. Returns the
+ * path.
+ */
 async function putInPlace(dir: string, { made, place, usual }: GodotExport, names: string[]): Promise<string> {
   const noted = (readJson(join(dir, NOTE)) ?? {}) as Record<string, string>;
   const isFree = (path: string) => {

@@ -1,4 +1,4 @@
-/** Godot's list of what a project is exported to, `export_presets.cfg`. */
+/** Reads and writes `export_presets.cfg`, Godot's list of export targets. */
 import { fileBase } from "../identity.ts";
 import type { GameTarget } from "../types.ts";
 
@@ -44,7 +44,7 @@ export const PLATFORMS: Readonly<Record<GameTarget, Platform>> = {
   },
 };
 
-/** The file for a project that has none. */
+/** Content of `export_presets.cfg` for a project without one. */
 export function godotPresetsFile(targets: readonly GameTarget[], appName: string): string {
   const base = fileBase(appName);
   const blocks = targets.map((target, index) => {

@@ -6,39 +6,41 @@ import { godotPresetsFile, PLATFORMS, type Preset, parsePresets } from "./preset
 
 const TIMEOUT_MS = 20 * 60_000;
 
-/** Whatever lies here was exported. */
+/** Default folder for exports. All files in it were exported and may be overwritten. */
 export const EXPORTS = "dist/game";
 
-/** `made`: where Godot leaves it. `place`: where its preset wants it, if that may be. `usual`: where it goes otherwise. */
+/**
+ * `made`: temporary output path. `wanted`: path in the preset. `place`: the same path if it's allowed, else null. `usual`: default path.
+ */
 export type GodotExport = { name: string; made: string; wanted: string; place: string | null; usual: string };
 
 export type GodotRecipe = Pick<BuildRecipe, "steps"> & {
   exports: GodotExport[];
-  /** The presets of a project that has none; null where its own are used, which nobody changes. */
+  /** Content for `export_presets.cfg` if the project has no presets. Null if it has some: they are never changed. */
   writePresets: string | null;
-  /** What is wanted and has no preset. */
+  /** Requested platforms without a preset. */
   missing: string[];
   forMac: boolean;
 };
 
-/** What people play on most: the web, and a computer like this one. */
+/** Default targets: the web and the current operating system. */
 export function usualTargets(platform = process.platform): GameTarget[] {
   return ["web", platform === "win32" ? "windows" : platform === "darwin" ? "macos" : "linux"];
 }
 
-/** Earlier versions of Godot called Linux "Linux/X11". */
+/** Older versions of Godot call the Linux platform "Linux/X11". */
 const isFor = (preset: Preset, target: GameTarget) => preset.platform.split("/")[0] === PLATFORMS[target].platform;
 
 /**
- * Where a preset puts its export, as a path within the project; null for one that leads out of it or into its hidden folders: a project
- * that came from elsewhere could put a file anywhere.
+ * Returns the preset's export path inside the project. Null for paths outside the project or in hidden folders: a downloaded project could
+ * otherwise overwrite any file (path traversal).
  */
 function ownPlace(exportPath: string): string | null {
   const path = posix.normalize(exportPath.replaceAll("\\", "/")).replace(/^\/+/, "");
   return path.includes("/") && !/:|(?:^|\/)\.|\/$/.test(path) ? path : null;
 }
 
-/** What exports a folder's game into `output`, for whoever runs it and whoever is asked before. Only reads. */
+/** Lists the steps that export a game to `output`. Also used for the plan in the approval prompt, so it changes no file. */
 export function godotRecipe(dir: string, output: string, targets: readonly GameTarget[] = usualTargets()): GodotRecipe {
   const { name: appName } = appIdentity(dir);
   const own = parsePresets(readText(join(dir, "export_presets.cfg")));
@@ -62,7 +64,7 @@ export function godotRecipe(dir: string, output: string, targets: readonly GameT
   });
   const exports = exported.map(({ name, made }) => step(`Export for ${name}`, "--export-release", name, made));
   return {
-    // A project that was never open in Godot's editor has nothing imported yet.
+    // Godot's editor normally imports assets. Without this step, a project that was never opened there can't be exported.
     steps: exports.length ? [step("Import the project's assets", "--import"), ...exports] : [],
     exports: exported,
     writePresets,

@@ -1,10 +1,10 @@
-/** What an export needs in `project.godot` and Godot doesn't turn on by itself. */
+/** Project settings that an export needs and that Godot doesn't enable itself. */
 
 const SECTION = "[rendering]";
 const KEY = "textures/vram_compression/import_etc2_astc";
 export const TURNED_ON = `Turned on ${KEY} in project.godot: macOS, iOS and Android exports need ETC2/ASTC textures.`;
 
-/** The project's settings as an export for macOS needs them; null when they say something of it already, whatever that is. */
+/** Returns `project.godot` with the texture format that macOS exports need. Null if the project already has the setting, with any value. */
 export function withMacTextures(project: string): string | null {
   if (new RegExp(`^${KEY}[ \\t]*=`, "m").test(project)) return null;
   const line = `${KEY}=true`;

@@ -11,7 +11,7 @@ import { keyPaths } from "./key-files.ts";
 
 const { env } = process;
 
-test("the person restores a key from their backup, also after a wrong file or passphrase, and Stop ends the question", async () => {
+test("restores a key from a backup after a wrong file and a wrong passphrase, and Stop closes the prompt", async () => {
   const dir = mkdtempSync(join(tmpdir(), "velmo-key-question-"));
   onTestFinished(() => rmSync(dir, { recursive: true }));
   const { file, props } = keyPaths(dir);
@@ -60,7 +60,7 @@ test("the person restores a key from their backup, also after a wrong file or pa
     message: "Bring back the key that signs “Diary”?",
     buttons: ["Bring it back", "Make a new key", "Don’t build"],
   });
-  // A project's word on which app it is gets it no key: the person reads whose that is, and where it would go.
+  // A project can claim to be any app. The prompt shows which app owns the key, and to which folder it would be copied.
   const elsewhere = { ...owner, folder: "/home/ada/diary", isHere: false };
   expect(await ask("Yes, use its key")({ ...gone, owner: elsewhere, hasCopy: true })).toBe("copy");
   expect(asked.at(-1)!.message).toBe("Is this the same app as “Diary”?");

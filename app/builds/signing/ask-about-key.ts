@@ -1,4 +1,4 @@
-/** Has the person decide about a key that isn't simply used, and restore it from their backup. */
+/** Prompts the person if a signing key is missing, unsafe or different from before, and restores keys from backups. */
 import { sameFolder } from "../../common/folders.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { quoted } from "../identity.ts";
@@ -8,11 +8,11 @@ import type { KeyAnswer, KeyQuestion, KeyTrouble } from "./upload-key.ts";
 
 type Collaborators = {
   askOneAtATime: (options: QuestionOptions, signal?: AbortSignal) => Promise<QuestionAnswer>;
-  /** The file of a backup; null when none was chosen. */
+  /** Shows a file dialog for the backup. Resolves with null if it was cancelled. */
   chooseBackup: () => Promise<string | null>;
-  /** `problem`: why the last one did not do. */
-  /** What the tools run with that open a key. */
+  /** Environment variables for the tools that open a key. */
   env: NodeJS.ProcessEnv;
+  /** `problem`: why the previous passphrase was rejected. */
   askPassphrase: (options: { backup: string; problem: string | null; signal: AbortSignal | undefined }) => Promise<string | null>;
 };
 
@@ -23,7 +23,7 @@ const NEEDED = "Phones and Google Play take an update only with the key of the v
 const STAYS = "The key that is replaced is kept in .velmo/keys.";
 const RESTORE = { copy: "Bring it back", backup: "Restore from a backup…" };
 
-/** The key of another project: a project only says of itself which app it is, and its scripts read what it gets. */
+/** Prompt for using the key of another project. A project can claim to be any app, and its scripts can read the key that it gets. */
 const forAnotherProject = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOwner): Words => ({
   message: `Is this the same app as ${quoted(app)}?`,
   detail: [
@@ -33,7 +33,7 @@ const forAnotherProject = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOw
     "",
     `Updates of an app need its key. But this project’s scripts could then read it with its password, and whoever has both can sign updates of ${quoted(app)}: say yes only to a project of your own. Another app needs a key and a package name of its own.`,
   ].join("\n"),
-  // What a hurried press does can be taken back at the next build, and a key that others have read can't.
+  // The harmless choice comes first: a new key can be replaced at the next build, but a leaked key can't be taken back.
   choices: {
     ...(["gone", "unreadable"].includes(trouble) ? { new: "No, make a new key" } : { use: "No, keep this project’s key" }),
     copy: "Yes, use its key",
@@ -43,7 +43,7 @@ const forAnotherProject = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOw
 function wordsFor(question: KeyQuestion): Words {
   const { trouble, owner, hasCopy } = question;
   const app = quoted(hasCopy && owner ? owner.app : question.appName);
-  // Whoever began with a template never had the key that its author's project asks for.
+  // A person who started from a template never had its author's key.
   const started = owner?.isHere ? "" : " If you started from somebody else’s project, make your own key.";
   const words: Record<KeyTrouble, Words> = {
     gone: {
@@ -106,7 +106,7 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase,
     return null;
   }
 
-  /** Null when the person would rather not build, or the build was stopped meanwhile. */
+  /** Returns null if the person declined or the build was stopped. */
   return async function askAboutKey(question: KeyQuestion, signal?: AbortSignal): Promise<KeyAnswer | null> {
     const { message, detail, choices } = wordsFor(question);
     const unneeded = question.hasCopy ? "backup" : "copy";
@@ -129,7 +129,7 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase,
       const choice = offered[response];
       if (!choice || signal?.aborted) return null;
       if (choice !== "backup") return choice;
-      // Whoever finds no backup after all still has the other choices.
+      // If no backup is found, the prompt appears again with all choices.
       const backup = await chooseBackup();
       problem = backup ? whyNoBackup(backup) : "";
       const restored = backup && !problem ? await openChosen(backup, signal) : null;

@@ -1,4 +1,4 @@
-/** A project's upload key in one file that opens only with its passphrase. */
+/** Backup files for upload keys, encrypted with a passphrase. */
 import { createCipheriv, createDecipheriv, randomBytes, scrypt } from "node:crypto";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -16,14 +16,14 @@ const FORMAT = { format: "velmo-upload-key", version: 1 };
 const CIPHER = "aes-256-gcm";
 const COST = { N: 2 ** 15, r: 8, p: 1 };
 const TAG_BYTES = 16;
-/** Without letters and digits that look alike. */
+/** Alphabet without characters that look alike, such as O and 0. */
 const LETTERS = "ABCDEFGHJKMNPQRSTUVWXYZ23456789";
 
 const derive = promisify<string, Buffer, number, object, Buffer>(scrypt);
 const cipherKey = (passphrase: string, salt: Buffer) =>
   derive(passphrase.normalize("NFC"), salt, 32, { ...COST, maxmem: 256 * COST.N * COST.r });
 
-/** A passphrase for a person to write down. */
+/** Generates a passphrase that is easy to write down: six groups of four characters. */
 export function newPassphrase(random: (size: number) => Uint8Array = randomBytes): string {
   const letters = Array.from(random(24), (byte) => LETTERS[byte % LETTERS.length]).join("");
   return letters.match(/.{4}/g)!.join("-");
@@ -31,7 +31,7 @@ export function newPassphrase(random: (size: number) => Uint8Array = randomBytes
 
 type Using = { secrets: KeySecrets | null; env: NodeJS.ProcessEnv };
 
-/** The key that signs a project, from the project or from this computer's copy. Fails with a sentence for the person. */
+/** Returns the project's signing key, from the project or from this computer's copy. Throws a message for the person. */
 async function soundKey(dir: string, { copies, ...using }: Using & { copies: KeyCopies }): Promise<KeyPair> {
   const paths = keyPaths(dir);
   const found = await openKey(paths, using);
@@ -48,7 +48,7 @@ async function soundKey(dir: string, { copies, ...using }: Using & { copies: Key
   );
 }
 
-/** Writes the project's key and its password into one sealed file, once both are known to work. Fails with a sentence for the person. */
+/** Writes the project's key and its password to an encrypted backup, after checking that the key works. Throws a message for the person. */
 export async function exportKey(dir: string, target: string, passphrase: unknown, using: Using & { copies: KeyCopies }) {
   if (typeof passphrase !== "string" || passphrase.length < MIN_PASSPHRASE) {
     throw new Error(`Choose a passphrase of at least ${MIN_PASSPHRASE} characters.`);
@@ -71,14 +71,14 @@ export async function exportKey(dir: string, target: string, passphrase: unknown
   return { file: target };
 }
 
-/** Exactly what was written: Node would also read a text that lost its end. */
+/** Decodes base64 strictly. Node.js alone would accept truncated text. */
 function bytesOf(text: unknown): Buffer {
   const bytes = Buffer.from(String(text), "base64");
   if (bytes.toString("base64") !== text) throw new Error("not base64");
   return bytes;
 }
 
-/** A backup as it lies there, still sealed. Fails with a sentence for the person when the file is something else. */
+/** Reads a backup without decrypting it. Throws a message for the person if the file isn't a backup. */
 export function readBackup(source: string) {
   const backup = readJson(source);
   if (isRecord(backup) && isRecord(backup.kdf)) {
@@ -89,7 +89,10 @@ export function readBackup(source: string) {
   throw new Error("That file is not an exported Velmo upload key.");
 }
 
-/** A passphrase as it was typed, then as Velmo writes its own: people copy spaces, and leave out hyphens and capitals. */
+/**
+ * Variants of the typed passphrase to try: as typed, trimmed, and in the format of `newPassphrase`. People copy spaces and omit hyphens or
+ * capitals.
+ */
 function readingsOf(passphrase: string): Set<string> {
   const groups = passphrase
     .replace(/[^a-z\d]/gi, "")
@@ -101,7 +104,7 @@ function readingsOf(passphrase: string): Set<string> {
 async function unseal(backup: ReturnType<typeof readBackup>, passphrase: string): Promise<KeyPair> {
   const { kdf }: { kdf: Record<string, unknown> } = backup;
   const { tag, data, ...header }: Record<string, unknown> = backup;
-  // Other costs than the written ones are a changed file's, and could hold up the computer for minutes.
+  // Velmo always writes the same costs. Others mean a manipulated file, which could block the computer for minutes (denial of service).
   if (kdf.N !== COST.N || kdf.r !== COST.r || kdf.p !== COST.p) throw new Error("other costs");
   const key = await cipherKey(passphrase, bytesOf(kdf.salt));
   const decipher = createDecipheriv(CIPHER, key, bytesOf(header.iv), { authTagLength: TAG_BYTES });
@@ -111,7 +114,7 @@ async function unseal(backup: ReturnType<typeof readBackup>, passphrase: string)
   return { p12: bytesOf(content.p12), password: String(content.password) };
 }
 
-/** The key that a backup holds, once it is known to work. Fails with a sentence for the person. */
+/** Decrypts a backup and checks that its key works. Throws a message for the person. */
 export async function openBackup(source: string, passphrase: string, env: NodeJS.ProcessEnv): Promise<KeyPair> {
   const backup = readBackup(source);
   for (const reading of readingsOf(passphrase)) {
@@ -136,7 +139,7 @@ async function opens({ p12, password }: KeyPair, env: NodeJS.ProcessEnv): Promis
 
 type ImportOptions = Using & { overwrite?: boolean; appName?: string };
 
-/** Gives the project the key of a backup. `same`: it had this key already. Fails with a sentence for the person. */
+/** Copies the key from a backup into the project. `same`: the project already had this key. Throws a message for the person. */
 export async function importKey(
   dir: string,
   source: string,

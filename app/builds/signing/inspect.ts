@@ -1,17 +1,17 @@
-/** Who signed a built Android file, and what it says of itself. */
+/** Reads the signature and the manifest of built Android files. */
 import { join } from "node:path";
 import { namesIn } from "../../common/file-stats.ts";
 import { type RunOptions, run, ToolFailure } from "./run.ts";
 
 type Inspecting = { env: NodeJS.ProcessEnv };
 
-/** The fingerprint in a tool's output, written alike whichever tool it was. */
+/** Extracts the SHA-256 certificate fingerprint from the output of apksigner or keytool, in one format. */
 export function parseCertSha256(text: string): string | null {
   const digits = /SHA-?256(?: digest)?:\s*([0-9a-f:]{64,95})/i.exec(text)?.[1]?.replaceAll(":", "").toLowerCase();
   return digits?.length === 64 ? digits : null;
 }
 
-/** The newest Android build tools; null when there are none. */
+/** Returns the paths of the newest Android build tools. Null if none are installed. */
 export function buildTools(env: NodeJS.ProcessEnv, platform = process.platform) {
   const sdk = env.ANDROID_HOME || env.ANDROID_SDK_ROOT;
   if (!sdk) return null;
@@ -27,21 +27,21 @@ const versionsIn = (folder: string): string[] =>
     .filter((name) => /^\d/.test(name))
     .sort(new Intl.Collator("en", { numeric: true }).compare);
 
-/** What aapt2 lists of an APK. */
+/** Parses the output of `aapt2 dump badging`. */
 export function parseBadging(text: string) {
   const find = (pattern: RegExp) => pattern.exec(text)?.[1] ?? null;
   return {
     package: find(/^package: name='([^']*)'/m),
     versionCode: find(/versionCode='([^']*)'/),
     versionName: find(/versionName='([^']*)'/),
-    // Its quotes are not escaped: a name may hold some. Older tools have the second line alone.
+    // aapt2 doesn't escape quotes in the name. Older versions print only the `application:` line.
     label: find(/^application-label:'(.*)'\s*$/m) ?? find(/^application: label='(.*?)' icon='/m),
     minSdk: find(/^(?:minSdkVersion|sdkVersion):'(\d+)'/m),
     targetSdk: find(/^targetSdkVersion:'(\d+)'/m),
   };
 }
 
-/** An unsigned file is one without a signer, whichever way the tool says so. */
+/** Returns the signer's fingerprint, or null for an unsigned file. */
 async function signerOf(tool: string, args: string[], options: RunOptions): Promise<string | null> {
   try {
     return parseCertSha256((await run(tool, args, options)).stdout);

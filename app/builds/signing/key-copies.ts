@@ -10,17 +10,17 @@ import { openKey } from "./open-key.ts";
 
 export type BuiltVersion = { versionName: string; versionCode: number };
 /**
- * What a key signed last on this computer; `isHere`: it did so in the very folder in question, for an app of the same package name.
- * A folder around it or in it says nothing: people keep somebody else's project among their own.
+ * The app that a key signed last on this computer. `isHere`: in this same folder, with the same package name. Parent folders and subfolders
+ * don't count: they may contain a project by another author.
  */
 export type KeyOwner = { app: string; folder: string; isHere: boolean };
 
 type Signed = {
   app: string;
   folder: string;
-  /** The highest version that it signed, by the app's package name. */
+  /** The highest signed version for each package name. */
   packages: Record<string, BuiltVersion>;
-  /** The key that it took the place of, until the person has said that it stays. */
+  /** Fingerprint of the key that this one replaced. Null after the person has confirmed the change. */
   replaced?: string | null;
 };
 type Kept = {
@@ -28,17 +28,17 @@ type Kept = {
   isSealed: boolean;
   appName: string;
   packages: readonly string[];
-  /** Left out, what stands there stays. */
+  /** If missing, the stored value stays. */
   replaced?: string | null;
 };
 
-/** It names a folder here, and projects bring theirs along. */
+/** Path traversal: the fingerprint is used as a folder name, and projects can contain any text. */
 const isFingerprint = (value: unknown): value is string => typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
 const NOTHING_BUILT: BuiltVersion = { versionName: "", versionCode: 0 };
 
 /**
- * What this computer knows of the keys that signed here, with a copy of each: a key in a project goes with whatever cleans or
- * deletes its folder, and projects are copied, moved and built from more than one folder. Copies are sealed like the originals.
+ * Records which keys signed which apps on this computer, and stores an encrypted copy of each key outside the project. The key inside a
+ * project is lost when its folder is deleted or cleaned, and the same app may be built from several folders.
  */
 export function createKeyCopies(folder: string) {
   const projects = new JsonFile<Record<string, unknown>>(join(folder, "projects.json"), {
@@ -56,35 +56,41 @@ export function createKeyCopies(folder: string) {
     props: join(folder, sha256, "upload.properties"),
   });
 
-  /** The one used last comes last. */
+  /** Moves the key to the end of the list: the last entry is the most recently used. */
   function note(sha256: string, patch: Partial<Signed>) {
     const { [sha256]: known, ...others } = keys.load() ?? {};
     keys.save({ ...others, [sha256]: { app: "", folder: "", packages: {}, ...known, ...patch } });
   }
 
   return {
-    /** The fingerprint of the key that signs a folder's app. The project says so itself, also after it was moved or cloned. */
+    /**
+     * Returns the fingerprint of the key that signs the project's app: from the project's own record, which survives moving and cloning, or
+     * from this computer's.
+     */
     signerOf(dir: string): string | null {
       const { uploadKey } = readBuildState(dir);
       return [uploadKey, lastHere(dir)].find(isFingerprint) ?? null;
     },
-    /** The keys that signed an app of this package name, wherever its project lay. */
+    /** Keys that signed an app with this package name, in any folder. */
     signersOf: (name: string): string[] =>
       Object.entries(keys.load() ?? {}).flatMap(([sha256, { packages }]) => (name in packages ? [sha256] : [])),
-    /** Null for a key that never signed on this computer. A project's own word on its key says nothing about whose that is. */
+    /**
+     * Returns the key's owner, or null if the key never signed on this computer. Doesn't trust the project's own record: a project could
+     * claim another app's key.
+     */
     ownerOf(sha256: string, dir: string, packages: readonly string[]): KeyOwner | null {
       const signed = signedBy(sha256);
       if (!signed) return null;
       const { app, folder, packages: known } = signed;
       const isSameFolder = lastHere(dir) === sha256 || sameFolder(folder, dir);
-      // Another project may have come into the folder since.
+      // The folder may contain another project now.
       const isSameApp = packages.length ? packages.some((name) => name in known) : !Object.keys(known).length;
       return { app, folder, isHere: isSameFolder && isSameApp };
     },
     replacedBy: (sha256: string): string | null => signedBy(sha256)?.replaced ?? null,
     lastBuild: (sha256: string, name: string): BuiltVersion | null => signedBy(sha256)?.packages[name] ?? null,
 
-    /** Null where there is no copy, or none that opens. */
+    /** Returns this computer's copy of a key. Null if there is none or it can't be opened. */
     async read(sha256: string, using: { secrets: KeySecrets | null; env: NodeJS.ProcessEnv }): Promise<KeyPair | null> {
       const copy = copyOf(sha256);
       const key = await openKey(copy, using);
@@ -92,7 +98,7 @@ export function createKeyCopies(folder: string) {
       return isWhole ? { password: key.password, p12: readFileSync(copy.file) } : null;
     },
 
-    /** Called when a project's key is about to sign. */
+    /** Stores a copy of the key. Call it before the key signs a build. */
     keep(dir: string, { sha256, isSealed, appName, packages, ...more }: Kept) {
       const known = projects.load() ?? {};
       if (known[folderKey(dir)] !== sha256) projects.save({ ...known, [folderKey(dir)]: sha256 });
@@ -110,7 +116,7 @@ export function createKeyCopies(folder: string) {
       }
     },
 
-    /** Called when an app was built. */
+    /** Stores the version. Call it after a build. */
     noteBuild(sha256: string, name: string, version: BuiltVersion) {
       const { packages = {} } = signedBy(sha256) ?? {};
       const isHigher = version.versionCode >= (packages[name]?.versionCode ?? 0);

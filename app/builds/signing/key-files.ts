@@ -1,9 +1,11 @@
-/** A project's upload key as it lies on the disk: the key pair, and beside it the password that opens it. */
+/** The files of an upload key in a project: the key pair, and a properties file with its password. */
 import { existsSync, lstatSync, mkdirSync, readFileSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
 
-/** The system's secret store: what it seals opens for this user on this computer alone. */
+/**
+ * The operating system's secret store (Electron `safeStorage`). Encrypted text can only be decrypted by the same user on the same computer.
+ */
 export type KeySecrets = { encrypt: (text: string) => Uint8Array; decrypt: (sealed: Buffer) => string };
 export type KeyPair = { p12: Buffer; password: string };
 
@@ -18,8 +20,8 @@ export const keyPaths = (dir: string) => ({
 });
 
 /**
- * Whether a project's key would lie outside of its folder. Git brings links along: one that leads to another app's key would have
- * this project signed with it, and its scripts read it.
+ * Whether the path of the key contains a symbolic link. Git can contain links: a link to another app's key would expose that key to this
+ * project's scripts.
  */
 export function keyIsLinked(dir: string): boolean {
   const { file, props } = keyPaths(dir);
@@ -27,10 +29,10 @@ export function keyIsLinked(dir: string): boolean {
   return parts.some((part) => lstatSync(part, { throwIfNoEntry: false })?.isSymbolicLink());
 }
 
-/** The password can't be read; its message is for the person. */
+/** The password can't be read. The message is for the person. */
 export class KeyPasswordError extends Error {}
 
-/** `plain`: an older version wrote it so that whoever has the file can read it. Fails with a sentence for the person. */
+/** Reads the key's password. `plain`: an older version stored it unencrypted. Throws a message for the person. */
 export function readKeyPassword(
   props: string,
   { secrets }: { secrets: KeySecrets | null },
@@ -59,11 +61,11 @@ export function readKeyPassword(
   return { password, plain: true };
 }
 
-/** A password is never written so that others can read it. */
+/** Shown if the password can't be encrypted. It's never stored in plain text. */
 export const NO_STORE =
   "The password of this app's upload key can't be kept safe: this computer has no secret store, or it is locked. Unlock or set up a keyring (GNOME Keyring or KWallet), restart Velmo and build again.";
 
-/** The text of the password file. */
+/** Content of the properties file, with the encrypted password. */
 function sealedProperties(password: string, appName: string | undefined, secrets: KeySecrets | null): string {
   if (!secrets) throw new Error(NO_STORE);
   const name = appName?.replace(/\s+/g, " ").trim() || "this app";
@@ -83,7 +85,10 @@ export function writeKeyPassword(dir: string, password: string, { appName, secre
   writeFileAtomic(keyPaths(dir).props, sealedProperties(password, appName, secrets));
 }
 
-/** Makes a pair the project's key. What lay in its place is kept beside it, and the key comes last: none stands without its password. */
+/**
+ * Installs a key pair in the project. Existing files are moved to a `replaced-…` folder. The key is written last, so that it never exists
+ * without its password.
+ */
 export function placeKey(dir: string, { p12, password }: KeyPair, { appName, secrets }: Naming) {
   const { file, props } = keyPaths(dir);
   const text = sealedProperties(password, appName, secrets);
@@ -99,7 +104,10 @@ export function placeKey(dir: string, { p12, password }: KeyPair, { appName, sec
   ensureGitignore(dir);
 }
 
-/** Makes the key's folder, with a word to Git of its own: the project's may be missing on another branch, or be undone. */
+/**
+ * Creates the key folder with its own `.gitignore`: the entry in the project's `.gitignore` may be missing on another branch or be
+ * reverted.
+ */
 export function guardKeyFolder(dir: string) {
   const folder = join(dir, KEY_DIR);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -107,7 +115,7 @@ export function guardKeyFolder(dir: string) {
   if (!existsSync(ignore)) writeFileAtomic(ignore, "*\n");
 }
 
-/** Whether the project's own .gitignore had to be told of the key. */
+/** Adds the key folder to the project's `.gitignore`. Returns false if it was already there. */
 export function ensureGitignore(dir: string): boolean {
   const file = join(dir, ".gitignore");
   const text = existsSync(file) ? readFileSync(file, "utf8") : "";

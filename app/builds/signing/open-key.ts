@@ -3,14 +3,14 @@ import { parseCertSha256 } from "./inspect.ts";
 import { ALIAS, KeyPasswordError, type KeySecrets, readKeyPassword } from "./key-files.ts";
 import { run, ToolFailure } from "./run.ts";
 
-/** `sha256` is the fingerprint of its certificate, as `inspectApk` and `inspectAab` give it. */
+/** `sha256` is the certificate's fingerprint, in the format of `inspectApk` and `inspectAab`. */
 export type OpenedKey = { password: string; plain: boolean; sha256: string };
-/** A key is there, and can't be used as it is; its message is for the person. */
+/** A key exists but can't be used. The message is for the person. */
 export class Unreadable extends Error {}
 
 export const withPassword = (env: NodeJS.ProcessEnv, password: string) => ({ ...env, VELMO_KEY_PASSWORD: password });
 
-/** The fingerprint of a key pair's certificate; null when its password doesn't open it, or it holds none. */
+/** Returns the certificate fingerprint of a key pair. Null if the password is wrong or the file contains no certificate. */
 export async function fingerprintOf(file: string, password: string, env: NodeJS.ProcessEnv): Promise<string | null> {
   const listing = ["-list", "-v", "-storetype", "PKCS12", "-keystore", file, "-alias", ALIAS];
   try {
@@ -19,7 +19,7 @@ export async function fingerprintOf(file: string, password: string, env: NodeJS.
     });
     return parseCertSha256(stdout);
   } catch (error) {
-    // It ended by itself: the file is damaged, or was sealed with another password.
+    // keytool exited with an error: the file is damaged or has another password.
     if (error instanceof ToolFailure && error.code !== null) return null;
     throw error;
   }
@@ -27,7 +27,7 @@ export async function fingerprintOf(file: string, password: string, env: NodeJS.
 
 type Place = { file: string; props: string };
 
-/** Opens a key where it lies; null when there is none. */
+/** Opens the key and returns its password and fingerprint. Null if the file doesn't exist. */
 export async function openKey(
   { file, props }: Place,
   { secrets, env }: { secrets: KeySecrets | null; env: NodeJS.ProcessEnv },

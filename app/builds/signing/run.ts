@@ -7,10 +7,10 @@ export type Run = (program: string, args: string[], options?: RunOptions) => Pro
 
 const MAX_OUTPUT = 16 * 1024 * 1024;
 
-/** A tool that ended with a failure: it ran, and its output says why. */
+/** The tool ran and exited with an error. `output` contains the reason. */
 export class ToolFailure extends Error {
   readonly output: Output;
-  /** Null when it did not end by itself. */
+  /** Exit code. Null if the tool was killed, for example after a timeout. */
   readonly code: number | null;
 
   constructor(message: string, output: Output, code: number | null) {
@@ -22,9 +22,9 @@ export class ToolFailure extends Error {
 
 const lastLines = (text: string) => text.trim().split(/\r?\n/).slice(-3).join(" ").trim();
 
-/** Runs one of the tools that make and read signatures, and gives what it printed. */
+/** Runs a command line tool and returns its output. */
 export const run: Run = (program, args, { env = process.env, cwd, timeoutMs = 120_000, encoding = "utf8" } = {}) => {
-  // Java takes a path with letters beyond ASCII only under a locale that knows them.
+  // Without a UTF-8 locale, Java can't open paths with non-ASCII characters.
   const place = process.platform === "linux" ? { ...env, LC_ALL: "C.UTF-8" } : env;
   const { command, args: words, shell } = invocation(program, args, { env: place });
   return new Promise((resolve, reject) => {

@@ -1,4 +1,4 @@
-/** Gives the signing keys their place in the application: the system's secret store, dialogs and questions. */
+/** Connects signing keys to the application: secret store, dialogs and prompts. */
 import { basename, join } from "node:path";
 import { app, type BaseWindow, clipboard, dialog, safeStorage } from "electron";
 import type { SavedBackup } from "../../bridge/records.ts";
@@ -15,21 +15,21 @@ import { ensureUploadKey } from "./upload-key.ts";
 type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow">;
   questions: Pick<Questions, "askOneAtATime" | "inOrder">;
-  /** The bridge script of the window that asks for a passphrase. */
+  /** Preload script of the passphrase window. */
   passwordPreload: string;
 };
 type Build = {
   appName: string;
   packages: readonly string[];
   env: NodeJS.ProcessEnv;
-  /** False: nobody can be asked. */
+  /** False if the person can't be prompted. */
   interactive: boolean;
   signal?: AbortSignal;
 };
 
 const BACKUP_TYPE = { name: "Velmo key backup", extensions: ["velmokey"] };
 
-/** Null where the system has no secret store. */
+/** Null if the system has no secret store. */
 const keySecrets = (): KeySecrets | null =>
   safeStorage.isEncryptionAvailable()
     ? { encrypt: (text) => safeStorage.encryptString(text), decrypt: (sealed) => safeStorage.decryptString(sealed) }
@@ -67,10 +67,10 @@ export function setUpSigning({ windows, questions, passwordPreload }: Collaborat
   });
 
   return {
-    /** What was signed on this computer. */
+    /** Record of the keys and apps signed on this computer. */
     signed: copies,
 
-    /** The key that signs a build of a project. Fails with a sentence for the person. */
+    /** Returns the key that signs a project's builds. Throws a message for the person. */
     uploadKey: (dir: string, { interactive, signal, ...build }: Build) =>
       ensureUploadKey(dir, {
         ...build,
@@ -79,7 +79,7 @@ export function setUpSigning({ windows, questions, passwordPreload }: Collaborat
         ...(interactive && { ask: (question) => askAboutKey(question, signal) }),
       }),
 
-    /** Saves a copy of a project's key that opens on any computer, and shows the passphrase that opens it. */
+    /** Saves an encrypted backup of a project's key that works on any computer, and shows its passphrase. */
     async exportKeyInteractive(dir: string, { window }: { window: BaseWindow | null }): Promise<SavedBackup> {
       const above = () => (window && !window.isDestroyed() ? window : null);
       const stem = basename(dir).replace(/[^\w.-]+/g, "-") || "app";

@@ -12,7 +12,7 @@ import { ensureUploadKey, injectedSigningEnv, type KeyAnswer, type KeyQuestion }
 const root = mkdtempSync(join(tmpdir(), "velmo-keys-"));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
-/** Seals for one user, as the system's store does. */
+/** Fake secret store that decrypts only for the same user. */
 const storeOf = (user: string): KeySecrets => ({
   encrypt: (text) => Buffer.from(JSON.stringify([user, text])).reverse(),
   decrypt(sealed) {
@@ -22,7 +22,7 @@ const storeOf = (user: string): KeySecrets => ({
   },
 });
 
-/** Java gets ready for long work, which there is none of here. */
+/** Makes short-lived Java programs start faster. */
 const env = { ...process.env, JAVA_TOOL_OPTIONS: "-XX:TieredStopAtLevel=1 -XX:+UseSerialGC" };
 let count = 0;
 let dir: string;
@@ -37,14 +37,14 @@ beforeEach(() => {
 });
 
 function newProject() {
-  // Java opens a path beyond ASCII only under the right locale.
+  // Tests the locale too: Java can't open this path without UTF-8.
   const project = join(root, `Café ${++count}`);
   mkdirSync(project);
   return project;
 }
 const newComputer = () => ({ secrets: storeOf(`user ${++count}`), copies: createKeyCopies(join(root, `data ${count}`)), env });
 
-/** Builds once; each answer is for one question. */
+/** Simulates one build. `answers` are the person's answers to the prompts, in order. */
 async function keyFor(project: string, answers: (KeyAnswer | null)[] = [], computer = home, packages: string[] = []) {
   const ask = vi.fn(async (_question: KeyQuestion) => {
     if (!answers.length) throw new Error("nothing is left to answer");
@@ -62,7 +62,7 @@ async function keyFor(project: string, answers: (KeyAnswer | null)[] = [], compu
 const git = (...words: string[]) =>
   execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b.c", ...words], { cwd: dir, stdio: "pipe" }).toString();
 
-test("every build has the project's one key, and both kinds of Android files show who signed them", async () => {
+test("uses the same key for each build, and reads the signer of APK and AAB files", async () => {
   const key = await keyFor(dir);
   expect(key).toMatchObject({ created: true, migrated: false, asked: [] });
   expect(await keyFor(dir)).toMatchObject({ created: false, sha256: key.sha256, password: key.password, asked: [] });
@@ -109,12 +109,12 @@ test("every build has the project's one key, and both kinds of Android files sho
   expect(await inspectAab(aab, tools)).toEqual({ certSha256: key.sha256 });
 });
 
-test("Git neither takes the key nor cleans it away, and what it cleans all the same comes back", async () => {
+test("Git ignores the key, and a key deleted by `git clean -x` is restored", async () => {
   git("init", "-q");
   writeFileSync(join(dir, ".gitignore"), "dist");
   const { sha256 } = await keyFor(dir);
   expect(readFileSync(join(dir, ".gitignore"), "utf8")).toMatch(/^dist\n#.*\n\.velmo\/keys\/\n$/);
-  // On another branch the project's own lines are missing.
+  // Another branch may lack the project's `.gitignore`.
   git("clean", "-fdq", ".gitignore");
   rmSync(join(dir, ".gitignore"), { force: true });
   git("add", "-A");
@@ -125,18 +125,18 @@ test("Git neither takes the key nor cleans it away, and what it cleans all the s
 
   git("clean", "-fdxq");
   expect(await keyFor(dir, ["copy"])).toMatchObject({ sha256, asked: ["gone, copy"], created: false });
-  // Also when nothing in the folder knows of a key any more.
+  // Also works if the project's own record is gone.
   rmSync(join(dir, ".velmo"), { recursive: true });
   expect(await keyFor(dir, ["copy"])).toMatchObject({ sha256, asked: ["gone, copy"] });
 });
 
-test("a released app is never signed with another key unasked", async () => {
+test("prompts before signing a released app with another key", async () => {
   const { sha256 } = await keyFor(dir);
   const passphrase = newPassphrase();
   const backup = join(dir, "backup.velmokey");
   await exportKey(dir, backup, passphrase, home);
 
-  // A clone on another computer has the project's word on its key, and not the key.
+  // A clone on another computer contains the fingerprint of the key, but not the key.
   const clone = newProject();
   mkdirSync(join(clone, ".velmo"));
   writeFileSync(join(clone, ".velmo/build-state.json"), readFileSync(join(dir, ".velmo/build-state.json")));
@@ -150,7 +150,7 @@ test("a released app is never signed with another key unasked", async () => {
     asked: ["gone"],
   });
 
-  // A backup of another app's key is not taken for this one's.
+  // A backup of another app's key isn't accepted as this app's key.
   const other = newProject();
   const theirs = await keyFor(other, [], elsewhere);
   const wrong = join(other, "backup.velmokey");
@@ -160,7 +160,7 @@ test("a released app is never signed with another key unasked", async () => {
     sha256,
     asked: ["gone, copy", "another, copy"],
   });
-  // Whoever made a new one in a hurry is asked once more whether it stays.
+  // After the person created a new key, the next build asks for confirmation.
   rmSync(keyPaths(clone).file);
   const hurried = await keyFor(clone, ["new"], elsewhere);
   expect([sha256, theirs.sha256]).not.toContain(hurried.sha256);
@@ -171,17 +171,17 @@ test("a released app is never signed with another key unasked", async () => {
   expect(await keyFor(clone, [], elsewhere)).toMatchObject({ sha256: fresh.sha256, asked: [], created: false });
 });
 
-test("one app has one key in whichever folder it is built, and no folder gets another's without its name", async () => {
+test("an app has one key in all folders, and another project gets it only after a prompt that names its owner", async () => {
   const notes = ["com.example.notes"];
   const { sha256 } = await keyFor(dir, [], home, notes);
-  // Also a project inside of another one may be somebody else's.
+  // A nested project may have another author.
   const inside = join(dir, "android");
   mkdirSync(inside);
   await expect(keyFor(inside, [null], home, notes)).rejects.toThrow("Google Play and phones take no update without it");
   expect(await keyFor(inside, ["copy"], home, notes)).toMatchObject({ sha256, asked: [`gone, copy of ${dir}`] });
   expect(await keyFor(inside, [], home, notes)).toMatchObject({ sha256, asked: [] });
 
-  // Anybody can read the fingerprint in a released app, and write it into a project of theirs.
+  // Attack: the fingerprint can be read from a released app and copied into another project.
   const foreign = newProject();
   mkdirSync(join(foreign, ".velmo"));
   writeFileSync(join(foreign, ".velmo/build-state.json"), JSON.stringify({ uploadKey: sha256 }));
@@ -194,17 +194,17 @@ test("one app has one key in whichever folder it is built, and no folder gets an
   symlinkSync(join(dir, ".velmo/keys"), join(linked, ".velmo/keys"));
   await expect(keyFor(linked)).rejects.toThrow("leads out of the project's folder");
 
-  // Two apps of one name, as the person wanted it: neither is asked about again.
+  // The person has confirmed two keys for one package name, so there are no more prompts.
   expect(await keyFor(foreign, [], home, notes)).toMatchObject({ sha256: other.sha256, asked: [] });
   expect(await keyFor(dir, [], home, notes)).toMatchObject({ sha256, asked: [] });
 
-  // Another project in the same place is another app.
+  // Another project in the same folder counts as another app.
   rmSync(join(dir, ".velmo"), { recursive: true });
   const diary = await keyFor(dir, ["new"], home, ["com.example.diary"]);
   expect(diary.asked).toEqual([`gone, copy of ${dir}`]);
 });
 
-test("what earlier builds left is never taken for nothing because Git left its marks in it", async () => {
+test("rejects a build state with Git conflict markers instead of creating a new key", async () => {
   await keyFor(dir);
   const state = join(dir, ".velmo/build-state.json");
   const conflict = `<<<<<<< HEAD\n${readFileSync(state, "utf8")}=======\n{}\n>>>>>>> other\n`;
@@ -215,7 +215,7 @@ test("what earlier builds left is never taken for nothing because Git left its m
   expect(readFileSync(state, "utf8")).toBe(conflict);
 });
 
-test("a key that doesn't open is asked about, and stays until another takes its place", async () => {
+test("prompts for a key that can't be opened, and preserves it until it is replaced", async () => {
   const { sha256 } = await keyFor(dir);
   const key = readFileSync(file);
   const sealed = readFileSync(props);
@@ -235,7 +235,7 @@ test("a key that doesn't open is asked about, and stays until another takes its 
   expect(await keyFor(dir, ["copy"])).toMatchObject({ sha256, asked: ["unreadable, copy"] });
 });
 
-test("a key whose password others may know needs the person's word once, and is sealed then", async () => {
+test("a key with a plain-text password needs one confirmation, and its password is then encrypted", async () => {
   const { password, sha256 } = await keyFor(dir);
   const plain = `storeFile=upload.p12\nkeyAlias=upload\nstorePassword=${password}\nkeyPassword=${password}\n`;
   writeFileSync(props, plain);
@@ -246,7 +246,7 @@ test("a key whose password others may know needs the person's word once, and is 
   expect(readFileSync(props, "utf8")).not.toContain(password);
   expect(await keyFor(dir, [], elsewhere)).toMatchObject({ sha256, password, migrated: false });
 
-  // A template brings its author's key in Git.
+  // A template may contain its author's key in Git.
   writeFileSync(props, plain);
   git("init", "-q");
   git("add", "-f", ".velmo/keys");
@@ -256,7 +256,7 @@ test("a key whose password others may know needs the person's word once, and is 
   expect(own.sha256).not.toBe(sha256);
 });
 
-test("without a secret store no key is made, and nobody is asked to give one up", async () => {
+test("without a secret store, creates no key and doesn't prompt to replace one", async () => {
   const locked = { ...home, secrets: null };
   await expect(keyFor(dir, [], locked)).rejects.toThrow("Unlock or set up a keyring");
   expect(existsSync(file) || existsSync(props)).toBe(false);
@@ -264,7 +264,7 @@ test("without a secret store no key is made, and nobody is asked to give one up"
   await expect(keyFor(dir, [], locked)).rejects.toThrow("this computer has no secret store to read it with");
 });
 
-test("a backup opens with its passphrase alone, and no changed one opens", async () => {
+test("a backup opens only with its passphrase, and manipulated backups are rejected", async () => {
   const { sha256 } = await keyFor(dir);
   const backup = join(dir, "kept/backup.velmokey");
   await expect(exportKey(dir, backup, "short", home)).rejects.toThrow("at least 8 characters");
@@ -295,12 +295,12 @@ test("a backup opens with its passphrase alone, and no changed one opens", async
   expect(await opened(target)).toMatchObject({ imported: true, same: false });
   expect(await keyFor(target, [], elsewhere)).toMatchObject({ sha256 });
   expect(await opened(target)).toMatchObject({ imported: false, same: true });
-  // The key alone is no use: its password comes back too.
+  // Restoring also repairs a missing password file.
   rmSync(keyPaths(target).props);
   expect(await opened(target)).toMatchObject({ imported: true, same: true });
   expect(await keyFor(target, [], elsewhere)).toMatchObject({ sha256 });
 
-  // A key that can't sign is no backup, whoever kept it: this computer's copy is, as long as it works.
+  // If the project's key is damaged, the backup uses this computer's copy.
   writeFileSync(file, readFileSync(file).subarray(0, 900));
   const second = join(dir, "kept/second.velmokey");
   await exportKey(dir, second, "passphrase", home);

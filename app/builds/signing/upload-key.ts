@@ -1,4 +1,6 @@
-/** The one key that signs every build of a project: stores and phones take a new version only under the key of the first. */
+/**
+ * The upload key that signs all builds of a project. Phones and Google Play accept an update only with the same key as the first version.
+ */
 import { randomBytes } from "node:crypto";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -23,40 +25,41 @@ export type UploadKey = {
   file: string;
   password: string;
   alias: string;
-  /** The fingerprint of its certificate, as `inspectApk` and `inspectAab` give it. */
+  /** Certificate fingerprint, in the format of `inspectApk` and `inspectAab`. */
   sha256: string;
-  /** Made by this call. */
+  /** The key was created by this call. */
   created: boolean;
-  /** Others could read its password, and this call sealed it. */
+  /** The password was stored in plain text, and this call encrypted it. */
   migrated: boolean;
 };
 
 /**
- * Why a project's key isn't simply used. "tracked" and "plain": others may know its password, so it may be somebody else's, and
- * whoever knows it can sign updates of the person's app. "replaced": it took the place of another at the last build.
+ * Why the person must decide about a key. "gone": it's missing. "another": another key signed this app before. "unreadable": it can't be
+ * opened. "tracked", "plain": its password isn't secret, so it may belong to another author, or others can sign updates. "replaced": the
+ * last build replaced the previous key.
  */
 export type KeyTrouble = "gone" | "another" | "unreadable" | "tracked" | "plain" | "replaced";
 export type KeyQuestion = {
   trouble: KeyTrouble;
   appName: string;
-  /** The project that would get a key. */
+  /** Folder of the project that needs a key. */
   dir: string;
-  /** Whose the key is that signed before; null when this computer never signed with it. */
+  /** Last use of the key that signed this app before. Null if this computer never signed with it. */
   owner: KeyOwner | null;
-  /** This computer has a copy of that key. */
+  /** This computer has a copy of the previous key. */
   hasCopy: boolean;
 };
-/** A backup was opened with its passphrase before it is given here. */
+/** `passphrase` was already checked against `backup`. */
 export type KeyAnswer = "use" | "copy" | "new" | { backup: string; passphrase: string };
 
 type Options = {
   appName: string;
-  /** The names under which phones and stores know the app, as far as they are known. */
+  /** Known package names of the app. */
   packages?: readonly string[];
   env: NodeJS.ProcessEnv;
   secrets: KeySecrets | null;
   copies: KeyCopies;
-  /** Null when the person would rather not build. Left out where nobody can be asked. */
+  /** Prompts the person. Resolves with null if they declined to build. Missing in builds without prompts. */
   ask?: (question: KeyQuestion) => Promise<KeyAnswer | null>;
 };
 
@@ -72,14 +75,14 @@ const ASK_AGAIN = "Nothing was built. At the next build that a person starts, Ve
 const LINKED =
   "Nothing was built: .velmo/keys is a link that leads out of the project's folder. Replace it by a folder of the project's own, then build again.";
 
-/** Gives the project's key, made on first use. Fails with a sentence for the person. */
+/** Returns the project's upload key. Creates one at the first build. Throws a message for the person. */
 export async function ensureUploadKey(dir: string, options: Options): Promise<UploadKey> {
   const { appName, packages = [], env, secrets, copies, ask } = options;
   if (keyIsLinked(dir)) throw new Error(LINKED);
   let created = false;
-  /** Whatever speaks against the key that lies there now, the person wants it. */
+  /** The person has chosen the current key, so don't prompt about it again. */
   let isChosen = false;
-  /** The key that they gave up for it. */
+  /** Fingerprint of the key that the chosen key replaces. */
   let replaced: string | null = null;
   const makeNew = async () => {
     placeKey(dir, await makeKey(dir, { appName, env }), { appName, secrets });
@@ -89,7 +92,7 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
   for (;;) {
     const found = await openKey(keyPaths(dir), { secrets, env });
     const key = found && "sha256" in found ? found : null;
-    // A keyring may only be locked: nobody is asked to give up a key for that.
+    // The secret store may only be locked: don't offer to replace the key.
     if (!secrets && !key) throw new Error(found instanceof Unreadable ? found.message : NO_STORE);
     const other = otherSigner(key?.sha256);
     if (!found && !other) {
@@ -115,7 +118,7 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
     if (answer === "new") await makeNew();
   }
 
-  /** A key that signed this app before, in this folder or elsewhere, where the given one did not. */
+  /** Returns a different key that signed this app before, in this folder or elsewhere. Null if there is none. */
   function otherSigner(sha256 = ""): string | null {
     const own = copies.signerOf(dir);
     if (own && own !== sha256) return own;
@@ -127,7 +130,7 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
     if (isChosen) return null;
     if (plain && !copies.ownerOf(sha256, dir, packages)) return (await isTracked(dir, env)) ? "tracked" : "plain";
     if (other) return "another";
-    // It signs until the person says otherwise, so a build that can't ask goes on.
+    // A build without prompts uses the new key, until the person decides at a later build.
     return ask && copies.replacedBy(sha256) ? "replaced" : null;
   }
 
@@ -160,14 +163,14 @@ async function makeKey(dir: string, { appName, env }: Pick<Options, "appName" | 
 
 async function isTracked(dir: string, env: NodeJS.ProcessEnv): Promise<boolean> {
   const list = ["-C", dir, "-c", "core.fsmonitor=false", "ls-files", "--", dirname(keyPaths(dir).file)];
-  // Outside of a repository, or without Git, nothing is.
+  // False if the folder isn't in a Git repository, or Git isn't installed.
   const { stdout } = await run("git", list, { env }).catch(() => ({ stdout: "" }));
   return stdout !== "";
 }
 
 /**
- * Hands the key to Gradle, which reads these variables as properties of the project: no build file is edited, and no password
- * stands on a command line.
+ * Environment variables that pass the key to Gradle as project properties. This changes no build file and puts no password on a command
+ * line.
  */
 export function injectedSigningEnv({ file, password, alias }: Pick<UploadKey, "file" | "password" | "alias">) {
   const signing = "ORG_GRADLE_PROJECT_android.injected.signing";

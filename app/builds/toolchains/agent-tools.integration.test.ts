@@ -24,7 +24,7 @@ beforeEach(() => {
 const [INSTALL, CANCEL, READ] = [0, 1, 2];
 const DAY = 24 * 60 * 60_000;
 
-/** A computer whose person answers as listed: a button, with its tick. */
+/** An isolated computer. `answers` are the person's clicks: a button, and whether the checkbox is ticked. */
 function computer({ answers = [] as [button: number, tick?: boolean][], catalog = lab.catalog, now = () => Date.now() } = {}) {
   const root = mkdtempSync(join(folder, "root with blanks-"));
   const asked: QuestionOptions[] = [];
@@ -49,11 +49,11 @@ function computer({ answers = [] as [button: number, tick?: boolean][], catalog 
   return { root, tools, ask, asked, openExternal, progress, log };
 }
 
-test("missing tools are installed once the person has accepted their licence, and their commands work at once", async () => {
+test("installs missing toolchains after the licence was accepted, and their commands work immediately", async () => {
   const { root, tools, asked, openExternal, progress } = computer({ answers: [[READ], [INSTALL], [0], [INSTALL, true]] });
   lab.breaksOff.add("sdk.zip");
   const reason = `  ${"To build your budget app. ".repeat(20)}`;
-  // Two tasks want the same at once.
+  // Two tasks request the same toolchains at the same time.
   const answers = await Promise.all([1, 2].map(() => tools.ensure(["android-sdk", "gradle"], { reason })));
   expect(answers.map(({ text }) => text).sort()).toEqual([
     expect.stringMatching(/^Already installed\.\n/),
@@ -71,7 +71,7 @@ test("missing tools are installed once the person has accepted their licence, an
 
   expect(lab.fetched).toEqual(["jdk.tar.gz", "sdk.zip", "sdk.zip from 100", "gradle.zip"]);
 
-  // They are links, and a program that was started before finds them too.
+  // The commands are symbolic links, and programs that were started earlier find them too.
   expect(readlinkSync(join(root, "bin/gradle"))).toBe(join(root, "gradle/8.14/bin/gradle"));
   expect(process.env).toMatchObject({
     ANDROID_HOME: join(root, "android-sdk/cmdline-tools-16111833"),
@@ -89,13 +89,13 @@ test("missing tools are installed once the person has accepted their licence, an
     "jdk",
   ]);
 
-  // A toolchain whose folder the person removed comes back under the same licences, unasked.
+  // A toolchain whose folder was deleted is installed again without a prompt, because the licence was accepted.
   rmSync(join(root, "gradle"), { recursive: true });
   expect((await tools.ensure(["gradle"], { reason: "", interactive: false })).text).toMatch(/^Installed Gradle 8\.14\./);
   expect(asked).toHaveLength(4);
 });
 
-test("a download that is not what its maker published is never unpacked", async () => {
+test("rejects a download with a wrong checksum", async () => {
   const catalog = structuredClone(lab.catalog);
   Object.values(catalog.toolchains.jdk!.downloads)[0]!.sha256 = "0".repeat(64);
   const { root, tools } = computer({ answers: [[INSTALL]], catalog });
@@ -105,7 +105,7 @@ test("a download that is not what its maker published is never unpacked", async 
   expect(existsSync(join(root, "jdk"))).toBe(false);
 });
 
-test("a no stands for a week, for what was declined and not for a part of it", async () => {
+test("doesn't prompt again for a week for the declined set, but for a part of it", async () => {
   let now = Date.parse("2027-01-10T12:00:00Z");
   const { tools, asked, root } = computer({ answers: [[CANCEL], [INSTALL], [CANCEL], [CANCEL]], now: () => now });
   const ensure = async (names: string[], options = {}) => (await tools.ensure(names, { reason: "", ...options })).text;
@@ -124,7 +124,7 @@ test("a no stands for a week, for what was declined and not for a part of it", a
   expect(Object.keys(JSON.parse(readFileSync(join(root, "consent.json"), "utf8")).declined)).toEqual(["jdk", "android-sdk"]);
 });
 
-test("who is stopped waits no longer, and says no to nothing", async () => {
+test("a cancelled call returns immediately and doesn't count as declined", async () => {
   const { tools, ask, root } = computer();
   ask.mockImplementationOnce(
     (_question, signal) =>
@@ -145,21 +145,21 @@ test("who is stopped waits no longer, and says no to nothing", async () => {
 
 test.each<[string, (catalog: Catalog) => void]>([
   [
-    "an archive from elsewhere",
+    "an archive from an unknown host",
     ({ toolchains }) => (toolchains.node!.downloads["linux-x64"]!.url = "https://evil.example/dist/node.zip"),
   ],
   [
-    "another corner of a host where anybody has files",
+    "an archive from another account on a shared host",
     ({ toolchains }) => (toolchains.jdk!.downloads["linux-x64"]!.url = "https://github.com/mallory/x/jdk.tar.gz"),
   ],
-  ["a command that it never had", ({ toolchains }) => (toolchains.node!.bins.git = "bin/git")],
-  ["a variable that it never had", ({ toolchains }) => (toolchains.node!.env.NODE_OPTIONS = "{home}/x")],
+  ["an additional command", ({ toolchains }) => (toolchains.node!.bins.git = "bin/git")],
+  ["an additional environment variable", ({ toolchains }) => (toolchains.node!.env.NODE_OPTIONS = "{home}/x")],
   ["a path that leads out of its folder", ({ toolchains }) => (toolchains.node!.bins.node = "../../../bin/sh")],
   [
-    "an archive without encryption",
+    "an archive over HTTP",
     ({ toolchains }) => (toolchains.node!.downloads["linux-x64"]!.url = "http://nodejs.org/dist/node.zip"),
   ],
-])("a served catalog with %s is not used", (_what, change) => {
+])("rejects a served catalog with %s", (_what, change) => {
   const shipped: Catalog = JSON.parse(readFileSync(join(import.meta.dirname, "catalog.json"), "utf8"));
   expect(validateManifest(structuredClone(shipped), { shipped })).toEqual(shipped);
   const served = structuredClone(shipped);
@@ -167,7 +167,7 @@ test.each<[string, (catalog: Catalog) => void]>([
   expect(() => validateManifest(served, { shipped })).toThrow("the catalog is not valid");
 });
 
-test("the server's catalog counts when it is sound and newer", async () => {
+test("uses the server's catalog if it is valid and newer", async () => {
   const { catalog } = lab;
   const shippedFile = join(import.meta.dirname, "catalog.json");
   const older = { ...catalog, generatedAt: "2020-01-01T00:00:00Z" };

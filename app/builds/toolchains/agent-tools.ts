@@ -1,6 +1,6 @@
 /**
- * Installs the software that builds and previews need, once the person has seen what it is and agreed. Everybody asks here: one
- * question and one download at a time, however many tasks want the same.
+ * Installs toolchains (Java, Android SDK, Node.js …) for builds and previews after the person's approval. All callers use `ensure`: prompts
+ * and downloads are queued, and simultaneous requests for the same toolchain share one installation.
  */
 import type { Fact, ToolchainProgress } from "../../bridge/records.ts";
 import { SAID_NO_TO } from "../../bridge/tool-call-errors.ts";
@@ -50,31 +50,31 @@ export const TOOLS: readonly ToolDescriptor[] = [
 ];
 
 export type EnsureOptions = {
-  /** For the person, in their terms. */
+  /** Reason shown in the prompt. */
   reason: string;
-  /** False where nobody may be asked now. */
+  /** False if the person must not be prompted now. */
   interactive?: boolean;
-  /** The person wants it themselves: an earlier no doesn't stand. */
+  /** Prompt even if the person declined recently. */
   askAgain?: boolean;
-  /** Ends the wait, the question and the download. */
+  /** Cancels the wait, the prompt and the download. */
   signal?: AbortSignal | undefined;
-  /** The task that needs it, when no tool call of that task asks. */
+  /** Task for which the prompt is shown, if the call doesn't come from a tool call of that task. */
   task?: string;
 };
 export type Ensured = {
   isError: boolean;
-  /** For the agent. */
+  /** Result for the agent. */
   text: string;
-  /** The person doesn't want it. */
+  /** The person declined. */
   declined?: true;
-  /** Why the person agreed and got nothing, in their words. */
+  /** The person approved, but the installation failed: the reason, for the person. */
   problem?: string;
-  /** Why there is nothing, and what people can do about it. */
+  /** Reason of a failure, and what the person can do about it. */
   forPerson?: string;
 };
 
 type Collaborators = {
-  /** Where everything is installed. */
+  /** Installation folder. */
   root: string;
   catalog: () => Promise<Catalog>;
   ask: (options: QuestionOptions, signal?: AbortSignal) => Promise<QuestionAnswer>;
@@ -115,7 +115,7 @@ export function createToolchainTools(collaborators: Collaborators) {
     const isList = Array.isArray(toolchains) && toolchains.length && toolchains.every((name) => typeof name === "string");
     if (!isList) return failure("toolchains must be a list of names from velmo_toolchains_list.");
     const { signal = currentSignal() } = options;
-    // What lacks nothing waits for nobody.
+    // Return immediately if everything is installed, without waiting in the queue.
     const ready = await whenReady(toolchains);
     if (ready) return ready;
     const turn = inQueue("install", async () =>
@@ -131,7 +131,7 @@ export function createToolchainTools(collaborators: Collaborators) {
     return Promise.race([turn, stopped]).finally(() => signal.removeEventListener("abort", stop));
   }
 
-  /** An answer at once where there is nothing to install, or nothing that could be. */
+  /** Returns a result if there is nothing to install or the installation is impossible. Otherwise null. */
   async function whenReady(names: string[]): Promise<Ensured | null> {
     const tools = await installer();
     let plan: InstallPlan;
@@ -190,7 +190,7 @@ export function createToolchainTools(collaborators: Collaborators) {
     if (decision.kind === "ask") {
       const yes = await askToInstall(plan, options);
       if (signal?.aborted) return failure(STOPPED);
-      // Installing without a note of the yes would ask for the same again and again.
+      // Don't install if the approval can't be stored: the same prompt would appear again each time.
       if (!file.save(recordAnswer(memory, plan, yes, now())) && yes) {
         return failure(
           "The user's answer could not be saved, so nothing was installed: the disk may be full. Tell the user.",
@@ -233,7 +233,7 @@ export function createToolchainTools(collaborators: Collaborators) {
     return success(`Installed ${named}.\n${tools.usage(names)}`);
   }
 
-  /** Whether the person pressed Install, with the licences accepted. */
+  /** Prompts the person. Returns true if they clicked Install and accepted all licences. */
   async function askToInstall(plan: InstallPlan, { reason, signal, task }: EnsureOptions): Promise<boolean> {
     const { rows, mustAccept, licences, totalBytes } = plan;
     const why = reason.trim().slice(0, 300);

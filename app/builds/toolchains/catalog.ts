@@ -1,4 +1,4 @@
-/** The list of what Velmo can install: where each archive lies, what it must be, and what it brings. */
+/** The toolchain catalog: download URLs, checksums, commands and environment variables of everything Velmo can install. */
 import { readFile } from "node:fs/promises";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 import { isRecord } from "../../common/is-record.ts";
@@ -8,11 +8,11 @@ export const TOOLCHAINS_MANIFEST_PATH = "/downloads/toolchains.json";
 const ANSWER_WITHIN = 10_000;
 
 export type Layout = {
-  /** The archive holds one folder, whose content counts. */
+  /** The archive contains a single top-level folder: use its contents. */
   single?: boolean;
-  /** The toolchain's home, inside what was unpacked. */
+  /** Home folder of the toolchain inside the archive. */
   sub?: string;
-  /** Where to unpack, inside the toolchain's folder. */
+  /** Subfolder of the toolchain's folder to unpack into. */
   into?: string;
 };
 export const DIGESTS = ["sha256", "sha512", "sha1"] as const;
@@ -20,9 +20,9 @@ export type Archive = { url: string; layout: Layout; size?: number; format?: "zi
   Record<(typeof DIGESTS)[number], string>
 >;
 export type Download = Archive & {
-  /** The program's path, where it differs by system. */
+  /** Path of the program, if it differs by system. */
   bin?: string;
-  /** The folder that Godot keeps its own files in. */
+  /** Folder for a marker file that makes Godot store its data there instead of in the person's home folder. */
   selfContained?: string;
   extras?: Archive[];
 };
@@ -34,11 +34,11 @@ export type Toolchain = {
   licence: Licence | null;
   requires?: string[];
   needsOnSystem?: string[];
-  /** Bytes that come after the archive. */
+  /** Bytes downloaded in addition to the archive, for example by the Android SDK's own installer. */
   extraSize?: number;
   downloads: Record<string, Download>;
   sdkPackages?: string[];
-  /** Each command, as a path in the home folder. */
+  /** Command name → path in the home folder. */
   bins: Record<string, string>;
   winBins?: Record<string, string>;
   winBinPaths?: Record<string, string>;
@@ -59,19 +59,22 @@ const tableOf = (check: (value: unknown) => boolean) => (value: unknown) =>
 
 const archives = ({ toolchains }: Catalog) =>
   Object.values(toolchains).flatMap(({ downloads }) => Object.values(downloads).flatMap((one) => [one, ...(one.extras ?? [])]));
-/** A vendor's own corner of a host: on some of them anybody can put files. */
+/** Host and first path segment of a URL. On shared hosts such as GitHub, this is the vendor's account. */
 const placeOf = (url: string) => /^https:\/\/[^/?#]+\/[^/?#]+\//.exec(new URL(url).href)?.[0];
 const namesIn = ({ toolchains }: Catalog, table: "bins" | "env") =>
   Object.values(toolchains).flatMap((toolchain) => Object.keys(toolchain[table]));
 
 type Trust = {
-  /** The catalog that came with the application: one from elsewhere brings nothing from other places, and no other names. */
+  /**
+   * The catalog from the installation package. A served catalog can't add download locations, commands or environment variables that this
+   * one lacks.
+   */
   shipped?: Catalog;
-  /** Archives may also come from this computer. */
+  /** Allow archives over HTTP from this computer. */
   loopback?: boolean;
 };
 
-/** Gives the catalog, or fails with what is wrong with it. */
+/** Returns the validated catalog, or throws what is wrong with it. */
 export function validateManifest(value: unknown, { shipped, loopback = false }: Trust = {}): Catalog {
   const demand = (holds: unknown, what: string) => {
     if (!holds) throw new Error(`the catalog is not valid: ${what}`);
@@ -133,11 +136,11 @@ type Sources = {
   shippedFile: string;
   appUrl: string;
   log: (line: string) => void;
-  /** Archives may also come from this computer. */
+  /** Allow archives over HTTP from this computer. */
   loopback: boolean;
 };
 
-/** The catalog that shipped, or the product server's newer one. */
+/** Returns the server's catalog if it's valid and newer, otherwise the one from the installation package. */
 export async function loadCatalog({ shippedFile, appUrl, log, loopback }: Sources): Promise<Catalog> {
   const shipped = validateManifest(JSON.parse(await readFile(shippedFile, "utf8")));
   try {

@@ -1,4 +1,4 @@
-/** What the person said to installing toolchains, and how long that counts. */
+/** Stores which toolchains the person accepted or declined, and for how long that counts. */
 import { join } from "node:path";
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
@@ -10,7 +10,7 @@ const DECLINE_QUIET_MS = 7 * 24 * 60 * 60_000;
 type Accepted = { licence: { name: string | null; url: string | null; version: string | null }; version: string; at: string };
 export type ConsentMemory = {
   accepted: Record<string, Accepted>;
-  /** When each was declined; what was declined together has the same time. */
+  /** Time at which each toolchain was declined. Toolchains declined in one prompt have the same time. */
   declined: Record<string, string>;
   androidLicenceAcceptedAt?: string;
 };
@@ -34,7 +34,7 @@ export const consentFile = (root: string) =>
 type Decision = { kind: "install" | "ask" | "not-asked" } | { kind: "declined"; at: Date; until: Date };
 type Asking = { now: number; interactive: boolean; askAgain: boolean };
 
-/** Whether to install unasked, to ask, or to leave it. */
+/** Decides whether to install without a prompt, to prompt, or to do nothing. */
 export function consentDecision(
   { rows }: Pick<InstallPlan, "rows">,
   { accepted, declined }: ConsentMemory,
@@ -46,7 +46,8 @@ export function consentDecision(
     return old && old.name === current.name && old.url === current.url && old.version === current.version;
   });
   if (rows.length && isAccepted) return { kind: "install" };
-  // Who declined the tools for phones was not asked about Node.js alone.
+  // A refusal counts for all toolchains of that prompt together, not for a part: a person who declined the mobile toolchains can still be
+  // prompted for Node.js alone.
   const others = Object.entries(declined).filter(([name]) => !rows.some((row) => row.name === name));
   const standing = rows
     .flatMap(({ name }) => declined[name] ?? [])
@@ -60,7 +61,7 @@ export function consentDecision(
   return { kind: interactive ? "ask" : "not-asked" };
 }
 
-/** The memory with an answer added. */
+/** Returns the stored decisions with the new one added. */
 export function recordAnswer(
   memory: ConsentMemory,
   { rows }: Pick<InstallPlan, "rows">,

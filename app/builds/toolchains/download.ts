@@ -7,7 +7,7 @@ import type { ReadableStream } from "node:stream/web";
 
 const MAX_HOPS = 10;
 
-/** The server's answer was not the file. */
+/** The server returned an HTTP error. */
 export class RefusedDownload extends Error {
   readonly status: number;
 
@@ -18,22 +18,22 @@ export class RefusedDownload extends Error {
 }
 
 type Fetching = {
-  /** Where it is known; a file of this size is there already. */
+  /** Expected size in bytes, if known. A file of this size counts as complete. */
   size?: number | undefined;
-  /** Hears how much of the file has arrived. */
+  /** Called with the number of bytes downloaded so far. */
   onBytes: (bytes: number) => void;
   signal?: AbortSignal | undefined;
   fetch?: typeof fetch;
 };
 
-/** Fetches a file, or the rest of what is there of it. Whether it is the right one, the caller checks. */
+/** Downloads a file, or resumes a partial download. The caller must verify the checksum. */
 export async function fetchFile(url: string, file: string, fetching: Fetching) {
   const arrived = () =>
     stat(file).then(
       ({ size }) => size,
       () => 0,
     );
-  // Large files break off on many a line. As long as each try brings more, it goes on from there.
+  // Retry and resume after lost connections, as long as each attempt downloads more data.
   for (let had = await arrived(); had !== fetching.size && !(await fetchRest(url, file, had, fetching)); ) {
     const size = await arrived();
     if (size <= had) throw new Error(`The download from ${new URL(url).host} broke off. Try again later.`);
@@ -41,7 +41,7 @@ export async function fetchFile(url: string, file: string, fetching: Fetching) {
   }
 }
 
-/** Adds to a file what it doesn't have yet; false when the connection was lost on the way. */
+/** Downloads the missing part of a file. Returns false if the connection was lost. */
 async function fetchRest(url: string, file: string, had: number, fetching: Fetching): Promise<boolean> {
   const { onBytes, signal } = fetching;
   const answer = await fetchSafely(url, { ...fetching, ...(had && { headers: { range: `bytes=${had}-` } }) });
@@ -62,13 +62,13 @@ async function fetchRest(url: string, file: string, had: number, fetching: Fetch
     return true;
   } catch (error) {
     signal?.throwIfAborted();
-    // The disk's own failures have a number, a lost connection has none.
+    // File system errors have an `errno`; network errors don't.
     if ((error as NodeJS.ErrnoException).errno !== undefined) throw error;
     return false;
   }
 }
 
-/** Follows redirects, but never from an encrypted address to one that anybody on the way could answer for. */
+/** Follows redirects, but never from HTTPS to HTTP: an attacker in the network could replace the file. */
 export async function fetchSafely(
   url: string,
   { headers = {}, signal, fetch = globalThis.fetch }: Pick<Fetching, "signal" | "fetch"> & { headers?: Record<string, string> },
@@ -90,7 +90,7 @@ export async function fetchSafely(
   throw new Error(`The download from ${new URL(url).host} led round in circles. Try again later.`);
 }
 
-/** In hexadecimal digits. */
+/** Returns the digest as hexadecimal text. */
 export async function digestOfFile(file: string, algorithm: string, signal?: AbortSignal): Promise<string> {
   const hash = createHash(algorithm);
   await pipeline(createReadStream(file), hash, { ...(signal && { signal }) });

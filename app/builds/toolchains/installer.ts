@@ -1,4 +1,6 @@
-/** Installs toolchains into a folder of Velmo's own. What lies there is found by its record, so a removed folder is simply gone. */
+/**
+ * Installs toolchains into Velmo's own folder. `installed.json` lists them. A toolchain whose folder was deleted counts as not installed.
+ */
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, delimiter, dirname, join } from "node:path";
@@ -12,15 +14,15 @@ import { type Archive, type Catalog, DIGESTS, type Download, type Licence, type 
 import { digestOfFile, fetchFile } from "./download.ts";
 import { unpack } from "./unpack.ts";
 
-/** What is installed: the paths lie in the toolchains folder. */
+/** An installed toolchain. Paths are relative to the toolchains folder. */
 type Installed = { version: string; home: string; commands: Record<string, string>; variables: Record<string, string> };
 
 type PlanRow = { name: string; label: string; version: string; size: number; licence: Licence | null };
 export type InstallPlan = {
-  /** What to install, each after what it requires; none when everything is there. */
+  /** Toolchains to install, dependencies first. Empty if everything is installed. */
   order: string[];
   rows: PlanRow[];
-  /** Asked for, but not to be had for this computer. */
+  /** Requested toolchains that don't exist for this computer. */
   unavailable: string[];
   platform: string;
   missingSystem: string[];
@@ -54,7 +56,7 @@ const fileOf = (root: string) =>
       isRecord(stored) && Object.values(stored).every(isInstalled) ? (stored as Record<string, Installed>) : null,
   });
 
-/** What is there now, by the toolchain's name. */
+/** Installed toolchains by name. */
 function installedIn(root: string): Map<string, Installed> {
   return new Map(Object.entries(fileOf(root).load() ?? {}).filter(([, { home }]) => existsSync(join(root, home))));
 }
@@ -64,8 +66,8 @@ const digestOf = (archive: Archive) => archive[DIGESTS.find((name) => archive[na
 const binDirOf = (root: string) => join(root, "bin");
 
 /**
- * Puts the installed toolchains into the shell's environment: their commands come first, their variables replace others. Also before
- * the first one is installed, so that programs that run by then find it.
+ * Adds installed toolchains to this process's PATH and environment variables. The `bin` folder is added even if it's empty, so that already
+ * running programs find toolchains installed later.
  */
 export function applyToolchains(root: string) {
   const { env } = process;
@@ -73,7 +75,7 @@ export function applyToolchains(root: string) {
   for (const { home, variables } of installed) {
     for (const [name, value] of Object.entries(variables)) env[name] = value.replace("{home}", () => join(root, home));
   }
-  // Windows starts by their bare names only programs, and no links to them.
+  // On Windows, a bare name finds only `.exe` files, not the scripts in `bin`, so the programs' own folders are added too.
   const own = process.platform === "win32" ? installed.flatMap((one) => Object.values(one.commands).map(dirname)) : [];
   const first = [...new Set(own.map((folder) => join(root, folder))), binDirOf(root)];
   const rest = (env.PATH ?? "").split(delimiter).filter((folder) => folder && !first.includes(folder));
@@ -89,7 +91,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
     if (!toolchain) throw new Error(`There is no toolchain named ${id}. velmo_toolchains_list has the names.`);
     return toolchain;
   };
-  /** Only what can be checked is ever fetched. */
+  /** Returns the download for this platform. Null if there is none, or if a checksum or size is missing. */
   function downloadOf(id: string): Download | null {
     const { downloads } = record(id);
     const download = Object.hasOwn(downloads, platform) ? downloads[platform]! : null;
@@ -99,7 +101,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
   const archivesOf = (id: string): Archive[] => [downloadOf(id) ?? [], downloadOf(id)?.extras ?? []].flat();
   const sizeOf = (id: string) => archivesOf(id).reduce((sum, { size = 0 }) => sum + size, record(id).extraSize ?? 0);
 
-  /** The commands, as paths in the home folder. */
+  /** Commands and their paths in the home folder. */
   function commandsOf({ bins, winBins, winBinPaths, winExt = "" }: Toolchain, { bin = "" }: Download) {
     return Object.entries(bins).map(([name, path]) => {
       const whole = path === "{bin}" ? bin : `${path}${windows ? (winBins?.[name] ?? winExt) : ""}`;
@@ -107,7 +109,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
     });
   }
 
-  /** With all that they require, which comes first. */
+  /** Adds all dependencies, which come first. */
   function withRequired(ids: readonly string[]): string[] {
     const found = new Set<string>();
     const add = (id: string) => {
@@ -166,7 +168,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
       let bytes = 0;
       for (const archive of archivesOf(id)) {
         const name = basename(new URL(archive.url).pathname);
-        // What has arrived of it outlasts a failure and a Stop.
+        // Partial downloads are preserved after a failure or Stop, and resumed later.
         const file = join(root, ".downloads", digestOf(archive));
         onLine(`downloading ${archive.url}`);
         await fetchChecked(archive, file, { signal, onBytes: (part) => onProgress({ toolchain: id, bytes: bytes + part }) });
@@ -209,7 +211,8 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
   }
 
   async function addSdkPackages(folder: string, packages: string[], { licence, onLine, onPart, signal }: SdkOptions) {
-    // The tool's own note of an accepted licence: for any other text than the one that the person saw, it installs nothing.
+    // `sdkmanager` installs only if this file contains the hash of its current licence text. The hash is the one of the text that the
+    // person accepted.
     if (licence?.version) {
       await mkdir(join(folder, "licenses"), { recursive: true });
       await writeFile(join(folder, "licenses/android-sdk-license"), `\n${licence.version}`);
@@ -235,17 +238,20 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
     throw new Error(`the Android SDK's own installer did not finish${missing[0] ? ` (${missing[0]} is missing)` : ""}: ${said}`);
   }
 
-  /** Makes the commands of all installed toolchains anew. They are links: a script in between would lose variables. */
+  /**
+   * Recreates the `bin` folder with the commands of all toolchains. Symbolic links, because wrapper scripts in `sh` can lose environment
+   * variables.
+   */
   function writeShims() {
     const folder = binDirOf(root);
     mkdirSync(folder, { recursive: true });
     for (const name of readdirSync(folder)) rmSync(join(folder, name), { force: true });
     for (const { commands } of installedIn(root).values()) {
       for (const [name, path] of Object.entries(commands)) {
-        // Windows reads a script in an alphabet of its own, which would spoil the person's name in a whole path.
+        // Relative path, because `cmd.exe` reads scripts in a legacy code page and would garble non-ASCII characters in an absolute path.
         if (windows) {
           writeFileSync(join(folder, `${name}.cmd`), `@"%~dp0..\\${path}" %*\r\n`);
-          // The agent's shell there is a bash, which finds no .cmd by its bare name.
+          // For the agent's shell: Git Bash doesn't find `.cmd` files by their bare name.
           writeFileSync(join(folder, name), `#!/bin/sh\nexec "\${0%/*}/../${path.replaceAll("\\", "/")}" "$@"\n`);
         } else symlinkSync(join(root, path), join(folder, name));
       }
@@ -255,7 +261,7 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
   return {
     plan,
     install,
-    /** How to use what is installed, for the agent. */
+    /** Describes the installed commands and variables for the agent. */
     usage(ids: readonly string[]): string {
       const installed = installedIn(root);
       return withRequired(ids)
@@ -288,12 +294,12 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
 type SdkOptions = {
   licence: Licence | null;
   onLine: (line: string) => void;
-  /** How much of it is done, from 0 to 1. */
+  /** Progress from 0 to 1. */
   onPart: (part: number) => void;
   signal: AbortSignal | undefined;
 };
 
-/** Of a folder that may not be there yet. */
+/** Free space on the disk of the folder, which may not exist yet. */
 async function freeBytesFor(root: string): Promise<number> {
   let folder = root;
   while (!existsSync(folder) && dirname(folder) !== folder) folder = dirname(folder);
@@ -302,7 +308,7 @@ async function freeBytesFor(root: string): Promise<number> {
 
 type Fetching = { onBytes: (bytes: number) => void; signal: AbortSignal | undefined };
 
-/** Fetches an archive, or the rest of it; one that is not what the catalog says is gone when this fails. */
+/** Downloads an archive and verifies its checksum. Deletes the file and throws if it's wrong. */
 async function fetchChecked(archive: Archive, file: string, fetching: Fetching) {
   await fetchFile(archive.url, file, { ...fetching, size: archive.size });
   if ((await digestOfFile(file, DIGESTS.find((name) => archive[name])!, fetching.signal)) === digestOf(archive)) return;

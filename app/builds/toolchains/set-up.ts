@@ -9,7 +9,7 @@ import { createToolchainTools, TOOLS } from "./agent-tools.ts";
 import { loadCatalog } from "./catalog.ts";
 import { applyToolchains } from "./installer.ts";
 
-/** The engine waits this long for an installation: the largest has 2 GB, on a slow line. */
+/** Timeout in ms of the coding engine for an installation: up to 2 GB over a slow connection. */
 const LONGEST_INSTALL = 3_600_000;
 
 type Collaborators = {
@@ -17,12 +17,12 @@ type Collaborators = {
   engine: Pick<Engine, "lendTools">;
   questions: Pick<Questions, "askOneAtATime">;
   appUrl: string;
-  /** Where the shell's own files lie. */
+  /** Folder of the application's own files. */
   folder: string;
   capture: (event: string, properties: Record<string, unknown>) => void;
 };
 
-/** The tools for builds that Velmo installs itself, with the agent's way to them. */
+/** Connects the toolchain installer to the application and provides its tools to the agent. */
 export function setUpToolchains({ windows, engine, questions, appUrl, folder, capture }: Collaborators) {
   const root = join(app.getPath("userData"), "toolchains");
   const log = (line: string) => console.log(`[velmo] ${line}`);
@@ -48,9 +48,12 @@ export function setUpToolchains({ windows, engine, questions, appUrl, folder, ca
   });
   return {
     ensure: tools.ensure,
-    /** For a project that runs on it. Gives why there is none, where the person can do something about that. */
+    /**
+     * Installs Node.js for a project that needs it. `problem` is a message for the person if that failed and they can do something about
+     * it.
+     */
     async installNode({ project, ...asked }: NodeWanted): Promise<{ problem?: string }> {
-      // The person may look at something else by now.
+      // Name the project: the person may be looking at another one.
       const reason = `The project “${project}” runs on Node.js.`;
       const { declined, problem } = await tools.ensure(["node"], { reason, ...asked });
       if (declined) {

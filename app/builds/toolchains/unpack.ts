@@ -10,12 +10,12 @@ import type { Layout } from "./catalog.ts";
 
 type Unpacking = { format: "zip" | "tar"; layout: Layout; signal: AbortSignal | undefined };
 
-/** Unpacks an archive into a toolchain's folder, where its layout puts it. The folder it goes to must not exist yet, or be empty. */
+/** Unpacks an archive into a toolchain's folder, as its `layout` says. The target folder must be missing or empty. */
 export async function unpack(archive: string, folder: string, { layout, ...how }: Unpacking): Promise<void> {
   const place = join(folder, layout.into ?? "");
   if (!layout.single) return extract(archive, place, how);
   const target = `${folder}.unpacked`;
-  // A run that was cut off may have left some there.
+  // An interrupted installation may have left files.
   await rm(target, { recursive: true, force: true });
   try {
     await extract(archive, target, how);
@@ -49,7 +49,7 @@ async function untar(archive: string, target: string, signal: AbortSignal | unde
 const FILE_KIND = 0o170000;
 const LINK = 0o120000;
 
-/** Entries that would lead outside are refused by the reader. */
+/** `yauzl` rejects entries with paths outside the target folder (path traversal). */
 async function unzip(archive: string, target: string, signal: AbortSignal | undefined) {
   const { openPromise } = await import("yauzl");
   const zip = await openPromise(archive);
@@ -75,6 +75,6 @@ async function unzip(archive: string, target: string, signal: AbortSignal | unde
   } finally {
     zip.close();
   }
-  // Last of all, so that no file is written through one.
+  // Create symbolic links last, so that no file is written through a link to another place.
   for (const { path, to } of links) await symlink(to, path);
 }

@@ -1,21 +1,21 @@
 /**
- * Folders at the top of a Windows drive. Every account of the computer may change what is made there, and whatever lies in a build's
- * folder runs in the build: so such a folder belongs to this user alone, or it isn't used.
+ * Private folders at the top of a Windows drive. By default, all accounts of the computer can write there, so another user could inject
+ * code into a build. These folders are used only if nobody but this user can change them.
  */
 import { existsSync, lstatSync } from "node:fs";
 import { mkdir, readdir, rmdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { currentUserSid, runWindowsProgram } from "../../programs/windows-programs.ts";
 
-/** Groups have other names in other languages: these are the system itself and the computer's administrators. */
+/** Security identifiers of the system and the administrators group. Group names differ by language. */
 const SYSTEM_SIDS = ["S-1-5-18", "S-1-5-32-544"];
-/** Every right by which a folder, or what is in it, can be changed. */
+/** Access rights that allow changing a folder or its contents. */
 const WRITE_RIGHTS = 0x500d0156;
 
 type Rule = { sid: string; allow: boolean; rights: number };
 export type AccessList = { user?: string | null; owner?: string | null; rules?: Rule | Rule[] | null };
 
-/** Why others than this user can change a folder; null when nobody can. */
+/** Returns why other accounts can change a folder, or null if they can't. */
 export function whyNotPrivate({ user, owner, rules }: AccessList): string | null {
   if (!user) return "the current user could not be read";
   const trusted = [user, ...SYSTEM_SIDS];
@@ -24,7 +24,7 @@ export function whyNotPrivate({ user, owner, rules }: AccessList): string | null
   return writer ? `${writer.sid} can change it` : null;
 }
 
-/** The path comes in a variable, so that nothing in it is a part of the command. */
+/** Command injection: the path is passed in an environment variable, not in the script. */
 const READ_ACCESS = `$ErrorActionPreference = 'Stop'
 $kind = [System.Security.Principal.SecurityIdentifier]
 $acl = Get-Acl -LiteralPath $env:VELMO_ACL_PATH
@@ -35,7 +35,7 @@ $user = [System.Security.Principal.WindowsIdentity]::GetCurrent().User.Value
 @{ user = $user; owner = $acl.GetOwner($kind).Value; rules = $rules } | ConvertTo-Json -Compress -Depth 4`;
 
 export type Privacy = {
-  /** Takes a folder away from everybody else. */
+  /** Removes the access of all other accounts. */
   restrict: (folder: string) => Promise<void>;
   read: (folder: string) => Promise<AccessList>;
 };
@@ -54,11 +54,11 @@ export const windowsPrivacy: Privacy = {
   },
 };
 
-/** Makes a folder for this user alone, or looks whether it still is one. Answers why it can't be used; null when it can. */
+/** Creates a private folder, or checks that an existing one is still private. Returns why it can't be used, or null. */
 export async function claimFolder(folder: string, { restrict, read }: Privacy): Promise<string | null> {
   if (!existsSync(folder)) {
     await mkdir(dirname(folder), { recursive: true });
-    // Fails when somebody has made it meanwhile.
+    // Fails if another process has created the folder since the check.
     await mkdir(folder);
     try {
       await restrict(folder);

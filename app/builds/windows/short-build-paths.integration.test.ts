@@ -22,13 +22,17 @@ test.each<[what: string, list: AccessList, reason: string | null]>([
     { ...mine, rules: [{ sid: EVERYBODY, allow: true, rights: MODIFY }] },
     `${EVERYBODY} can change it`,
   ],
-  ["all rights at once", { ...mine, rules: [{ sid: EVERYBODY, allow: true, rights: 0x10000000 }] }, `${EVERYBODY} can change it`],
-  ["a ban", { ...mine, rules: [{ sid: EVERYBODY, allow: false, rights: MODIFY }] }, null],
-  ["somebody else's", { ...mine, owner: EVERYBODY }, `it is owned by ${EVERYBODY}, not by this user`],
-  ["nobody's", { user: ME }, "it is owned by an unknown account, not by this user"],
+  [
+    "one with GENERIC_ALL for others",
+    { ...mine, rules: [{ sid: EVERYBODY, allow: true, rights: 0x10000000 }] },
+    `${EVERYBODY} can change it`,
+  ],
+  ["one with a deny rule", { ...mine, rules: [{ sid: EVERYBODY, allow: false, rights: MODIFY }] }, null],
+  ["one owned by another account", { ...mine, owner: EVERYBODY }, `it is owned by ${EVERYBODY}, not by this user`],
+  ["one without a known owner", { user: ME }, "it is owned by an unknown account, not by this user"],
 ])("a folder's privacy: %s", (_what, list, reason) => expect(whyNotPrivate(list)).toBe(reason));
 
-/** Short folders as on Windows, with this computer's own way to copy. */
+/** Simulates the short folders on this system, with a copy function in place of robocopy. */
 function shortFolders(root: string, list: AccessList) {
   return createShortFolders({
     rootOf: () => root,
@@ -39,7 +43,7 @@ function shortFolders(root: string, list: AccessList) {
   });
 }
 
-test("a project with a long path is built in a short copy of its own, and its files come back", async () => {
+test("builds a project with a long path in a short copy, and copies the artifacts back", async () => {
   const root = folderWith({
     "old/.velmo-mirror.json": { source: "C:\\gone", usedAt: "2020-01-01T00:00:00Z" },
     "notes/a.txt": "",
@@ -58,14 +62,14 @@ test("a project with a long path is built in a short copy of its own, and its fi
   expect(readdirSync(join(root, mirror!)).sort()).toEqual([".gitignore", ".velmo-mirror.json", "android"]);
   expect(existsSync(join(root, "g/gradle.properties"))).toBe(true);
 
-  // Another project's folder is never written into.
+  // A folder that belongs to another project is never changed.
   writeFileSync(join(root, mirror!, ".velmo-mirror.json"), JSON.stringify({ source: "C:\\other" }));
   expect(await build.start({ formats: ["apk"] })).toMatchObject({
     error: { summary: expect.stringMatching(/exists and is not Velmo's build folder for this project; move it away/) },
   });
 }, 120_000);
 
-test("short folders that other accounts can change are not used, and the log says so", async () => {
+test("doesn't use short folders that other accounts can change, and logs why", async () => {
   const root = folderWith({});
   const open = shortFolders(root, { ...mine, rules: [{ sid: EVERYBODY, allow: true, rights: MODIFY }] });
   const long = join(root, "C/Users/ada/toolchains/gradle-home");

@@ -1,6 +1,6 @@
 /**
- * Windows' native compilers fail on paths of more than 260 characters, and theirs are twice as long as the project's. There a build
- * works in short folders at the top of the drive: in a copy of the project, and with a Gradle home of its own.
+ * Workaround for the 260-character path limit of native compilers on Windows. Builds with long paths run in short folders at the top of the
+ * drive: a copy of the project, and a separate Gradle home.
  */
 import { existsSync } from "node:fs";
 import { readdir, rm, writeFile } from "node:fs/promises";
@@ -19,11 +19,11 @@ const MIRROR_MARKER = ".velmo-mirror.json";
 const GRADLE_MARKER = ".velmo-gradle-home.json";
 const LIMIT = "native builds may hit Windows' 260-character limit.";
 
-/** Copies what has changed, removes what is gone, and leaves the given folders as they are on both sides. */
+/** Mirrors a folder: copies changes and deletes missing files. The folders in `without` are left alone on both sides. */
 type Copy = (from: string, to: string, without: readonly string[]) => Promise<void>;
 
 type Options = {
-  /** The folder for all of them, on the disk of a path. */
+  /** Returns the parent folder of all short folders, on the same drive as the path. */
   rootOf?: (path: string) => string;
   privacy?: Privacy;
   copy?: Copy;
@@ -35,7 +35,7 @@ export type ShortFolders = ReturnType<typeof createShortFolders>;
 export function createShortFolders(options: Options = {}) {
   const { rootOf = topOfDrive, privacy = windowsPrivacy, copy = robocopy, now = Date.now } = options;
 
-  /** The Gradle home to use in place of a long one, and what the build's log should say of it. */
+  /** Returns a short Gradle home if the given path is too long, and a note for the build log. */
   async function gradleHome(long: string): Promise<{ home: string; note: string | null }> {
     if (long.length <= LONGEST_GRADLE_HOME) return { home: long, note: null };
     const home = join(rootOf(long), "g");
@@ -54,8 +54,8 @@ export function createShortFolders(options: Options = {}) {
   }
 
   /**
-   * Where to build a project. `always`: also with a short path. The copy keeps the folders of `without` as builds left them there.
-   * Fails when its place is taken.
+   * Returns the folder to build in: the project or its short copy. `always`: use a copy even if the path is short. Folders in `without`
+   * aren't copied, and the copy keeps its own. Throws if the copy's path is in use.
    */
   async function buildFolder(dir: string, { always, without }: { always: boolean; without: readonly string[] }) {
     if (!always && dir.length <= LONGEST_PROJECT) return { dir, note: null };
@@ -95,7 +95,7 @@ function markerOf(mirror: string): Record<string, unknown> {
 
 const writeMarker = (file: string, marker: object) => writeFile(file, `${JSON.stringify(marker, null, 2)}\n`);
 
-/** Below this, its exit codes tell what was copied. */
+/** robocopy returns exit codes below 8 for success. */
 const ROBOCOPY_FAILED = 8;
 const COPY_TIMEOUT_MS = 15 * 60_000;
 

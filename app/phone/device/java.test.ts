@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { findJava } from "./java.ts";
 
-test("a Java that is too old for Google's tools counts as none", async () => {
+test("ignores Java versions that are too old for Google's tools", async () => {
   const home = mkdtempSync(join(tmpdir(), "velmo-java-"));
   onTestFinished(() => {
     vi.unstubAllEnvs();

@@ -8,11 +8,11 @@ const ON_A_MAC = [
   "/Applications/Android Studio.app/Contents/jbr/Contents/Home/bin/java",
 ];
 
-/** What Google's tools run on. */
+/** Minimum Java version for Google's Android tools. */
 const OLDEST = 17;
 const isNewEnough = (said: string) => Number(/version "(?:1\.)?(\d+)/.exec(said)?.[1] ?? OLDEST) >= OLDEST;
 
-/** A Java that runs them. On a Mac the one of the search path may only say that there is none. */
+/** Finds a suitable Java. Tests each candidate, because macOS has a stub in PATH that only says that Java is missing. */
 export async function findJava(platform: NodeJS.Platform): Promise<string | null> {
   const env = envForPrograms();
   const places = platform === "darwin" ? ON_A_MAC : ["/usr/lib/jvm/default-java/bin/java"];
@@ -26,9 +26,9 @@ export async function findJava(platform: NodeJS.Platform): Promise<string | null
   return null;
 }
 
-/** Has the SDK's tools run on this Java. */
+/** Environment variables that make the SDK's tools use this Java. */
 export function javaEnvironment(java: string): NodeJS.ProcessEnv {
-  // The search path has it already, and a `JAVA_HOME` that is set leads to one that doesn't run.
+  // Found in PATH. `JAVA_HOME` must be removed, because it points to a Java that doesn't work.
   if (!isAbsolute(java)) return { JAVA_HOME: undefined };
   const bin = dirname(java);
   return { JAVA_HOME: dirname(bin), PATH: [bin, envForPrograms().PATH].filter(Boolean).join(delimiter) };

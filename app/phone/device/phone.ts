@@ -1,4 +1,4 @@
-/** The agent's phone as it runs, and whether the agent has one to drive at all. */
+/** Starts and stops the agent's phone, and reports which devices the agent can use. */
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { homedir } from "node:os";
@@ -12,10 +12,10 @@ import { AGENT_SERIAL, type AgentSdk } from "./sdk.ts";
 
 const ADB_WITHIN = 10_000;
 const CLOSES_WITHIN = 3_000;
-/** An emulator that lacks something says so at once. */
+/** Time in ms in which an emulator reports a failed start. */
 const FAILS_WITHIN = 2_000;
 
-/** The adb to ask, with its environment: the SDK's own, else the person's. */
+/** Returns a function that calls adb: the one from Velmo's SDK if installed, otherwise the person's. */
 export function adbOf(sdk: AgentSdk) {
   const own = sdk.hasAdb();
   const env = { ...envForPrograms(), ...(own && sdk.env) };
@@ -23,7 +23,7 @@ export function adbOf(sdk: AgentSdk) {
     run(own ? sdk.adb : "adb", args, { env, timeoutMs }).then(({ stdout }) => stdout);
 }
 
-/** The phones that can be used: one that still waits for its owner's word can't. */
+/** Parses `adb devices`. Skips devices that aren't authorised yet. */
 export const parseDevices = (listed: string): string[] =>
   listed.split("\n").flatMap((line, index) => {
     const [serial = "", state] = line.trim().split(/\s+/);
@@ -41,10 +41,10 @@ export function createAgentPhone(sdk: AgentSdk) {
   return {
     isOpen: () => started !== null || isAgentPhoneOpen(),
 
-    /** Opens its window. It goes on by itself from then on, also after Velmo: the person closes it. */
+    /** Starts the emulator. It continues to run after Velmo has quit; the person closes its window. */
     async start() {
       const args = ["-avd", AGENT_AVD_NAME, "-port", AGENT_SERIAL.split("-")[1]!];
-      // Nobody reads what it says, and a full pipe would stop it.
+      // Ignore the output: nobody reads it, and a full pipe would block the emulator.
       const phone = spawn(sdk.emulator, [...args, "-no-audio", "-no-snapshot-save", "-no-boot-anim"], {
         env: { ...envForPrograms(), ...sdk.env },
         stdio: "ignore",
@@ -60,7 +60,7 @@ export function createAgentPhone(sdk: AgentSdk) {
       if (code || killedBy) throw new Error("It closed again at once. Free some disk space and memory, then start it again.");
     },
 
-    /** Closes it, also one that an earlier run of Velmo left open. */
+    /** Stops the emulator, including one started by an earlier run of Velmo. */
     async stop() {
       const adb = adbOf(sdk);
       const serial = await findAgentPhone((args) => adb(args).catch(() => ""));
@@ -69,7 +69,7 @@ export function createAgentPhone(sdk: AgentSdk) {
       await pause(CLOSES_WITHIN);
     },
 
-    /** Which devices the agent can drive, or what is missing for one. */
+    /** Returns the devices that the agent can use, and what is missing if there are none. */
     async readiness(): Promise<Readiness> {
       const own = sdk.hasAdb();
       const env = { ...envForPrograms(), ...(own && sdk.env) };
@@ -79,12 +79,12 @@ export function createAgentPhone(sdk: AgentSdk) {
       const listed = await adbOf(sdk)(["devices"]).catch(() => null);
       const avds = hasEmulator
         ? await run(emulator, ["-list-avds"], { env, timeoutMs: 15_000 }).then(
-            // One that is only half made is none.
+            // Skip the agent's phone if its creation was interrupted.
             ({ stdout }) => parseAvds(stdout).filter((name) => name !== AGENT_AVD_NAME || sdk.hasPhone()),
             () => [],
           )
         : [];
-      // Once the agent has a phone of its own, it drives no other.
+      // If the agent has its own phone, it must not use any other device.
       const usable = parseDevices(listed ?? "").filter((serial) => !sdk.hasPhone() || serial === AGENT_SERIAL);
       return { devices: usable, missing: missing({ hasAdb: listed !== null, devices: usable, hasEmulator, avds }) };
     },

@@ -1,4 +1,4 @@
-/** Makes the agent's phone: Google's tools, the system it runs, and the phone itself. */
+/** Creates the agent's phone: Google's Android tools, the system image and the virtual device. */
 import { existsSync } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -15,7 +15,7 @@ const REMOVAL_MINUTES = 10;
 
 type Making = Pick<Downloads, "progress" | "signal"> & {
   java: string;
-  /** The person's own answer to Google's licence, which is passed on to its installer. */
+  /** The person accepted Google's licence. `sdkmanager` gets this answer. */
   accepted: boolean;
 };
 
@@ -32,7 +32,7 @@ export async function installAndroidTools(sdk: AgentSdk, given: Downloads) {
     await unpack(sdk.archive, unpacked, { format: "zip", layout: {}, signal });
     const tools = join(unpacked, "cmdline-tools");
     if (!existsSync(tools)) throw new Error("The Android tools unpacked without a cmdline-tools folder.");
-    // Where they expect to live.
+    // `sdkmanager` must be in `cmdline-tools/latest`.
     const latest = dirname(dirname(sdk.sdkmanager));
     await rm(latest, { recursive: true, force: true });
     await mkdir(dirname(latest), { recursive: true });
@@ -43,7 +43,7 @@ export async function installAndroidTools(sdk: AgentSdk, given: Downloads) {
   if (!isFile(sdk.sdkmanager)) throw new Error("The Android tools unpacked without an sdkmanager.");
 }
 
-/** Installs what the phone runs on, and makes it where there is none. Made `anew`, it loses all that was saved on it. */
+/** Installs the emulator and creates the phone if it's missing. `anew` recreates the phone and deletes all data on it. */
 export async function makePhone(sdk: AgentSdk, { accepted, java, anew = false, ...options }: Making & { anew?: boolean }) {
   if (accepted !== true) throw new Error("Google's Android SDK licence has not been accepted.");
   const common = { dir: sdk.root, env: { ...sdk.env, ...javaEnvironment(java) } };
@@ -62,20 +62,20 @@ export async function makePhone(sdk: AgentSdk, { accepted, java, anew = false, .
     name: "Create the phone",
     command: sdk.avdmanager,
     args: ["create", "avd", "--name", AGENT_AVD_NAME, "--package", sdk.image, "--force"],
-    // It asks for a hardware profile of one's own.
+    // Answer "no" to the prompt for a custom hardware profile.
     input: "no\n",
   };
   const within = { ...options, minutes: SDK_MINUTES };
   await runStep(install, within);
   if (stays) return;
-  // From here on the older phone is gone, and the new one isn't one before its last step.
+  // Marker file: the previous phone is lost from here on, and the new one is incomplete until the last step.
   await writeFile(sdk.unfinished, "");
   await runStep(create, within);
   sdk.applySettings();
   await rm(sdk.unfinished);
 }
 
-/** Frees about 4 GB. The phone works without it, so a failure is only told. */
+/** Deletes the old system image (about 4 GB). A failure is only logged, because the phone works anyway. */
 export async function removeRetiredImage(sdk: AgentSdk, { java, progress, signal }: Omit<Making, "accepted">) {
   const step = {
     name: "Remove the old phone image",

@@ -1,17 +1,17 @@
-/** Google's Android SDK in a folder of Velmo's own, with the one phone that the agent drives. */
+/** Paths and settings of Google's Android SDK in Velmo's own folder, and of the agent's virtual phone. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { AGENT_AVD_NAME, agentAdb } from "../../builds/android/agent-phone.ts";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
 import { isFile, isFolder } from "../../common/file-stats.ts";
 
-/** The last port at which adb looks for emulators by itself, so one that the person starts hardly ever takes it. */
+/** The last port that adb scans for emulators. The person's own emulators start at the first port, so they rarely use it. */
 const PORT = "5584";
 export const AGENT_SERIAL = `emulator-${PORT}`;
 
 const API = 35;
 const IMAGE_TAG = "google_apis_playstore";
-/** Phones of earlier versions: they have no store. */
+/** System image of earlier versions, without the Play Store. */
 const RETIRED_IMAGE_TAG = "google_apis";
 
 const PHONE_SETTINGS = {
@@ -38,7 +38,7 @@ export function agentSdk(data: string, arch: string) {
   return {
     root,
     avds,
-    /** Lies there while the phone is being made, and stays when that breaks off. */
+    /** Marker file that exists while the phone is created. It remains after an interrupted creation. */
     unfinished,
     archive: join(data, "android-tools.zip"),
     sdkmanager: join(bin, "sdkmanager"),
@@ -47,13 +47,13 @@ export function agentSdk(data: string, arch: string) {
     adb: agentAdb(data),
     image: image(IMAGE_TAG),
     retiredImage: image(RETIRED_IMAGE_TAG),
-    /** For every tool of it: without all four, some write into the person's own Android settings. */
+    /** Needed by each of the SDK's tools. If one of the four is missing, some tools write to the person's own Android settings. */
     env: { ANDROID_SDK_ROOT: root, ANDROID_HOME: root, ANDROID_USER_HOME: home, ANDROID_AVD_HOME: avds },
     hasAdb: () => isFile(agentAdb(data)),
-    /** Whether the phone is there with all that the person has on it, also when the program that runs it isn't. */
+    /** Whether the phone's data exists. The emulator that runs it may be missing. */
     hasPhone,
     isReady: () => hasPhone() && isFile(join(root, "emulator/emulator")),
-    /** Whether the phone is one without a store. */
+    /** Whether the phone has an old system image without the Play Store. */
     needsUpgrade() {
       try {
         const tag = imageTag(readFileSync(config, "utf8"));
@@ -69,7 +69,7 @@ export type AgentSdk = ReturnType<typeof agentSdk>;
 
 const keyOf = (line: string) => /^([^=]+)=/.exec(line)?.[1]?.trim();
 
-/** A phone's settings file with these in it. */
+/** Returns the text of a phone's settings file with these settings changed or added. */
 export function withSettings(text: string, settings: Record<string, string>): string {
   const left = new Map(Object.entries(settings));
   const lines = text.split(/\r?\n/).map((line) => {
@@ -82,7 +82,7 @@ export function withSettings(text: string, settings: Record<string, string>): st
   return `${[...lines, ...[...left].map(([key, value]) => `${key}=${value}`)].join("\n")}\n`;
 }
 
-/** Which kind of system a phone runs, by its settings file. */
+/** Returns the kind of system image from a phone's settings file. */
 export function imageTag(text: string): string | null {
   const value = (key: string) =>
     text

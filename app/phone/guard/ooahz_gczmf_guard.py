@@ -1,9 +1,9 @@
 """
-Velmo's approval check inside the mobile runtime. It reports each step that does more than look at the phone to the
-application, which decides whether the person is asked, and waits for the answer. It judges nothing by itself.
+Approval check inside the mobile runtime. Reports each step that does more than read the phone's screen to Velmo, which decides
+whether it needs the person's approval, and waits for the answer. It makes no decisions itself.
 
-Every Python process of the runtime loads this file, so what takes long to import is imported where it is used. Standard output
-belongs to the runtime: messages go to standard error.
+Every Python process of the runtime loads this file, so slow modules are imported only where they are needed. Print messages to
+stderr: the runtime uses stdout.
 """
 import os
 import re
@@ -11,8 +11,7 @@ import sys
 
 URL_ENV = "OOAHZ_GCZMF_GUARD_URL"
 TOKEN_ENV = "OOAHZ_GCZMF_GUARD_TOKEN"
-# These only look or wait: they happen as long as mobile automation is on. Everything else on the phone is reported, and refused
-# once the task was stopped.
+# Read-only actions need no approval. All other actions are reported, and rejected after the task was stopped.
 READING = re.compile(r"(get|list)_\w+|take_screenshot|wait|sleep")
 COMMAND_TOOLS = ("RunAdbCommandTool", "RunShortAdbCommandTool")
 APPROVAL_WAIT_SECONDS = 900
@@ -54,7 +53,7 @@ class GuardUnavailable(ImportError):
 
 
 class Application:
-    """Velmo's phone server. An answer is a record, or None when there is none."""
+    """Client of Velmo's phone server. Requests return a dict, or None if they failed."""
 
     def __init__(self, url, token):
         self.host = url.removeprefix("http://").rstrip("/")
@@ -63,7 +62,7 @@ class Application:
     def _connect(self, seconds):
         from http.client import HTTPConnection
 
-        # It knows no proxy: what is on the phone's screen never leaves this computer.
+        # `HTTPConnection` ignores proxy settings, so the phone's screen content never leaves this computer.
         return HTTPConnection(self.host, timeout=seconds)
 
     def _request(self, connection, path, report):
@@ -94,28 +93,28 @@ class Application:
         try:
             return await asyncio.to_thread(self._request, connection, path, report)
         except asyncio.CancelledError:
-            # Its thread would wait for the person, and Python for its thread.
+            # Close the socket: otherwise the thread waits for the person's answer, and Python can't exit before the thread ends.
             with suppress(OSError, AttributeError):
                 connection.sock.shutdown(SHUT_RDWR)
             raise
 
 
 class Guard:
-    """What the person said about the task of this process."""
+    """Approval state of this process's task."""
 
     def __init__(self, url, token):
         self.application = Application(url, token)
-        # The round of questions in which the person ticked "Don't ask again during this task".
+        # The server's `round` when the person ticked "Don't ask again during this task".
         self.ticked = None
-        # The reason that every further step is refused with.
+        # The reason to reject all further steps, once the task was stopped.
         self.stopped = None
-        # How often the person had stopped work on the phone, and written to the agent, at the last step.
+        # Counters of the server at the last step: stopped tasks, and messages from the person.
         self.stops = self.written = None
-        # The questions of this task that wait for an answer.
+        # Open approval requests of this task.
         self.waiting = set()
 
     async def _mode(self, package):
-        """The application's answer; None when it can't be reached. Here this task learns that the person has stopped it."""
+        """Requests the current mode, and detects that the person has stopped the task. Returns None if Velmo can't be reached."""
         answer = await self.application.ask(_mode_path())
         if answer is None:
             return None
@@ -123,18 +122,18 @@ class Guard:
         if self.stops not in (None, stops) and not self.stopped:
             self.stopped = _cancel_task(package, ENDED)
         if self.written != written and not _task_description():
-            # The runtime's own server outlives its tasks: what the person writes begins another one.
+            # The runtime's server process outlives a task. A new message from the person starts another one.
             self.stopped = self.ticked = None
         self.stops, self.written = stops, written
         return answer
 
     async def may_look(self, package):
-        """None when it may, else the reason why not."""
+        """Returns None if read-only actions are allowed, else the reason."""
         answer = await self._mode(package)
         return _cancel_task(package, OFF) if answer and answer.get("mode") == "off" else None
 
     async def must_report(self, package):
-        """Whether steps are to be reported now, or the reason why none may happen at all."""
+        """Returns whether steps need a report, or the reason (a string) if all steps are rejected."""
         answer = await self._mode(package)
         if self.stopped:
             return self.stopped
@@ -147,7 +146,7 @@ class Guard:
         return answer.get("mode") != "uninterrupted" and self.ticked is None
 
     async def check(self, package, report, read_again=None):
-        """None when the step may happen, else the reason why not. `read_again` gives the report as it is after an answer."""
+        """Returns None if the step is allowed, else the reason. `read_again` reads the screen again after an approval."""
         agreed = None
         while True:
             if agreed:
@@ -164,7 +163,7 @@ class Guard:
             reason = self.stopped or self._settle(package, answer)
             if reason or not read_again:
                 return reason
-            # Another task may have opened something else there meanwhile.
+            # Report the step again: another task may have changed the screen while the person was reading.
             agreed = answer.get("agreed")
             report = await read_again()
 
@@ -206,7 +205,7 @@ def _cancel_task(package, reason):
             reason=reason,
         )
     except Exception:
-        pass  # The step is refused all the same.
+        pass  # The step is rejected anyway.
     return reason
 
 
@@ -218,7 +217,7 @@ def _task_description():
 
 
 def _mode_path():
-    """Names the task, since the person may have stopped another one."""
+    """URL path with the task's description, so that the server can tell whether this task was stopped."""
     from urllib.parse import quote
 
     return f"/guard/mode?task={quote(_task_description() or '', safe='')}"
@@ -231,7 +230,7 @@ def _payload(result):
 
 
 def _size_of(picture):
-    """A picture's width and height in pixels: the phone's screen has no other measure that is always there."""
+    """Returns the width and height of a screenshot: the only source of the screen size that is always available."""
     from base64 import b64decode
     from struct import unpack
 
@@ -257,7 +256,7 @@ def _size_of(picture):
 
 
 def _nearest(elements, target, size):
-    """The elements that tell what a press does: what lies under it, then around it. A key has no place, and may press any."""
+    """Limits the number of elements to those nearest to the target. For keys, which have no target, returns all."""
     if len(elements) <= _MAX_ELEMENTS or not (_is_point(target) and size):
         return elements
     x, y = target[0] * size[0] / 1000, target[1] * size[1] / 1000
@@ -278,7 +277,7 @@ def _is_point(value):
 
 
 def _path(args):
-    """Where a swipe begins and ends, as far as it says so."""
+    """Returns the points of a swipe, in any of the runtime's argument formats."""
     values = [[value.get("x"), value.get("y")] if isinstance(value, dict) else value for value in args.values()]
     points = [value for value in values if _is_point(value)]
     for value in values:
@@ -292,7 +291,7 @@ def _path(args):
 
 
 async def _report(session, call_raw, action, args):
-    """What is about to happen, and the screen on which it does."""
+    """Report about a step for the phone server: the action and the current screen."""
 
     async def read(what):
         try:
@@ -322,7 +321,7 @@ async def _report(session, call_raw, action, args):
     ]
     text = args.get("text")
     if isinstance(text, str) and len(text) > 500:
-        # A line break sends what is typed, also one behind the cut.
+        # A line break submits the text, so preserve it when truncating.
         text = text[:499] + ("\n" if _has_line_break(text) else "")
     return {
         "action": action,
@@ -343,7 +342,7 @@ def _has_line_break(text):
 
 
 def _refusal(package, action, reason):
-    """The runtime's own form of a step that failed."""
+    """Returns a failed step in the runtime's own format."""
     from importlib import import_module
 
     from mcp.types import CallToolResult, TextContent
@@ -366,7 +365,7 @@ def _wrapped(function, wrapper):
 
 
 def _method(module, owner, name):
-    """A method that the check can stand before."""
+    """Returns the method to wrap. Raises GuardUnavailable if this version of the runtime doesn't have it."""
     from inspect import iscoroutinefunction
 
     method = getattr(getattr(module, owner, None), name, None)
@@ -376,7 +375,7 @@ def _method(module, owner, name):
 
 
 def wrap_device(module, package):
-    """Every action on the phone passes through this one method."""
+    """Wraps the method that all actions on the phone use."""
     call_raw = _method(module, "ActionSession", "call_raw")
     if hasattr(call_raw, "__velmo_guarded__"):
         return
@@ -389,7 +388,7 @@ def wrap_device(module, package):
         reason = await GUARD.must_report(package)
         sequence = given.get("sequence")
         if reason is True and name == "click_sequence" and isinstance(sequence, (list, tuple)) and sequence:
-            # What a tap brings up decides what the next one does.
+            # Check each tap separately: a tap may change what the next one hits.
             rest = {key: value for key, value in given.items() if key != "sequence"}
             for point in sequence:
                 result = await guarded(self, "click", {**rest, "target": point}, *more, **named)
@@ -409,15 +408,15 @@ def wrap_device(module, package):
 
     module.ActionSession.call_raw = _wrapped(call_raw, guarded)
     if _task_description():
-        # A task may be stopped before its first step.
+        # Store the counter now, so that a stop before the first step is noticed.
         GUARD.stops = (GUARD.application.ask_now(_mode_path()) or {}).get("stops")
 
 
 def wrap_commands(module, package):
-    """Two tools send commands straight to the phone."""
+    """Wraps the two tools that send shell commands to the phone."""
     from contextvars import ContextVar
 
-    # One of them may work through the other, and asks once.
+    # One tool may call the other: prompt only once.
     allowed = ContextVar("allowed", default=False)
 
     def guard_tool(tool, execute):
@@ -467,7 +466,7 @@ async def _picture(context):
 
 
 def wrap_failures(module, package):
-    """Who has no AI tokens left sees the task end at once, in place of minutes of further tries."""
+    """Ends the task immediately if the person has no AI tokens left. The runtime would retry for minutes."""
     from inspect import signature
 
     classify = getattr(module, "classify_failure", None)
@@ -485,9 +484,9 @@ def wrap_failures(module, package):
     module.classify_failure = _wrapped(classify, guarded)
 
 
-# By the end of a module's name: what comes before it is the runtime's package, whatever that is called.
+# Module name suffix -> wrapper. The first part of the name is the runtime's package, which may vary.
 WRAPS = {".mcp.action_session": wrap_device, ".tools.command_tool": wrap_commands, ".llm.reliability": wrap_failures}
-# An improvement, and no protection.
+# The runtime also works without these: they don't protect anything.
 OPTIONAL_PATCHES = {wrap_failures}
 
 
@@ -508,7 +507,7 @@ def mode_now():
 
 
 class _Loader:
-    """Only what an import needs: by anything more the module could be run around the check."""
+    """Implements only the minimum for an import. Other loader methods could run the module without the check."""
 
     def __init__(self, loader, package, wrap):
         self.loader, self.package, self.wrap = loader, package, wrap
@@ -522,7 +521,7 @@ class _Loader:
 
 
 def _watch_imports():
-    """Every import passes through this one function, whichever finders other libraries put before each other."""
+    """Patches importlib's internal `_find_spec`, which all imports use, whatever finders other libraries install."""
     from importlib import _bootstrap, util
 
     find_spec = _bootstrap._find_spec

@@ -1,10 +1,10 @@
-"""Python loads this by itself at its start: it brings Velmo's approval check into the mobile runtime and all that it starts."""
+"""Installs Velmo's approval check. Python loads this file automatically in the mobile runtime and in all its child processes."""
 import os
 import sys
 
 
 def _run_shadowed_hook():
-    """An interpreter may rely on a start-up hook of its own, which this one hides."""
+    """Runs the interpreter's own sitecustomize.py, which this file hides because it comes first in the search path."""
     from importlib.util import module_from_spec, spec_from_file_location
 
     own = os.path.realpath(os.path.dirname(__file__))
@@ -22,7 +22,7 @@ def _run_shadowed_hook():
 
 
 def _close_phone(reason):
-    """Without the check nothing may reach the phone: what does refuses to start, however it is loaded."""
+    """Blocks the modules that control the phone, because the approval check failed to load."""
     layers = tuple(os.path.join(*path) for path in (("mcp", "action_session.py"), ("tools", "command_tool.py")))
 
     def refuse(event, args):

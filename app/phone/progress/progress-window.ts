@@ -2,20 +2,19 @@ import type { BaseWindow } from "electron";
 import { openPrompt } from "../../window/prompt.ts";
 import PAGE from "./progress.html?raw";
 
-/** What a new window shows of what was said before. */
+/** Maximum number of log lines that a reopened window shows. */
 const MAX_LINES = 1_000;
 
 export type Progress = {
-  /** A line of the log. */
+  /** Adds a line to the log. */
   say: (line: string) => void;
-  /** What happens now, as the window's heading. */
+  /** Sets the window's heading to the current step. */
   step: (line: string) => void;
-  /** Brings the window forward, also where the person has closed it: the work goes on without it. */
+  /** Focuses the window. Reopens it if the person has closed it: the operation continues without the window. */
   show: () => void;
   close: () => void;
 };
 
-/** Opens the window that tells how far a set-up is. */
 export function openProgressWindow(parent: BaseWindow | null, title: string): Progress {
   let heading = "Starting…";
   let lines: string[] = [];
@@ -41,7 +40,7 @@ export function openProgressWindow(parent: BaseWindow | null, title: string): Pr
     if (!open) return;
     const { window, shown } = open;
     const words = { title, heading, said };
-    // The first words come with the page. One that was closed misses nothing: the next has it all.
+    // Wait for the page to load. If the window was closed, the next one gets all lines.
     await shown.then(() => window.webContents.executeJavaScript(`render(${JSON.stringify(words)})`)).catch(() => {});
   }
   show();

@@ -1,4 +1,4 @@
-/** Builds the mobile runtime in a folder of Velmo's own, so that nobody has to set one up. */
+/** Installs the mobile runtime in Velmo's own folder. */
 import { existsSync } from "node:fs";
 import { mkdir, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -15,28 +15,28 @@ const asideOf = (home: string) => `${home}.before`;
 const discardedOf = (home: string) => `${home}.discarded`;
 
 /**
- * Puts back what a new runtime was to replace, also after a run that was cut off: as long as that lies aside, even if it is only
- * an empty folder, the new one isn't whole.
+ * Restores the previous runtime after a failed or interrupted installation. While the backup folder exists, the new runtime is incomplete.
+ * The backup is an empty folder if there was no previous runtime.
  */
 export async function putBackRuntime(home: string) {
   await rm(discardedOf(home), { recursive: true, force: true });
   if (!existsSync(asideOf(home))) return;
   await rm(home, { recursive: true, force: true });
   await renameWhenFree(asideOf(home), home, FOLDER_RETRIES);
-  // There was none.
+  // Succeeds only if the folder is empty: there was no previous runtime.
   await rmdir(home).catch(() => {});
 }
 
 type Installing = Downloads & {
-  /** Starts a runtime and says why that fails; null when it works. */
+  /** Starts a runtime once. Resolves with the reason if it fails, or null. */
   tryRuntime: (home: string) => Promise<string | null>;
 };
 
-/** Builds the runtime and starts it once. When that fails, the one that was there before is back. */
+/** Installs the runtime and starts it once. Restores the previous runtime if that fails. */
 export async function installRuntime(home: string, { tryRuntime, ...given }: Installing) {
   const [aside, discarded] = [asideOf(home), discardedOf(home)];
   await putBackRuntime(home);
-  // Its paths are written into it, so a new one can only be built in its own place.
+  // Install in the final folder: a Python environment contains absolute paths and can't be moved.
   await (existsSync(home) ? renameWhenFree(home, aside, FOLDER_RETRIES) : mkdir(aside, { recursive: true }));
   try {
     await build(home, given);
@@ -47,7 +47,7 @@ export async function installRuntime(home: string, { tryRuntime, ...given }: Ins
     await putBackRuntime(home);
     throw error;
   }
-  // At once, since one that is half deleted must never be put back.
+  // Rename before deleting: a partially deleted backup must never be restored.
   await renameWhenFree(aside, discarded, FOLDER_RETRIES);
   await rm(discarded, { recursive: true, force: true });
 }
@@ -72,7 +72,7 @@ async function build(home: string, given: Downloads) {
   } finally {
     await rm(archive, { force: true });
   }
-  // None of it touches what the person has of uv.
+  // Keep `uv` away from the person's own Python versions and cache.
   const env = {
     UV_PYTHON_PREFERENCE: "only-managed",
     UV_PYTHON_INSTALL_DIR: join(tools, "python"),
@@ -88,7 +88,7 @@ const pythonSteps = (dir: string, command: string, env: NodeJS.ProcessEnv = {}):
     command,
     args: ["pip", "install", "-e", "."],
     dir,
-    // They would go to the person's own environment where Velmo was started from one.
+    // Without this, the packages are installed into the person's active environment if Velmo was started from one.
     env: { ...env, VIRTUAL_ENV: join(dir, ".venv") },
   },
 ];
@@ -100,10 +100,10 @@ function personsTools() {
 }
 
 function gitSteps(home: string, command: string, { url, ref }: { url: string; ref: string | null }): Step[] {
-  // Wherever the address leads: nothing without encryption, and no question that nobody sees.
+  // Only HTTPS, also after redirects, and no invisible password prompt.
   const env = { GIT_ALLOW_PROTOCOL: "https", GIT_TERMINAL_PROMPT: "0" };
   const first = { name: "Download the mobile runtime", detail: RUNTIME_SIZE, command, dir: dirname(home), env };
-  // A clone takes the names of branches and tags alone.
+  // `git clone` accepts names of branches and tags, but no commit hashes.
   if (!ref || !/^[\da-f]{40}$/.test(ref)) {
     return [{ ...first, args: ["clone", "--depth", "1", ...(ref ? ["--branch", ref] : []), url, home] }];
   }

@@ -14,7 +14,7 @@ const SHIPPED = `{
   "docs": "https://example.com/a//b, ]", // at last
 }`;
 
-test("the whole runtime thinks with the person's own models, and the rest of its settings stay", () => {
+test("replaces all models with those of the person's account, and preserves other settings", () => {
   const config = velmoRuntimeConfig(JSON.parse(stripJsonComments(SHIPPED)));
   const all = JSON.stringify(config);
   expect([...new Set(all.match(/"model":"[^"]*"/g))].sort()).toEqual([

@@ -1,11 +1,11 @@
-/** Has every part of the mobile runtime think with the models of the person's own account. */
+/** Configures the mobile runtime to use the AI models of the person's account. */
 import { isRecord } from "../../common/is-record.ts";
 
 type Settings = Record<string, unknown>;
 
 const MODELS = { main: "velmo/pro-plus", light: "velmo/fast" };
 
-// The runtime's own names. It gives its short form, `default` and `nodes`, to none of the judges, so each part is written out.
+// Role names of the runtime. Its short form (`default` and `nodes`) doesn't apply to `JUDGE_ROLES`, so all roles are written out.
 const AGENT_ROLES = [
   "planner",
   "summarizer",
@@ -27,7 +27,7 @@ const STRING = /"(?:\\[\s\S]|[^"\\])*"/.source;
 const COMMENT = new RegExp(`${STRING}|//[^\\r\\n]*|/\\*[\\s\\S]*?(?:\\*/|$)`, "g");
 const LAST_COMMA = new RegExp(`${STRING}|,(?=\\s*[}\\]])`, "g");
 
-/** JSON without the comments and last commas that people may write in it. */
+/** Removes comments and trailing commas from JSON. */
 export function stripJsonComments(text: string): string {
   const outsideStrings = (found: string) => (found.startsWith('"') ? found : "");
   return text.replace(COMMENT, outsideStrings).replace(LAST_COMMA, outsideStrings);
@@ -47,12 +47,12 @@ function withOurModels(value: unknown): unknown {
     else if (key === "explorer_mode" && old === "flash") changed[key] = "pro";
     else changed[key] = withOurModels(old);
   }
-  // It would take the provider of the default.
+  // Otherwise the role would inherit the provider of the default settings.
   if (isOurs(changed.model)) changed.provider ??= "openai";
   return changed;
 }
 
-/** As the runtime itself does it: what both have as a record comes together, one level deep. */
+/** Merges settings as the runtime does: records are merged one level deep. */
 function mergeRole(base: Settings, role: unknown): Settings {
   const merged = { ...base };
   for (const [key, value] of Object.entries(isRecord(role) ? role : {})) {
@@ -62,7 +62,7 @@ function mergeRole(base: Settings, role: unknown): Settings {
   return merged;
 }
 
-/** The runtime's own configuration with our models. All that concerns no model stays as it is. */
+/** Returns the runtime's configuration with Velmo's models. Other settings stay unchanged. */
 export function velmoRuntimeConfig(config: Settings): Settings {
   const walked = withOurModels(config) as Settings;
   const usual = isRecord(walked.default) ? walked.default : { provider: "openai", model: MODELS.main };

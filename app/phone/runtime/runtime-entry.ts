@@ -1,4 +1,4 @@
-/** How the engine starts the mobile runtime. */
+/** How the coding engine starts the mobile runtime, as an MCP server. */
 import { spawn } from "node:child_process";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -11,27 +11,27 @@ import { WITHOUT_ENGINE_KEYS } from "../../engine/engine-environment.ts";
 import type { PhoneServer } from "../phone-server.ts";
 import { stripJsonComments, velmoRuntimeConfig } from "./model-config.ts";
 
-/** A step on the phone may wait for the person. */
+/** Timeout in ms for a tool call. Long, because a step may wait for the person's approval. */
 export const CALL_TIMEOUT = 3_600_000;
-/** An interpreter's start and a look at the devices: while one hangs at its start, every message to the agent waits. */
+/** Timeout in ms for the start of an installed runtime. Messages to the agent wait for it. */
 export const STARTS_WITHIN = 30_000;
-/** A runtime that was never started before compiles itself first. */
+/** Timeout in ms for the very first start, during which Python compiles the runtime. */
 export const FIRST_START_WITHIN = 300_000;
 
 type Given = {
   home: string;
   guardFolder: string;
   server: Pick<PhoneServer, "guardUrl" | "guardToken">;
-  /** Which phone it drives, and how it reaches its models. */
+  /** Environment variables that select the phone and the AI models. */
   environment?: Record<string, string>;
 };
 
-/** Never without the guard, which Python finds first in its search path. */
+/** The guard's folder is first in PYTHONPATH, so the runtime never starts without the guard. */
 export const runtimeEntry = ({ home, guardFolder, server, environment }: Given) =>
   ({
     type: "local",
     command: [join(home, ".venv/bin/python"), "-m", "mcp_server"],
-    // Python looks for the module here first: a project has no say in what drives the phone.
+    // Python searches the working folder first. In a project folder, files of the project could replace the runtime.
     cwd: home,
     environment: {
       ...WITHOUT_ENGINE_KEYS,
@@ -45,8 +45,8 @@ export const runtimeEntry = ({ home, guardFolder, server, environment }: Given) 
   }) satisfies McpEntry;
 
 /**
- * The variables by which the runtime reaches the person's models; none when its own configuration can't be read. Its name for the
- * variable that leads to another configuration is made of its package's name and the configuration file's.
+ * Returns the environment variables that route the runtime's AI requests through Velmo's proxy. Empty if its configuration can't be read.
+ * The name of the variable for the configuration file consists of the package's name and that file's name.
  */
 export function modelRoute(home: string, file: string, proxy: { url: string; key: string }): Record<string, string> {
   try {
@@ -74,7 +74,7 @@ const GREETING = [
   { id: 2, method: "tools/list" },
 ];
 
-/** Starts it once, until it has listed its tools. Gives the reason when it doesn't; null when it does. */
+/** Starts the runtime until it has listed its tools. Resolves with the reason if that fails, or null. */
 export function whyNotStarted(
   { command, cwd, environment }: ReturnType<typeof runtimeEntry>,
   { within, signal }: { within: number; signal?: AbortSignal },

@@ -5,7 +5,7 @@ const PYTHON = ".venv/bin/python";
 
 export type CheckedFolder = { ok: true; home: string; python: string } | { ok: false; reason: string };
 
-/** Whether a folder holds a mobile runtime that can be started; the reason is for the person. */
+/** Checks whether a folder contains an installed mobile runtime. `reason` is a message for the person. */
 export function inspectRuntimeHome(home: unknown): CheckedFolder {
   if (typeof home !== "string" || !home.trim()) return { ok: false, reason: "No folder chosen." };
   const name = basename(home);
@@ -20,7 +20,7 @@ export function inspectRuntimeHome(home: unknown): CheckedFolder {
   return { ok: true, home, python };
 }
 
-/** The first of the folders that can be started. */
+/** Returns the first folder with an installed runtime, or null. */
 export function firstRuntime(folders: unknown[]): { home: string; python: string } | null {
   for (const folder of folders) {
     const checked = inspectRuntimeHome(folder);

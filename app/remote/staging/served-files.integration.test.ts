@@ -191,8 +191,6 @@ test("only changes during a page run are attributed to pages", async () => {
   write(join(root, "site"), { "hours.html": "10 to 18" });
   expect(listed()).toEqual({ tried: [], changed: ["hours.html"] });
 
-  // Wait: changes up to 200 ms before a page run are attributed to the page.
-  await pause(300);
   // A recorded page run with a time in the future, from a wrong server clock.
   appendFileSync(join(root, "runs"), "9000000000.0 +\n9000000001.0 -\n");
   await (await fetch(`http://127.0.0.1:${port}/`)).text();

@@ -43,7 +43,8 @@ if ($runs) {
     $noteRun = function ($sign, $more) { file_put_contents("php://stdout", sprintf("\n%.6F %s\n", microtime(true) + $more, $sign)); };
     $isOurs = fn($process) => strpos("\0" . @file_get_contents($process), "\0VELMO_COPY=" . getenv("VELMO_COPY") . "\0") !== false;
     $noteEnd = fn() => count(array_filter(glob("/proc/[0-9]*/environ"), $isOurs)) > 1 || $noteRun("-", 0.2);
-    $noteRun("+", -0.2);
+    // The clock of the file system may lag by some milliseconds. A longer margin would attribute edits made just before to the page.
+    $noteRun("+", -0.05);
     register_shutdown_function(fn() => register_shutdown_function($noteEnd));
 }
 // PHP would declare all text as UTF-8, which overrides the charset of older pages.

@@ -12,6 +12,6 @@ test.each([
     [MIXED, MIXED.replace("a", "ours"), MIXED],
     (text: string) => text.replace("c", "c\r"),
   ],
-])("a joined text ends its lines as before: %s", (_, [first, ours, last], ended) => {
+])("a merged text keeps its line endings: %s", (_, [first, ours, last], ended) => {
   expect(mergeTexts(first!, ours!, last!.replace("e", "theirs"))).toBe(ended("ours\nb\nc\nd\ntheirs\n"));
 });

@@ -52,7 +52,7 @@ test.each<[string, string, string, string, boolean, boolean, string?]>([
   ["an event over socket.io", CHAT, "POST", "xhr", false, false, '40\x1e42["join"]'],
   ["a message over a socket", `ws://${OWN}`, "SEND", "webSocket", false, false, '{"type":"save"}'],
   ["a subscription", `ws://${OWN}`, "SEND", "webSocket", true, true, `{"type":"subscribe","payload":${asking("{ a }")}}`],
-])("%s may go before the page is used and while it is", (_what, url, method, resourceType, before, during, body) => {
+])("%s: allowed before the page is used, and while it is used", (_what, url, method, resourceType, before, during, body) => {
   const { guard, goes } = guarded();
   const first = goes(url, method, resourceType, body);
   guard.holdBack();
@@ -74,7 +74,7 @@ test.each([
   expect(guard.held()).toEqual(expected ? [] : [resourceType === "mainFrame" ? "another page" : "a message to the server"]);
 });
 
-test("a page lacks what it waits for an answer to, and goes on without it once it was refused", () => {
+test("a blocked request counts as missing at once, and explains errors only after its delayed failure", () => {
   const { guard, goes } = guarded();
   goes(`http://${OWN}seen`, "POST", "ping");
   for (const tool of ["__nextjs_original-stack-frames", "browser-sync/socket.io/?EIO=3&transport=polling&sid=a"])

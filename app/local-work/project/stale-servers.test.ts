@@ -45,7 +45,7 @@ test.runIf(process.platform !== "win32")(
       return { child, port: Number(String(port)) };
     };
     const [forgotten, other] = await Promise.all([start(), start()]);
-    // A noted number is only a number: nothing but that server may ever be signalled, least of all everybody (-1).
+    // The system may have reused a stored id. So only this server may be signalled, and never -1, which means every process.
     const signalled = vi.spyOn(process, "kill").mockImplementation((pid, name) => {
       if (pid !== -forgotten.child.pid!) throw new Error(`signalled ${pid}`);
       return forgotten.child.kill(name as NodeJS.Signals) as true;

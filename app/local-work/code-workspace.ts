@@ -96,7 +96,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     systemOnline: options.systemOnline,
     async onReached(again) {
       if (again) runners.restartFailed(windows.folders());
-      void git.networkReached(again).catch((error) => console.warn("[velmo] waiting pushes:", (error as Error).message));
+      void git.networkReached(again).catch((error) => console.warn("[velmo] could not retry pushes:", (error as Error).message));
       await resume.automatically((id) => ({ status: tasks.statusOf(id), stopped: turns.isStopped(id) }));
     },
     onOffline: () => runners.cancelInstalls(),

@@ -44,7 +44,7 @@ export function createChangeStore(folder: string) {
     let total = lengths.reduce((sum, length) => sum + length, 0);
     let cut = 0;
     while (total > MAX_BACKUP_CHARACTERS) total -= lengths[cut++]!;
-    if (cut > 0) console.warn(`[velmo] the ${cut} oldest changes of task ${task} are kept for this run only`);
+    if (cut > 0) console.warn(`[velmo] the ${cut} oldest changes of task ${task} exceed the limit and are only in memory`);
     const left = new Set(oldest.slice(cut).map(([, change]) => change));
 
     function* pieces() {
@@ -155,7 +155,7 @@ export function createChangeStore(folder: string) {
       } catch (error) {
         kept.delete(file);
         behind.set(file, "failed");
-        console.warn("[velmo] a task's changes are kept for this run only:", (error as Error).message);
+        console.warn("[velmo] could not store a task's changes, so they are only in memory:", (error as Error).message);
       }
     },
   };

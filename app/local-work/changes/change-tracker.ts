@@ -388,7 +388,7 @@ export class ChangeTracker {
     await this.#queued(async () => {
       await this.#records.forget(task);
       await this.#journals.forgetTask(task);
-    }).catch((error) => console.warn("[velmo] changes of a deleted task:", (error as Error).message));
+    }).catch((error) => console.warn("[velmo] could not delete the changes of a deleted task:", (error as Error).message));
   }
 
   async #restoreChanges(
@@ -613,7 +613,7 @@ export class ChangeTracker {
         if (watch.seen !== seen) await this.#journals.forget(file);
       }
     } catch (error) {
-      console.warn("[velmo] changes of the last run:", (error as Error).message);
+      console.warn("[velmo] could not recover changes of the last run:", (error as Error).message);
     }
   }
 }

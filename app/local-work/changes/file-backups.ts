@@ -79,7 +79,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
       await renameWhenFree(copy + UNFINISHED, isSecret ? copy + SEALED : copy);
       return true;
     } catch (error) {
-      console.warn("[velmo] no copy of a file that may be replaced:", (error as Error).message);
+      console.warn("[velmo] could not back up a file that may be replaced:", (error as Error).message);
       await rm(copy + UNFINISHED, { force: true }).catch(() => {});
       return false;
     }

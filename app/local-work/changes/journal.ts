@@ -43,7 +43,7 @@ export function createJournals(stateDir: string) {
     function inOrder(work: () => Promise<unknown>): Promise<unknown> {
       last = last.then(work).catch((error) => {
         kept = null;
-        console.warn("[velmo] notes for after a crash:", (error as Error).message);
+        console.warn("[velmo] could not write the crash recovery journal:", (error as Error).message);
       });
       return last;
     }

@@ -65,7 +65,7 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
         changes.dropped = changes.dropped.filter((item) => !saved.includes(item));
         return saved.map(({ path }) => path);
       } catch (error) {
-        console.warn("[velmo] replaced texts stay out of the trash for now:", (error as Error).message);
+        console.warn("[velmo] could not move replaced texts to the trash:", (error as Error).message);
         return [];
       }
     },

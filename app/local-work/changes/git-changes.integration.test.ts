@@ -55,8 +55,8 @@ const PULLS: [string, string[], string[]][] = [
   ["a reset to their commit", ["git fetch -q && git reset -q --hard origin/main", EDIT], ["index.html"]],
   ["another branch", ["git fetch -q && git checkout -q -b work origin/main", EDIT], ["index.html"]],
   ["a rebase", ["git commit -q --allow-empty -m mine && git pull -q --rebase", EDIT], ["index.html"]],
-  ["an edit that was given up for the pull", ["echo x > site.css", "git checkout -q . && git pull -q"], []],
-  ["work set aside for the pull", ["sed -i '8s/.*/mine/' site.css", "git stash -q; git pull -q; git stash pop -q"], ["site.css"]],
+  ["an edit that was discarded for the pull", ["echo x > site.css", "git checkout -q . && git pull -q"], []],
+  ["work stashed for the pull", ["sed -i '8s/.*/mine/' site.css", "git stash -q; git pull -q; git stash pop -q"], ["site.css"]],
 ];
 function expectTheirs(at = "", css = numbered({ 1: "theirs" })) {
   const old = existsSync(join(dir, at, "old"));
@@ -93,7 +93,7 @@ test.each([
 });
 
 test.each(["git pull -q --no-rebase --no-edit", "git fetch -q && git rebase -q --exec 'sleep 1.5' origin/main"])(
-  "what Git does slowly to the person's own commits is no task's work either: %s",
+  "changes that Git makes slowly to the person's own commits belong to no task either: %s",
   async (slowly) => {
     run("printf '#!/bin/sh\\nsleep 3' > .git/hooks/pre-merge-commit; chmod +x .git/hooks/*");
     run("sed -i '8s/.*/ours/' site.css && git commit -qam ours && echo ours > ours.txt && git add . && git commit -qm more");
@@ -179,7 +179,7 @@ test.each([
 });
 
 test.each([["git pull -q --rebase --autostash 2>&1"], ["git stash -q", "git pull -q", "git stash pop -q"]])(
-  "what the person had not committed stays, where others' work joined it: %s",
+  "an undo preserves the person's uncommitted work after others' work was merged into it: %s",
   async (...commands) => {
     put("site.css", numbered({ 7: "ours" }));
     expect(await undoAfter(...commands)).toEqual([]);

@@ -7,8 +7,8 @@ const undo = async (task = "ses_1") => (await tracker.reject(task, dir, null)).f
 const rename = (from: string, to: string) => renameSync(join(dir, from), join(dir, to));
 
 test.each([
-  ["nobody looks meanwhile", false, ["B", "A"]],
-  ["somebody looks meanwhile", true, ["B", "A"]],
+  ["without a scan in between", false, ["B", "A"]],
+  ["with a scan in between", true, ["B", "A"]],
   ["the first one is undone too early", false, ["A", "B", "A"]],
 ])("if one task reverted another's work, both can be undone: %s", async (_, isLookedAt, order) => {
   for (const path of ["theme.css", "gone.txt", "old.txt"]) put(path, path);
@@ -45,7 +45,7 @@ function bring(files: Record<string, string>) {
 }
 
 test.each([false, true])(
-  "work that Git takes away and brings again is the task's as before, looked at meanwhile: %s",
+  "work that Git removes and restores is still attributed to the task; listed in between: %s",
   async (look) => {
     for (const path of ["a.txt", "edited.txt", "docs/a.txt", "docs/b.txt"]) put(path, "old\n");
     const before = everything();
@@ -163,7 +163,7 @@ test("images that Git removes and restores are recognised by their content", asy
 
 test.each([
   ["its own work again", "task", "old"],
-  ["what the person had made of it", "mine", "mine"],
+  ["the person's version of it", "mine", "mine"],
 ])("a task changes a file whose earlier change is inactive, and finds %s", async (_, found, expected) => {
   const putBoth = (content: string) => {
     for (const path of ["a.txt", "b.txt"]) put(path, content);

@@ -103,7 +103,7 @@ async function live(seed: number) {
 const SEEDS = [48752, 4, 5, 8, 13, 17, 21, 53, 922];
 const others = Number(process.env.VELMO_HISTORIES ?? 0);
 test.each(others ? Array.from({ length: others }, () => Math.floor(Math.random() * 1e6)) : SEEDS)(
-  "whatever is decided, in whatever order, nothing of the person's is lost: history %i",
+  "no order of decisions loses anything of the person's: history %i",
   async (seed) => {
     const { lost, history } = await live(seed);
     expect({ lost, history: lost.length ? history : [], base }).toEqual({ lost: [], history: [], base });

@@ -48,8 +48,13 @@ test.each<[what: string, files: string, commands: string[], trash?: string]>([
   ["secrets at once", ".env .env.production", ["mv .env .env.old && mv .env.production .env"]],
   ["an old name taken again", "a.jpg", [`mv a.jpg old.jpg && ${make("a.jpg")}`], "a.jpg"],
   ["an old name taken again later", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg")], "a.jpg"],
-  ["a new file that went on", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg"), "mv a.jpg new.jpg"], "new.jpg"],
-  ["a secret that went on as a text", ".env", ["mv .env b.txt", `mv b.txt a.txt && ${make("b.txt")}`], ".env a.txt b.txt"],
+  ["a new file that was renamed again", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg"), "mv a.jpg new.jpg"], "new.jpg"],
+  [
+    "a secret that was renamed to a text file",
+    ".env",
+    ["mv .env b.txt", `mv b.txt a.txt && ${make("b.txt")}`],
+    ".env a.txt b.txt",
+  ],
   ["a new file in a chain", "a.jpg b.jpg", [`mv b.jpg c.jpg && mv a.jpg b.jpg && ${make("a.jpg")}`], "a.jpg"],
 ])("files that took each other's names get their own back after an undo: %s", async (_, files, commands, trash) => {
   put(files);
@@ -70,34 +75,40 @@ test.each<[what: string, commands: string[]]>([
   ["one after the other", ["mv site site-old", "mv site-new site"]],
   ["a swap", ["mv site other && mv site-new site && mv other site-new"]],
   ["a swap, one after the other", ["mv site other", "mv site-new site", "mv other site-new"]],
-  ["what was in a removed one", ["rm -rf site/drafts", "mv site/photos site/drafts", "chmod 600 site/drafts/*"]],
-  ["one put into a new one of its name", ["mkdir other && mv site other/old && mv other site"]],
+  ["a folder from a removed one", ["rm -rf site/drafts", "mv site/photos site/drafts", "chmod 600 site/drafts/*"]],
+  ["a folder moved into a new one of its own name", ["mkdir other && mv site other/old && mv other site"]],
   ["the same, one after the other", ["mkdir other", "mv site other/old", "mv other site"]],
-  ["one in place of one that was just made", ["mkdir other", "mv -T site other"]],
-  ["one in place of a removed one", ["rmdir site/empty && mv site-new site/empty"]],
+  ["a folder in place of one that was just created", ["mkdir other", "mv -T site other"]],
+  ["a folder in place of a removed one", ["rmdir site/empty && mv site-new site/empty"]],
   ["the same, one after the other", ["rmdir site/empty", "mv site-new site/empty"]],
   [
-    "one that took the name of a removed file, in one of two that were swapped",
+    "a folder that took the name of a removed file, in one of two swapped folders",
     ["rm site/drafts/a.txt && mv site t && mv site-new site && mv t site-new && mv more site-new/drafts/a.txt"],
   ],
-  ["the same, in the other one", ["rm site-new/d.txt && mv site t && mv site-new site && mv t site-new && mv more site/d.txt"]],
-  ["one that took a file's name", ["rm site/drafts/a.txt && mv site-new site/drafts/a.txt"]],
   [
-    "a file that took the name of one with others in it",
+    "the same, in the other swapped folder",
+    ["rm site-new/d.txt && mv site t && mv site-new site && mv t site-new && mv more site/d.txt"],
+  ],
+  ["a folder that took a file's name", ["rm site/drafts/a.txt && mv site-new site/drafts/a.txt"]],
+  [
+    "a file that took the name of a folder with files in it",
     ["mv site/photos . && rm -r site/drafts && mv site-new/b.jpg site/drafts"],
   ],
-  ["a file put into one of its own name", ["mv site-new/b.jpg t && mkdir site-new/b.jpg && mv t site-new/b.jpg/b.jpg"]],
-  ["one that took the name of a file that lies in it now", ["mv site-new/b.jpg site/photos", "mv site/photos site-new/b.jpg"]],
-  ["an empty one in place of a renamed one", ["mv site other", "mkdir site"]],
-  ["one whose new name a new one has", ["mv site/drafts old", "rm -r old && mkdir old && echo new > old/a.txt"]],
-  ["one whose new name a file took later", ["mv site/drafts old", "rm -r old && mv site-new/b.jpg old"]],
+  ["a file moved into a folder of its own name", ["mv site-new/b.jpg t && mkdir site-new/b.jpg && mv t site-new/b.jpg/b.jpg"]],
+  ["a folder that took the name of a file that is in it now", ["mv site-new/b.jpg site/photos", "mv site/photos site-new/b.jpg"]],
+  ["an empty folder in place of a renamed one", ["mv site other", "mkdir site"]],
   [
-    "one put into itself and taken out again",
+    "a renamed folder whose new name another folder took",
+    ["mv site/drafts old", "rm -r old && mkdir old && echo new > old/a.txt"],
+  ],
+  ["a renamed folder whose new name a file took", ["mv site/drafts old", "rm -r old && mv site-new/b.jpg old"]],
+  [
+    "a folder moved into one of its name and out again",
     ["mkdir t && mv site t/site && mv t site", "mv site/site t && rmdir site && mv t site"],
   ],
-  ["one that was removed under its new name", ["mv site/drafts old", "rm -r old"]],
-  ["empty and private ones", ["rm -rf site/drafts site/empty"]],
-  ["an empty one alone", ["rmdir site/empty"]],
+  ["a folder that was removed after its rename", ["mv site/drafts old", "rm -r old"]],
+  ["empty and private folders", ["rm -rf site/drafts site/empty"]],
+  ["only an empty folder", ["rmdir site/empty"]],
   ["permissions", ["chmod go-rwx site-new site-new/b.jpg", "mv site-new/b.jpg c.jpg"]],
 ])("an undo restores names, permissions and contents of folders: %s", async (_, commands) => {
   put(
@@ -190,9 +201,9 @@ test("if one file of a group was replaced since, none is renamed; all are restor
 });
 
 test.each<[what: string, renames: string[]]>([
-  ["all stepped aside", ["a .a", "b .b", "c .c"]],
-  ["one has its name", ["a .a", "b .b", "c .c", ".b a"]],
-  ["one is left", ["a .a", "b .b", "c .c", ".b a", ".c b"]],
+  ["all have temporary names", ["a .a", "b .b", "c .c"]],
+  ["one has its old name back", ["a .a", "b .b", "c .c", ".b a"]],
+  ["one is left to rename", ["a .a", "b .b", "c .c", ".b a", ".c b"]],
 ])("a crash during an undo loses nothing, and the next undo completes it: %s", async (_, renames) => {
   put("a.jpg b.jpg c.jpg");
   const before = everything();

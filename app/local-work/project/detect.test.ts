@@ -48,7 +48,11 @@ describe("detects", () => {
       { kind: "browser-extension", noPreview: true },
     ],
     ["a manifest of something else", { ...html, "manifest.json": { manifest_version: "3" } }, { kind: "static" }],
-    ["a list of data by that name", { ...html, "manifest.json": `{"manifest_version":3}${" ".repeat(3e6)}` }, { kind: "static" }],
+    [
+      "a large data file with that name",
+      { ...html, "manifest.json": `{"manifest_version":3}${" ".repeat(3e6)}` },
+      { kind: "static" },
+    ],
     [
       "a Safari extension",
       { "Dark.xcodeproj/": "", "Shared (App)/": "" },
@@ -56,7 +60,7 @@ describe("detects", () => {
     ],
     ["a desktop app", pkg(["electron"], { dev: "electron ." }), { kind: "desktop-app", noPreview: true }],
     [
-      "a page that Electron wraps later",
+      "a page that Electron packages later",
       pkg(["electron", "vite", "react"], { dev: "vite" }),
       { framework: "vite-react", previewable: true },
     ],

@@ -148,7 +148,10 @@ export function readIdentity(name: unknown, email: unknown): Identity | null {
   return isName && isEmail ? { name, email } : null;
 }
 
-/** Commits all changes except files that look like secrets. `identity` is stored as the repository's author, for when Git has none. */
+/**
+ * Commits all changes. Leaves out secrets that `.gitignore` excludes, and fails if any other file looks like a secret. `identity` is stored
+ * as the repository's author, for when Git has none.
+ */
 export async function gitCommit(dir: string, message: unknown, identity: Identity | null = null): Promise<GitAnswer> {
   const text = (typeof message === "string" && message.trim()) || "Update project";
   const status = await ownRepository(dir, "commit");

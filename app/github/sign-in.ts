@@ -58,8 +58,8 @@ export function createGithubAuth(given: Given) {
     let account = await readGhAccount(run);
     if (!account) return { ...status(false, null), installed: false, installUrl: INSTALL_URL };
     if (account.unsure && !(await isReachable())) {
-      // Offline: `gh` couldn't check the token. Return the last status, or assume that the account is valid. Both count as expired in the
-      // cache, so the next call checks again.
+      // Offline: `gh` couldn't check the token. Return the last status, which expires as before. Without one, assume that the account is
+      // valid, and check again at the next call.
       if (known?.installed) return known;
       return { ...status(true, null), installed: true, checkedAt: 0 };
     }

@@ -67,13 +67,13 @@ function originOf(
   content: Content | null,
 ): string | undefined {
   const entry = entries.get(path);
-  // The file was edited since by somebody else: an undo moves it back to this path, with the new text.
+  // The person has edited the file since: an undo moves it back to this path, with the new text.
   if (entry && !sameContent(entry.after, content)) return path;
   // If the original file was renamed, the task created the one that is here now.
   return entry?.from ?? (entry?.before === null || moved.has(path) ? undefined : path);
 }
 
-/** If the task moved a file and somebody else put another one in its old place, an undo leaves both where they are. */
+/** If the task moved a file and the person put another one in its old place, an undo leaves both where they are. */
 function leaveMoved(entries: ChangesByPath, differences: readonly Difference[]) {
   const targets = targetsIn(entries);
   for (const { path, before, after } of differences) {
@@ -109,7 +109,7 @@ export function addDifferences(
     // A run that crashed had recorded this already.
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
     if (isSame && from === entry.from && newMode === entry.newMode) continue;
-    // Preserve what somebody else wrote in between: an undo of the task's next change restores their version, not an older one.
+    // Preserve what the person wrote in between: an undo of the task's next change restores their version, not an older one.
     const isOwn = entry && (!entry.shared || (entry.whileRunning && whileRunning) || isTorn(entry.after));
     const known = isOwn && sameContent(entry.after, before) ? entry : null;
     const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);
@@ -161,8 +161,8 @@ function eachList(changes: TaskChanges, follow: (list: ChangesByPath) => Changes
 export const followFile = (path: string, move: Step) => (path === move.from ? path : movedPath(path, move));
 
 /**
- * Called after files were renamed outside of tasks: updates the paths of their changes. A file that the task created and somebody else
- * renamed isn't the task's any more.
+ * Called after files were renamed outside of tasks: updates the paths of their changes. A file that the task created and the person renamed
+ * isn't the task's any more.
  */
 export function followFiles(changes: TaskChanges, nameOf: (path: string, file: string | undefined) => string | undefined) {
   eachList(changes, (list) => {
@@ -189,7 +189,7 @@ export function noteFiles(changes: TaskChanges, { items }: FolderSnapshot) {
   });
 }
 
-/** Updates all paths in a folder that was renamed, whoever renamed it. */
+/** Updates all paths in a folder after the task, another task or the person has renamed it. */
 export function followFolder(changes: TaskChanges, move: Step) {
   const nameOf = (path: string, isFolder: boolean) => (isFolder ? movedPath : followFile)(path, move);
   eachList(changes, (list) => withNames(list, (path, change) => nameOf(path, isFolderMark(change?.after ?? null))));
@@ -198,7 +198,7 @@ export function followFolder(changes: TaskChanges, move: Step) {
   }
 }
 
-/** If an undo reverted the rename of a folder and somebody now renames the folder in the same way, the change becomes active again. */
+/** If an undo reverted the rename of a folder and the person now renames the folder in the same way, the change becomes active again. */
 export function takeUpFolder({ entries, undone }: TaskChanges, { from, to }: Step) {
   const change = undone.get(from);
   if (!change || !isFolderMark(change.after) || change.from !== to) return;

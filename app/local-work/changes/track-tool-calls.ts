@@ -10,10 +10,7 @@ import { followPath } from "../../engine/permissions/path-access.ts";
 import type { ChangeTracker } from "./change-tracker.ts";
 import { pathIn } from "./write-targets.ts";
 
-/**
- * Tools that change no files. Commands are missing from here on purpose: `followCommand` reports when they really run, without the time of
- * permission prompts.
- */
+/** Tools that change no files, and `bash`: `followCommand` reports when commands really run, without the time of permission prompts. */
 const READERS = new Set(
   "bash read grep glob list ls codesearch lsp webfetch websearch todowrite todoread question skill task invalid plan_exit".split(
     " ",

@@ -71,7 +71,7 @@ parentPort.on("message", (request) => {
       closeSync(handle);
     }
   });
-  // Return only the bytes that were read: whoever stores one of the files keeps the whole buffer in memory.
+  // Return only the bytes that were read: a caller that stores one of the files keeps the whole buffer in memory.
   const read = end < total ? bytes.slice(0, end).buffer : bytes.buffer;
   parentPort.postMessage({ id, bytes: read, found }, [read]);
 });

@@ -5,25 +5,25 @@ import { failure } from "./failures.ts";
 import { readGit, runGit } from "./run-git.ts";
 import { ownRepository, withoutFilters } from "./status.ts";
 
-/** A change of branch never runs code that the repository carries. */
+/** Disables hooks and the fsmonitor program: switching branches never runs code from the repository. */
 export const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`, "-c", "core.fsmonitor=false"];
-/** A change that is cut off leaves files of two branches. */
+/** No timeout: an interrupted switch leaves files of two branches. */
 const WHOLE = { timeoutMs: null };
 
-/** A name that is one in every command and address. */
+/** Accepts names that are safe as a command-line argument and in a URL. */
 export const validBranchName = (name: unknown): name is string =>
   typeof name === "string" && /^[A-Za-z\d][\w./-]{0,99}$/.test(name) && !/\.\.|\/\/|(?:\/|\.lock|\.)$/.test(name);
 
-/** A filter of the person's own may start the latter in its turn. */
+/** Config keys of programs that rewrite files. A filter in the person's global settings, such as Git LFS, may run the `lfs.*` programs. */
 const FILTERS = "^(filter\\..*\\.(clean|smudge|process)|lfs\\.(extension|customtransfer)\\..*)$";
 
 /**
- * The programs that files pass through when Git writes them, as far as the folder's own settings name them: "" for none. Without them
- * its files may be of no use, so only the person can say whether they may run.
+ * Returns the filter programs that the repository's own settings name, one per line, or "". Git runs them when it writes files. Without
+ * them the files may be unusable, so the person decides whether they may run.
  */
 export async function ownFilters(dir: string): Promise<string | (GitAnswer & { ok: false })> {
   const named = await readGit(dir, ["config", "--null", "--show-scope", "--get-regexp", FILTERS]);
-  // It ends with 1 where there are none.
+  // `git config` exits with 1 if nothing matches.
   if (named.code !== 0 && named.code !== 1) return failure("switch", named);
   const entries = named.stdout.matchAll(/(\w+)\0[^\0\n]*\n?([^\0]*)\0/g);
   return [...entries].flatMap(([, scope, program]) => (/^(?:local|worktree)$/.test(scope!) ? [program] : [])).join("\n");
@@ -31,13 +31,16 @@ export async function ownFilters(dir: string): Promise<string | (GitAnswer & { o
 
 const refuse = (message: string) => ({ ok: false, message }) as const;
 
-/** The branch that the folder is on, by its plain name also where a tag is called the same; "" on none. */
+/**
+ * Returns the name of the checked-out branch, or "" with a detached HEAD. `symbolic-ref` gives the plain name even if a tag has the same
+ * name.
+ */
 export const currentBranch = async (dir: string) =>
   (await readGit(dir, ["symbolic-ref", "-q", "HEAD"])).stdout.trim().replace(/^refs\/heads\//, "");
 
 const isMain = (branch: string) => branch === "main" || branch === "master";
 
-/** The main branch first, then those that somebody worked on last. */
+/** Lists `main` or `master` first, then the other branches by last commit, newest first. */
 export async function gitBranches(dir: string): Promise<GitBranches | (GitAnswer & { ok: false })> {
   const listed = await readGit(dir, ["for-each-ref", "--sort=-committerdate", "--format=%(refname:lstrip=2)", "refs/heads"]);
   if (listed.code !== 0) return failure("listing branches", listed);
@@ -54,7 +57,7 @@ export async function gitCreateBranch(dir: string, name: unknown): Promise<GitAn
   if (!status.ok) return status;
   const known = await gitBranches(dir);
   if (known.ok && known.branches.includes(name)) return refuse(`There is already a branch called ${name}.`);
-  // It writes no file, and would only compare them.
+  // Filters are off: creating a branch writes no files, and Git would only run them to compare files.
   const filters = await withoutFilters(dir);
   if (!Array.isArray(filters)) return failure("creating the branch", filters);
   const made = await runGit(dir, [...NO_HOOKS, ...filters, "switch", "-c", name], WHOLE);
@@ -63,7 +66,7 @@ export async function gitCreateBranch(dir: string, name: unknown): Promise<GitAn
 }
 
 export async function gitSwitchBranch(dir: string, name: unknown): Promise<GitAnswer> {
-  // Git may know names that nobody could give here, and takes one that begins so for an option.
+  // Existing branches may have names that `validBranchName` rejects. A leading "-" would be read as an option (argument injection).
   if (typeof name !== "string" || !name || name.startsWith("-")) return refuse("That is not a branch name.");
   const status = await ownRepository(dir, "switch");
   if (!status.ok) return status;
@@ -83,7 +86,7 @@ export async function gitSwitchBranch(dir: string, name: unknown): Promise<GitAn
   return failure("switch", changed);
 }
 
-/** Whether something else than the folder itself still leads to its last commit. */
+/** Returns whether a branch or tag contains HEAD. Otherwise, switching away would lose the commits of a detached HEAD. */
 async function isKept(dir: string): Promise<boolean> {
   const places = ["refs/heads", "refs/remotes", "refs/tags"];
   const { stdout } = await runGit(dir, ["for-each-ref", "--count=1", "--contains=HEAD", "--format=kept", ...places]);

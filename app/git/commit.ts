@@ -1,4 +1,4 @@
-/** Begins a repository, and keeps in it what the person has made. */
+/** Creates repositories and commits the person's files, without secrets. */
 import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GitAnswer, GitRepository, SecretFile } from "../bridge/workspace-records.ts";
@@ -9,13 +9,13 @@ import { runGit } from "./run-git.ts";
 import { gitStatus, ownRepository } from "./status.ts";
 
 const MAX_READ = 1_000_000;
-/** A command line holds only so many names. */
+/** Maximum number of file names per command: the length of a command line is limited. */
 const NAMES_AT_ONCE = 500;
-/** A first commit may hold gigabytes, and a hook may run all tests of a project. */
+/** Timeout in ms. A first commit may hold gigabytes, and a hook may run all tests of a project. */
 const LONG = { timeoutMs: 600_000 };
 const LINK_TO_REPOSITORY = "160000";
 
-/** The files that look like a credential, by their names or by what they hold now. */
+/** Returns the files that look like a credential, by name or by current content. */
 export async function findSecrets(dir: string, files: readonly string[]): Promise<SecretFile[]> {
   const found: SecretFile[] = [];
   for (const path of files) {
@@ -26,7 +26,7 @@ export async function findSecrets(dir: string, files: readonly string[]): Promis
   return found;
 }
 
-/** Null for whatever is no file, too large, or can't be read: there is nothing in it to leak. */
+/** Returns null for a folder, a link, a file above `MAX_READ` bytes, or an unreadable file. */
 async function smallText(file: string): Promise<string | null> {
   try {
     const about = await lstat(file);
@@ -41,13 +41,13 @@ export async function gitInit(dir: string): Promise<GitAnswer> {
   if (!status.ok) return { ...status, action: "init" };
   if (status.repo && !status.nested) return { ok: true, already: true };
   let made = await runGit(dir, ["init", "-b", "main"]);
-  // An older Git doesn't know how to name the first branch.
+  // Git before 2.28 doesn't know `-b`.
   if (made.code !== 0 && !made.missing) made = await runGit(dir, ["init"]);
   if (made.code !== 0) return failure("init", made);
   return withIgnored("init", async () => ({ ok: true, already: false, gitignoreAdded: await ensureGitignore(dir) }));
 }
 
-/** Does what writes the `.gitignore`, which may be closed to us. */
+/** Turns an error of `work` into a failed result. `work` reads or writes `.gitignore`, for which permission may be missing. */
 async function withIgnored<Answer>(action: string, work: () => Promise<Answer>): Promise<Answer | GitAnswer> {
   try {
     return await work();
@@ -60,7 +60,7 @@ async function withIgnored<Answer>(action: string, work: () => Promise<Answer>):
 
 type Staged = { path: string; from: string; to: string };
 
-/** How what is staged differs from `base`: a commit or a tree, the last commit where there is none. */
+/** Lists the differences between the index and `base` (a commit or a tree; by default HEAD). */
 async function stagedFiles(dir: string, base: string[]): Promise<Staged[] | GitAnswer> {
   const options = "diff --cached --raw -z -M --no-abbrev --no-ext-diff --ignore-submodules=none".split(" ");
   const listed = await runGit(dir, [...options, ...base]);
@@ -69,14 +69,14 @@ async function stagedFiles(dir: string, base: string[]): Promise<Staged[] | GitA
   const files: Staged[] = [];
   for (let at = 0; at + 1 < fields.length; at += 2) {
     const [from = "", to = "", , , kind = ""] = fields[at]!.slice(1).split(" ");
-    // What got another name is listed with both.
+    // Renamed and copied files are listed with both paths: old, then new.
     if (/^[RC]/.test(kind)) at++;
     files.push({ path: fields[at + 1]!, from, to });
   }
   return files;
 }
 
-/** Makes files again what they are in `base`, the last commit by itself. Gives whether Git did so. */
+/** Resets files in the index to `base` (by default HEAD). Returns whether Git succeeded. */
 export async function unstage(dir: string, files: readonly string[], base: string[] = [], settings: string[] = []) {
   let isDone = true;
   for (let at = 0; at < files.length; at += NAMES_AT_ONCE) {
@@ -87,19 +87,19 @@ export async function unstage(dir: string, files: readonly string[], base: strin
   return isDone;
 }
 
-/** The tree that Git itself makes of both sides of a merge, and whether it left the marks of a conflict in a file there. */
+/** The tree that `git merge-tree` creates from both sides. `hasMarks`: whether a file of this tree contains conflict markers. */
 type Merge = { tree: string; hasMarks: (file: string) => boolean };
 
 async function mergedByGit(dir: string): Promise<Merge> {
   const options = "merge-tree --write-tree --allow-unrelated-histories --name-only --no-messages -z".split(" ");
   const merged = await runGit(dir, [...options, "HEAD", "MERGE_HEAD"], LONG);
-  // An older Git can't do it again. It has kept the tree, but not where the marks are.
+  // Git before 2.38 can't repeat the merge. AUTO_MERGE is the tree it stored, without a list of conflicts.
   if (merged.code !== 0 && merged.code !== 1) return { tree: "AUTO_MERGE", hasMarks: () => true };
   const [tree = "", ...open] = merged.stdout.split("\0");
   return { tree, hasMarks: (file) => open.includes(file) };
 }
 
-/** Those of the staged files that the project ignores by now. */
+/** Returns the staged files that `.gitignore` excludes by now. */
 async function ignoredAmong(dir: string, files: readonly string[]): Promise<Set<string>> {
   const ignored = new Set<string>();
   const list = ["--literal-pathspecs", ..."ls-files --cached --ignored --exclude-standard -z --".split(" ")];
@@ -110,7 +110,7 @@ async function ignoredAmong(dir: string, files: readonly string[]): Promise<Set<
   return ignored;
 }
 
-/** Folders with a repository of their own, of which only a link would be kept. */
+/** Returns folders that contain a repository and aren't submodules. A commit would store only a link to them, without their files. */
 async function lostRepositories(dir: string, staged: readonly Staged[]): Promise<string[]> {
   const links = staged.filter(({ from, to }) => to === LINK_TO_REPOSITORY && from !== LINK_TO_REPOSITORY);
   if (!links.length) return [];
@@ -126,7 +126,7 @@ function refuseRepositories(names: readonly string[]) {
 
 const MARKS = /^(?:<{7}|>{7}) /m;
 
-/** Files in conflict that nobody has settled yet. In a text whose marks are gone, somebody has, until they are there again. */
+/** Returns files with unresolved conflicts. A text without conflict markers counts as resolved, even if Git lists the file as unmerged. */
 async function openConflicts(dir: string, { files }: GitRepository, merge: Merge | null): Promise<string[]> {
   const open: string[] = [];
   for (const { path, code } of files) {
@@ -141,14 +141,17 @@ async function openConflicts(dir: string, { files }: GitRepository, merge: Merge
 
 export type Identity = { name: string; email: string };
 
-/** Who commits in this repository; null when these are no name and address. */
+/** Returns the author for commits in this repository, or null if the name or the email address is invalid. */
 export function readIdentity(name: unknown, email: unknown): Identity | null {
   const isName = typeof name === "string" && /^[^\s<>-][^<>\r\n]{0,99}$/.test(name);
   const isEmail = typeof email === "string" && /^[^\s<>@-][^\s<>@]*@[^\s<>@]+$/.test(email);
   return isName && isEmail ? { name, email } : null;
 }
 
-/** Commits everything but what looks like a secret. `identity` is who does it, when Git didn't know. */
+/**
+ * Commits all changes. Leaves out secrets that `.gitignore` excludes, and fails if any other file looks like a secret. `identity` is stored
+ * as the repository's author, for when Git has none.
+ */
 export async function gitCommit(dir: string, message: unknown, identity: Identity | null = null): Promise<GitAnswer> {
   const text = (typeof message === "string" && message.trim()) || "Update project";
   const status = await ownRepository(dir, "commit");
@@ -176,7 +179,8 @@ async function commitAll(dir: string, message: string, { identity, onNoBranch, m
   const empty = /'(.+?)\/?' does not have a commit checked out/.exec(added.stderr)?.[1];
   if (empty) return refuseRepositories([empty]);
   if (added.code !== 0) return failure("commit", added);
-  // In a merge, only what Git's own would not give is the person's, and whatever is left out stays as both sides together have it.
+  // In a merge, the files are compared with Git's own merge result: only the differences are the person's work. Excluded files keep the
+  // merged version.
   const base = merge ? [merge.tree] : [];
   const staged = await stagedFiles(dir, base);
   if (!Array.isArray(staged)) return staged;
@@ -187,7 +191,7 @@ async function commitAll(dir: string, message: string, { identity, onNoBranch, m
     return refuseRepositories(repositories);
   }
 
-  // What is taken out of the repository leaks nothing.
+  // A deleted file can't leak a secret.
   const kept = staged.filter(({ to }) => !/^0+$/.test(to)).map(({ path }) => path);
   const secrets = await findSecrets(dir, kept);
   const names = secrets.map(({ file }) => file);
@@ -213,7 +217,7 @@ async function commitAll(dir: string, message: string, { identity, onNoBranch, m
     await runGit(dir, ["config", "user.email", identity.email]);
   }
   const committed = await runGit(dir, ["commit", "-m", message], LONG);
-  // Git's own failures end otherwise, and a hook may print anything.
+  // `git commit` exits with 1 if a hook rejects the commit, and with 128 for Git's own errors. The hook's output can be anything.
   if (committed.code === 1) {
     const why = "Not committed: the project’s own check (a Git hook) turned it down.";
     return { ...failure("commit", committed), category: "unknown", message: why };

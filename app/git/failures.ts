@@ -1,13 +1,13 @@
-/** What went wrong with Git, as a category that the studio acts on and a sentence for the person. */
+/** Maps errors of Git to a category, which the studio handles, and a message for the person. */
 import type { GitAnswer } from "../bridge/workspace-records.ts";
 import { type GitRun, TOOK_TOO_LONG } from "./run-git.ts";
 
 const GIT_SITE = "https://git-scm.com";
 const DETAIL_LINES = 12;
-/** A hook may print anything before it fails. */
+/** Maximum number of characters parsed per stream, from its end: a hook may print any amount. */
 const MAX_TEXT = 20_000;
 
-/** Without who signs in there and how, which may hold an "@" of its own. */
+/** Removes the login from URLs. A password may itself contain "@", so everything up to the last "@" goes. */
 export const redactUrl = (text: string) => text.replace(/:\/\/[^/\s]*@/g, "://");
 
 type Failure = { category: string; message: string };
@@ -16,13 +16,13 @@ type Row = [category: string, says: RegExp, message: string];
 const NOT_REACHED =
   /Could not resolve host|unable to access|Failed to connect|Connection timed out|Connection refused|Network is unreachable|Operation timed out|early EOF|The remote end hung up unexpectedly|SSL_ERROR|schannel/i;
 
-/** Files that Git doesn't know stand where others would go; committing helps none that are ignored. */
+/** Untracked files that Git would overwrite. Committing them first doesn't help if they are ignored. */
 const IN_THE_WAY =
   /(?:untracked working tree files would be \w+ by \w+|would lose untracked files in (?:them|it)):[^\S\n]*\n((?:\t.+(?:\n|$))+)/;
-/** What the server answered came over a connection that works. */
+/** HTTP status of the server. With it, the connection itself works. */
 const ANSWERED = /returned error: (\d{3})/;
 
-/** The first that fits decides. */
+/** The first match counts. */
 const ROWS: readonly Row[] = [
   [
     "unknown",
@@ -81,7 +81,7 @@ const ROWS: readonly Row[] = [
   ["exists", /already exists/i, "That repository already exists."],
 ];
 
-/** What the server itself said, without the counting of objects; first the lines that sound like a reason. */
+/** Returns up to 3 lines of the server's output, without progress messages. Lines that look like an error come first. */
 function serverLines(text: string): string {
   const lines = [...text.matchAll(/^remote:[ \t]*(\S.*)$/gm)].map(([, line = ""]) => line.trim());
   const words = lines.filter(
@@ -100,7 +100,7 @@ function serverLines(text: string): string {
 }
 
 export function classifyGitError(text: string): Failure {
-  // A server's own words must not be taken for Git's.
+  // Checked first: the server's text may contain phrases that Git's own errors use.
   if (/\[remote rejected\]/i.test(text)) {
     const reason = serverLines(text) || /\[remote rejected\][^(]*\((.*)\)/i.exec(text)?.[1];
     return { category: "rejected", message: reason ? `The server refused the push: ${reason}` : "The server refused the push." };
@@ -139,7 +139,7 @@ export const refusal = (action: string, category: string, message: string): GitA
   message,
 });
 
-/** The answer for a command that failed. */
+/** Returns the failed result for a command that didn't succeed. */
 export function failure(action: string, { missing, stdout, stderr }: GitRun): GitAnswer & { ok: false } {
   if (missing) {
     return {
@@ -149,7 +149,7 @@ export function failure(action: string, { missing, stdout, stderr }: GitRun): Gi
   }
   const lines = [stderr, stdout]
     .flatMap((said) => said.slice(-MAX_TEXT).split(/\r?\n/))
-    // Of a line that Git wrote over and over, the last state counts.
+    // Progress lines are overwritten with "\r": only the last state counts.
     .map((line) => line.slice(line.lastIndexOf("\r") + 1))
     .filter((line) => line.trim() && !line.startsWith("hint:"));
   const { category, message } = classifyGitError(lines.join("\n"));

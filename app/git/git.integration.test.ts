@@ -50,7 +50,7 @@ async function commit(files: Record<string, string>, dir = at) {
   write(files, dir);
   expect(await gitCommit(dir, "More")).toMatchObject({ ok: true });
 }
-/** A project with one commit, a bare remote that has it, and a teammate's clone. */
+/** Creates a project with one commit, a bare remote with the same commit, and a teammate's clone. */
 async function shared() {
   const remote = mkdtempSync(join(home, "remote-"));
   execFileSync("git", ["init", "-q", "--bare", "-b", "main", remote]);
@@ -67,7 +67,7 @@ beforeEach(async () => {
   expect(await gitInit(at)).toMatchObject({ ok: true, already: false });
 });
 
-test("the status counts what `git status` lists, and takes each entry once", async () => {
+test("the status counts the entries of `git status`, each one once", async () => {
   await commit({ "old name": "the same text in both", gone: "x", "changed.txt": "1" });
   git("mv", "old name", "new name");
   rmSync(join(at, "gone"));
@@ -92,16 +92,16 @@ test("the status counts what `git status` lists, and takes each entry once", asy
   expect(parsePorcelain("## HEAD (no branch)\0").branch).toBe("HEAD (no branch)");
 });
 
-describe("reading starts no program that a folder brings along:", () => {
+describe("read-only commands run no program from the repository's settings:", () => {
   const lost = () => {
     const tree = git("rev-parse", "HEAD^{tree}");
     rmSync(join(at, ".git/objects", tree.slice(0, 2), tree.slice(2)));
   };
-  /** Settings of the folder, in which `run.sh` leaves its mark, and what else lies there. */
+  /** Malicious repository settings and files. `run.sh` writes a marker file when it runs. */
   const hostile: [what: string, settings: string, more?: () => void][] = [
-    ["a watcher", "[core]\nfsmonitor = ./run.sh"],
+    ["an fsmonitor program", "[core]\nfsmonitor = ./run.sh"],
     [
-      "a check of signatures",
+      "a program that verifies signatures",
       "[log]\nshowSignature = true\n[gpg]\nprogram = ./run.sh",
       () => {
         const signature = "gpgsig -----BEGIN PGP SIGNATURE-----\n \n =\n -----END PGP SIGNATURE-----\n\n";
@@ -112,12 +112,12 @@ describe("reading starts no program that a folder brings along:", () => {
     ["a filter", '[filter "own"]\nclean = ./run.sh\nrequired = true'],
     ["a filter with an odd name", '[filter "a=b"]\nclean = ./run.sh'],
     [
-      "a filter of the person's own that starts what the folder names",
+      "a global filter that runs a program from the repository's settings",
       '[lfs "extension.evil"]\nclean = ./run.sh',
       () => write({ ".gitattributes": "a.txt filter=large" }),
     ],
     [
-      "a filter in settings that lie elsewhere",
+      "a filter in settings outside .git (commondir)",
       '[filter "own"]\nclean = ./run.sh',
       () => {
         write({ "else/config": read(".git/config"), ".git/commondir": "../else" });
@@ -126,12 +126,12 @@ describe("reading starts no program that a folder brings along:", () => {
       },
     ],
     [
-      "a remote for what is missing",
+      "a remote that is asked for missing objects",
       '[extensions]\npartialClone = far\n[remote "far"]\npromisor = true\nurl = .\nuploadpack = ./run.sh',
       lost,
     ],
     [
-      "an address that is a program",
+      "a remote URL that runs a program (ext::)",
       '[extensions]\npartialClone = far\n[protocol "ext"]\nallow = always\n[remote "far"]\npromisor = true\nurl = ext::./run.sh',
       lost,
     ],
@@ -147,7 +147,7 @@ describe("reading starts no program that a folder brings along:", () => {
     await gitStatus(at);
     expect(existsSync(join(at, "ran"))).toBe(false);
     expect(readFileSync(join(at, ".git/index")).equals(before)).toBe(true);
-    // Git itself would have run it.
+    // Control: plain Git does run the program.
     try {
       git("status");
       git("log");
@@ -156,7 +156,7 @@ describe("reading starts no program that a folder brings along:", () => {
   });
 });
 
-test("a folder that Git doesn't trust is not taken for one without a repository", async () => {
+test("a folder that Git doesn't trust is reported, not treated as a folder without a repository", async () => {
   vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
   try {
     const refused = { ok: false, category: "permission", message: expect.stringContaining("safe.directory") };
@@ -167,7 +167,7 @@ test("a folder that Git doesn't trust is not taken for one without a repository"
   }
 });
 
-test("inside a bigger repository only a new one can be made", async () => {
+test("in a folder inside a bigger repository, the only possible action is creating a repository", async () => {
   await commit({ "a.txt": "one" });
   git("branch", "other");
   const inner = join(at, "inner");
@@ -181,7 +181,7 @@ test("inside a bigger repository only a new one can be made", async () => {
   expect(await gitSetRemote(inner, "https://example.com/a.git")).toMatchObject(refused);
   expect(await gitInit(inner)).toMatchObject({ ok: true, already: false });
   expect(await gitStatus(inner)).toMatchObject({ nested: false });
-  // Its files would be missing in every copy of the outer one.
+  // The outer repository would store only a link, so its clones would lack these files.
   const lost = { ok: false, category: "nested", message: expect.stringContaining("Not committed: inner has") };
   expect(await gitCommit(at, "")).toMatchObject(lost);
   await commit({ "c.txt": "" }, inner);
@@ -189,7 +189,7 @@ test("inside a bigger repository only a new one can be made", async () => {
 });
 
 describe("a commit", () => {
-  test("holds no secret, but can take one out", async () => {
+  test("contains no secret, but can delete one", async () => {
     write({ "a.txt": "one", "credentials.json": "{}", "keys.ts": `const key = "ghp_${"a".repeat(36)}"`, ".env": "A=1" });
     const refused = await gitCommit(at, "First");
     expect(refused).toMatchObject({ ok: false, category: "secrets", action: "commit" });
@@ -216,7 +216,7 @@ describe("a commit", () => {
     expect(git("show", "HEAD:.npmrc")).toBe("a=1");
   });
 
-  test("keeps the project's own list of ignored files whole, and ends where it can't be read", async () => {
+  test("preserves the project's .gitignore, and fails if the file can't be read", async () => {
     write({ ".gitignore": Buffer.from("caf\xe9\nnode_modules", "latin1"), "build/own.ts": "" });
     expect(await gitCommit(at, "")).toMatchObject({ ok: true, files: 2 });
     expect(readFileSync(join(at, ".gitignore"), "latin1")).toBe("caf\xe9\nnode_modules\n\n# Added by Velmo\n.env\n");
@@ -234,7 +234,7 @@ describe("a commit", () => {
     expect(await gitCommit(at, "")).toMatchObject({ ok: false, category: "permission" });
   });
 
-  test("takes conflicts that were settled in an editor, and no others", async () => {
+  test("accepts conflicts that were resolved in an editor, and rejects unresolved ones", async () => {
     await commit({ "a.txt": "one\n" });
     git("switch", "-qc", "other");
     await commit({ "a.txt": "two\n" });
@@ -247,7 +247,7 @@ describe("a commit", () => {
     expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
   });
 
-  test("finishes a merge and takes nothing of the other side's with it", async () => {
+  test("finishes a merge without undoing changes of the other side", async () => {
     await commit({ "a.txt": "one\n", ".gitignore": "" });
     write({ ".npmrc": "a=1" });
     git("add", "-f", ".npmrc");
@@ -261,7 +261,7 @@ describe("a commit", () => {
     await commit({ "a.txt": "ours\n" });
     expect(() => git("pull", "--no-rebase", "-q")).toThrow();
 
-    // Resolved to what stands here already, with a secret written into a file of theirs.
+    // Resolved with our version, with a secret added to a file of the other side.
     write({ "a.txt": "ours\n", "credentials.json": '{"key": "mine"}' });
     expect(await gitCommit(at, "Merged")).toMatchObject({
       ok: false,
@@ -276,7 +276,7 @@ describe("a commit", () => {
     expect(files.map((name) => readFileSync(join(mate, name), "utf8"))).toEqual(["ours\n", "{}", "a=2", "{}"]);
     expect(read("credentials.json")).toBe('{"key": "mine"}');
 
-    // One side's own version all through leaves nothing to commit but the merge itself.
+    // If all conflicts are resolved with our version, only the merge commit itself remains to be committed.
     git("checkout", "-q", "credentials.json");
     git("switch", "-qc", "other", "HEAD~1");
     await commit({ "a.txt": "other\n" });
@@ -288,7 +288,7 @@ describe("a commit", () => {
     expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
   });
 
-  test("finishes a merge with what the other side moved, changed and took out", async () => {
+  test("finishes a merge with files that the other side moved, changed and deleted", async () => {
     const byHand = (dir: string) => {
       execFileSync("git", ["add", "-A"], { cwd: dir });
       execFileSync("git", ["commit", "-qm", "By hand"], { cwd: dir });
@@ -306,7 +306,7 @@ describe("a commit", () => {
     byHand(at);
     expect(() => git("pull", "--no-rebase", "-q")).toThrow();
 
-    // Their program needs it.
+    // The other side's program needs the file.
     write({ "a.txt": "both", "credentials.json": "live" });
     const refused = { ok: false, category: "secrets", secrets: [{ file: "credentials.json" }] };
     expect(await gitCommit(at, "Merged")).toMatchObject(refused);
@@ -337,7 +337,7 @@ describe("a commit", () => {
   });
 });
 
-test("a change of branch loses nothing and runs nothing", async () => {
+test("switching branches loses no work and runs no programs", async () => {
   await commit({ "a.txt": "one" });
   write({ ".git/hooks/post-checkout": `#!/bin/sh\ntouch "${at}/ran"\n`, ".git/info/attributes": "a.txt filter=own" });
   chmodSync(join(at, ".git/hooks/post-checkout"), 0o755);
@@ -356,7 +356,7 @@ test("a change of branch loses nothing and runs nothing", async () => {
   expect(await gitBranches(at)).toEqual({ ok: true, current: "main", branches: ["main", "other"] });
 
   write({ ".env": "the only one" });
-  // It is ignored, so no commit would help.
+  // The file is ignored, so "commit first" would be wrong advice.
   expect(await gitSwitchBranch(at, "other")).toMatchObject({ ok: false, message: expect.stringContaining(": .env would be") });
   expect(read(".env")).toBe("the only one");
   rmSync(join(at, ".env"));
@@ -373,7 +373,7 @@ test("a change of branch loses nothing and runs nothing", async () => {
   expect(existsSync(join(at, "ran"))).toBe(false);
 });
 
-test("what was begun by hand is finished first, and every branch can be reached", async () => {
+test("an unfinished merge or rebase blocks other actions; branches with any name can be switched to", async () => {
   await commit({ "a.txt": "one" });
   git("switch", "-qc", "fix#12");
   await commit({ "a.txt": "two" });
@@ -384,7 +384,7 @@ test("what was begun by hand is finished first, and every branch can be reached"
   expect(await gitStatus(at)).toMatchObject({ underWay: "merge" });
   expect(await gitSwitchBranch(at, "fix#12")).toMatchObject({ ok: false, message: expect.stringContaining("isn’t finished") });
   git("merge", "--abort");
-  // Work that was set aside may come back in a conflict, too.
+  // `git stash pop` can cause conflicts, too.
   write({ "a.txt": "mine" });
   git("stash", "-q");
   await commit({ "a.txt": "four" });
@@ -401,7 +401,7 @@ test("what was begun by hand is finished first, and every branch can be reached"
 });
 
 describe("with a remote", () => {
-  test("what others did comes in without a merge, and over nothing of the person's", async () => {
+  test("a pull fast-forwards and never overwrites the person's changes", async () => {
     const { mate } = await shared();
     expect(await gitPull(at)).toMatchObject({ ok: true, upToDate: true });
     await commit({ "a.txt": "two" }, mate);
@@ -445,7 +445,7 @@ describe("with a remote", () => {
     expect(existsSync(join(at, "b.txt"))).toBe(false);
   });
 
-  test("a branch that tracks nothing gets the one of the same name; a start of its own there needs a merge", async () => {
+  test("a branch without upstream pulls the branch of the same name; unrelated histories need a merge", async () => {
     const { remote } = await shared();
     git("branch", "--unset-upstream");
     expect(await gitPull(at)).toMatchObject({ ok: true, upToDate: true });
@@ -459,7 +459,7 @@ describe("with a remote", () => {
     expect(await gitPull(at)).toMatchObject({ category: "diverged" });
   });
 
-  test("the branch that was asked about is pushed, whichever is checked out; a server's reasons are shown", async () => {
+  test("the confirmed branch is pushed, whichever is checked out; the server's reason for a rejection is shown", async () => {
     const { remote } = await shared();
     await commit({ "b.txt": "" });
     expect(await planPush(at)).toEqual({ ok: true, branch: "main", remote: "origin", address: `file://${remote}` });
@@ -476,7 +476,7 @@ describe("with a remote", () => {
     expect(await gitPush(at, "secret-try", "backup")).toMatchObject(refused);
   });
 
-  test("addresses are shown without what is secret in them", async () => {
+  test("URLs are shown without credentials", async () => {
     await commit({ "a.txt": "" });
     git("remote", "add", "origin", "https://me:token@example.com/a.git");
     const shown = "https://example.com/a.git";
@@ -487,7 +487,7 @@ describe("with a remote", () => {
   });
 });
 
-test("names, addresses and files that look like credentials are told from others", async () => {
+test("branch names, remote URLs and credential files are recognised", async () => {
   expect(["a", "feature/x_1.2-b"].every(validBranchName)).toBe(true);
   expect(["-x", "a..b", "a//b", "a/", "a.lock", "a.", "a b", "", "a".repeat(101), null].some(validBranchName)).toBe(false);
   expect(["https://a.b:81/c/d.git", "git@a.b:c/d", "ssh://git@a.b/c", "file:///c d"].every(validRemoteUrl)).toBe(true);
@@ -511,13 +511,13 @@ test.each([
   ["error: failed to push some refs to 'https://a/'", "unknown"],
 ])("%j is: %s", (text, category) => expect(classifyGitError(text).category).toBe(category));
 
-test("neither the connection nor a missing Git is blamed for what is slow or gone on this computer", async () => {
+test("a local timeout or a missing folder isn't reported as a network error or missing Git", async () => {
   expect(await runGit(join(at, "gone"), ["version"])).toMatchObject({ code: -1, missing: false });
   const ended = await runGit(at, ["-c", "alias.wait=!sleep 30", "wait"], { timeoutMs: 200 });
   expect(failure("status", ended)).toMatchObject({ category: "unknown", message: expect.stringContaining("took too long") });
 });
 
-test("of what a server says, its reason is shown", () => {
+test("the server's reason is extracted from its output", () => {
   const said = [
     "Checking your files",
     "Please wait",

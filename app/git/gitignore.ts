@@ -1,7 +1,7 @@
 import { appendFile, lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
 
-/** What no project wants in its repository. */
+/** Files that belong in no repository. */
 export const GITIGNORE_ESSENTIALS = [
   "node_modules/",
   "dist/",
@@ -14,15 +14,15 @@ export const GITIGNORE_ESSENTIALS = [
   ".env.*",
   "!.env.example",
 ];
-/** Git itself follows no such link either. */
+/** Git doesn't follow a `.gitignore` that is a symbolic link, either. */
 export const LINKED =
   "The file .gitignore is a link to another file, which Velmo leaves alone. Put a file of the project’s own in its place.";
-/** The rest may be a folder that this very project keeps its source in. */
+/** Added to every project. The other patterns may match folders in which a project has its source, such as `build/`. */
 const ALWAYS = ["node_modules/", ".env"];
 
 /**
- * Adds to the folder's `.gitignore` what it lacks, and answers the lines. Nothing that stands there is written anew, so it keeps whatever
- * it holds. Fails when the file is there and can't be read.
+ * Appends missing patterns to the folder's `.gitignore` and returns them. Existing lines aren't changed. Throws if the file exists but
+ * can't be read.
  */
 export async function ensureGitignore(dir: string, wanted: readonly string[] = GITIGNORE_ESSENTIALS): Promise<string[]> {
   const file = join(dir, ".gitignore");
@@ -40,7 +40,7 @@ export async function ensureGitignore(dir: string, wanted: readonly string[] = G
   return missing;
 }
 
-/** The same before a commit. A project that has commits already, or its own list, decides about everything else by itself. */
+/** Updates `.gitignore` before a commit. Only a first commit without a `.gitignore` gets all patterns; other projects get `ALWAYS`. */
 export async function ensureIgnoredSecrets(dir: string, isFirstCommit: boolean): Promise<void> {
   const hasOwn = await readFile(join(dir, ".gitignore")).then(
     () => true,

@@ -1,4 +1,4 @@
-/** Where a repository's commits go, and where others' come from. */
+/** Sets remotes, pushes and pulls. */
 import type { GitAnswer } from "../bridge/workspace-records.ts";
 import { defaultRemote } from "../common/default-remote.ts";
 import { currentBranch, NO_HOOKS } from "./branches.ts";
@@ -6,7 +6,7 @@ import { failure, redactUrl, refusal } from "./failures.ts";
 import { runGit } from "./run-git.ts";
 import { gitStatus, ownRepository } from "./status.ts";
 
-/** A slow line may take hours; one that says nothing for this long is dead. */
+/** Timeout in ms without any output. A slow transfer may take hours in total. */
 const QUIET = { quietMs: 120_000 };
 
 const REMOTE_URLS = [
@@ -42,7 +42,7 @@ export async function gitSetRemote(
   return { ok: true, ...(current !== null && { replaced: true }) };
 }
 
-/** What a push would upload, and where to, which may be several places. */
+/** What a push uploads. `address` lists all push URLs of the remote, joined with " and ". */
 export type PushPlan = { branch: string; remote: string; address: string };
 
 export async function planPush(dir: string): Promise<(PushPlan & { ok: true }) | (GitAnswer & { ok: false })> {
@@ -59,7 +59,7 @@ export async function planPush(dir: string): Promise<(PushPlan & { ok: true }) |
   return { ok: true, branch, remote, address };
 }
 
-/** Pushes this one branch, whatever is checked out by now. */
+/** Pushes exactly this branch, even if another one is checked out by now. */
 export async function gitPush(dir: string, branch: string, remote = "origin"): Promise<GitAnswer> {
   const named = `refs/heads/${branch}`;
   const upstream = await runGit(dir, ["for-each-ref", "--format=%(upstream)", named]);
@@ -77,7 +77,10 @@ export async function gitPush(dir: string, branch: string, remote = "origin"): P
   };
 }
 
-/** Where the checked-out branch gets its news from: what it tracks, else the branch of the same name. */
+/**
+ * Returns the branch to pull from: the upstream, or else the branch of the same name on the default remote. Null with a detached HEAD or no
+ * remote.
+ */
 async function sourceOf(dir: string): Promise<{ remote: string; branch: string; tracks: boolean } | null> {
   const branch = (await runGit(dir, ["symbolic-ref", "-q", "HEAD"])).stdout.trim();
   if (!branch) return null;
@@ -90,8 +93,8 @@ async function sourceOf(dir: string): Promise<{ remote: string; branch: string; 
 }
 
 /**
- * Brings the remote's new commits, when nothing has to be merged for it. `whyNot` says why the folder's files may not change now: it is
- * asked again right before they do.
+ * Fetches, then fast-forwards the branch; never creates a merge commit. `whyNot` returns why the folder's files may not change now, or
+ * null. It is called after the fetch, right before files change.
  */
 export async function gitPull(dir: string, whyNot: () => string | null = () => null): Promise<GitAnswer> {
   const status = await ownRepository(dir, "pull");
@@ -104,7 +107,7 @@ export async function gitPull(dir: string, whyNot: () => string | null = () => n
   if (fetched.code !== 0) return failure("pull", fetched);
   const busy = whyNot();
   if (busy) return refusal("pull", "busy", busy);
-  // Where nothing is committed yet, a merge would write over ignored files.
+  // In a branch without commits, `git merge` would overwrite ignored files. `switch` doesn't.
   const bring = status.lastCommit ? ["merge", "--ff-only"] : [...NO_HOOKS, "switch", "-C", status.branch ?? "main"];
   const merged = await runGit(dir, [...bring, "--no-overwrite-ignore", "FETCH_HEAD"], { timeoutMs: null });
   if (merged.code !== 0) return failure("pull", merged);

@@ -1,4 +1,4 @@
-/** Runs Git on this computer: directly, never through a shell, and without ever waiting for words in a terminal. */
+/** Runs Git as a child process, without a shell and without terminal prompts. */
 import { findProgram } from "../programs/invocation.ts";
 import { killTree } from "../programs/kill-tree.ts";
 import { startProcess } from "../programs/program.ts";
@@ -7,46 +7,52 @@ const TIMEOUT = 60_000;
 const MAX_OUTPUT = 20 * 1024 * 1024;
 export const TOOK_TOO_LONG = "Git took too long.";
 
-/** Helpers with a window of their own may still ask for a password. Messages are in English, since failures are known by them. */
+/**
+ * Disables prompts in the terminal; credential helpers with their own window still work. English messages, because `failures.ts` matches
+ * them.
+ */
 const GIT_ENV = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "", LC_ALL: "C", VELMO_NOTHING: "" };
-/** An empty variable, for settings that take their text from one. */
+/** Name of an empty environment variable, for `--config-env`. */
 export const NOTHING = "VELMO_NOTHING";
-/** What a folder lacks is not fetched: for that, Git would start whatever the folder names as its remote. Older ones heed the second alone. */
+/**
+ * Blocks fetching missing objects of a partial clone: Git would run the remote command that the folder's settings name. Older versions of
+ * Git support only the second variable.
+ */
 const OFFLINE = { GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" };
 const READING = ["--no-optional-locks", "-c", "core.fsmonitor=false", "-c", "log.showSignature=false"];
-/** These would lead every command to another repository than the one it names. */
+/** Inherited variables that would point commands at another repository than the one in `dir`. */
 const ELSEWHERE =
   /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|NAMESPACE|SHALLOW_FILE|PREFIX)$/i;
 
-/** The shell's environment, for Git in the folder where it is started. */
+/** Returns the shell's environment without the variables in `ELSEWHERE`. */
 export const envForGit = (): NodeJS.ProcessEnv =>
   Object.fromEntries(Object.entries(process.env).filter(([name]) => !ELSEWHERE.test(name)));
 
 export type GitRun = {
-  /** -1 when it didn't end by itself. */
+  /** Exit code, or -1 if the process was killed or didn't start. */
   code: number;
-  /** Git isn't installed. */
+  /** Whether Git isn't installed. */
   missing: boolean;
   stdout: string;
-  /** What the program said, or else why it didn't run. */
+  /** Error output, followed by the reason if Velmo ended the process. */
   stderr: string;
 };
 type Options = {
-  /** Null leaves it all the time it needs: what is cut off while it writes files leaves them half changed. */
+  /** Timeout in ms. Null for commands that write files: interrupted, they leave some files changed and others not. */
   timeoutMs?: number | null;
-  /** It may take as long as it likes, but not without a word for this long. */
+  /** Timeout in ms without output, in place of `timeoutMs`. */
   quietMs?: number;
   signal?: AbortSignal;
   env?: NodeJS.ProcessEnv;
-  /** What it is told by its standard input, where a command line has too little room. */
+  /** Text for standard input, for data that is too long for a command line. */
   input?: string;
-  /** It starts no other programs. */
+  /** Whether the process never starts child processes. */
   alone?: boolean;
 };
 
 export const hasGit = () => findProgram("git", process.env) !== null;
 
-/** Never fails: whatever happened is in the answer. */
+/** Never rejects: errors are in the result. */
 export async function runGit(dir: string, args: string[], options: Options = {}): Promise<GitRun> {
   if (!hasGit()) return { code: -1, missing: true, stdout: "", stderr: "git was not found" };
   const { quietMs, signal, input, alone } = options;
@@ -65,7 +71,7 @@ export async function runGit(dir: string, args: string[], options: Options = {})
     }
     function watch() {
       clearTimeout(timer);
-      // Only who waits for a server hears of the connection.
+      // "Operation timed out" is classified as a network error, so only commands with `quietMs`, which wait for a server, use it.
       if (limit !== null) timer = setTimeout(() => stop(quietMs ? "Operation timed out" : TOOK_TOO_LONG), limit);
     }
     const cancel = () => stop("Stopped.");
@@ -101,11 +107,14 @@ export async function runGit(dir: string, args: string[], options: Options = {})
       if (!run.pid) settle(null);
     });
     child.once("close", settle);
-    // What it left running in the background may hold its output open.
+    // "close" waits until background children of Git have closed the output. Settle 1 s after "exit" at the latest.
     child.once("exit", (code) => setTimeout(() => settle(code), 1_000).unref());
   });
 }
 
-/** Only looks. It takes no lock from whoever works there, and starts nothing that the folder names, which may have been downloaded. */
+/**
+ * Runs a read-only command. It takes no lock on the index and runs no program that the repository's settings name: the folder may be an
+ * untrusted download.
+ */
 export const readGit = (dir: string, args: string[], input?: string) =>
   runGit(dir, [...READING, ...args], { env: OFFLINE, input, alone: true });

@@ -6,21 +6,21 @@ import { failure, redactUrl, refusal } from "./failures.ts";
 import { type GitRun, NOTHING, readGit } from "./run-git.ts";
 
 /**
- * Arguments for Git with which files pass through no program: any of them, the person's own too, may start what the folder's settings
- * name. An answer of Git's where they can't be read.
+ * Returns Git arguments that disable all filters, also global ones: a global filter may run programs that the repository's settings name.
+ * Returns the failed run if the settings can't be read.
  */
 export async function withoutFilters(dir: string): Promise<string[] | GitRun> {
   const named = await readGit(dir, ["config", "--null", "--name-only", "--get-regexp", "^filter\\."]);
-  // It ends with 1 where there are none.
+  // `git config` exits with 1 if nothing matches.
   if (named.code !== 0 && named.code !== 1) return named;
   const names = [...new Set(named.stdout.split("\0").filter(Boolean))];
-  // With "-c", a name would end at its first "=".
+  // `-c` splits at the first "=", so names that contain "=" need `--config-env`.
   return names.flatMap((name) => (name.includes("=") ? [`--config-env=${name}=${NOTHING}`] : ["-c", `${name}=`]));
 }
 
 /**
- * Those listed as changed that are just as Git left them. It compares again what was written in the same moment as its index, and what it
- * keeps of such files is not what lies in the folder, unless their filter runs.
+ * Returns files that `git status` lists as modified but that have the times stored in the index. Git compares the content of files written
+ * at the same moment as the index. With filters disabled, this comparison reports filtered files, such as Git LFS files, as modified.
  */
 async function leftAsTheyWere(dir: string, root: string, listed: string): Promise<Set<string>> {
   const changed = new Set(listed.split("\0").flatMap((entry) => (entry.startsWith(" M ") ? [entry.slice(3)] : [])));
@@ -32,7 +32,7 @@ async function leftAsTheyWere(dir: string, root: string, listed: string): Promis
   for (const [, path = "", ctime, mtime] of entries) {
     if (!changed.has(path)) continue;
     const now = await lstat(join(root, path), { bigint: true }).catch(() => null);
-    // Only the former tells of a file that became a program, which Windows doesn't know.
+    // ctime reveals a changed executable bit. Windows has no such bit.
     const isSame = now && isAt(now.mtimeNs, mtime) && (process.platform === "win32" || isAt(now.ctimeNs, ctime));
     if (isSame) left.add(path);
   }
@@ -48,20 +48,20 @@ const real = (dir: string) => {
   }
 };
 
-/** How the folder stands. Never fails. */
+/** Returns the state of the repository that contains the folder. Never rejects. */
 export async function gitStatus(dir: string): Promise<GitStatus> {
   if (!existsSync(dir)) return { ok: false, category: "missing-folder", message: "The folder does not exist." };
-  // Nothing else that reads the files may start before this is known.
+  // Must run first: any command that reads files could start a filter.
   const filters = await withoutFilters(dir);
   if (!Array.isArray(filters)) return failure("status", filters) as GitStatus;
   const reading = readGit(dir, [
     ...filters,
-    // What changed inside another repository can't be committed here, and looking there would heed that one's settings.
+    // Changes inside a submodule can't be committed here, and scanning them would apply the submodule's own settings.
     ..."status --porcelain=v1 -z -b --untracked-files=all --ignore-submodules=dirty".split(" "),
-    // The repository around a project may be somebody's whole home.
+    // Limited to this folder: the repository around it may be the whole home folder.
     ...["--", "."],
   ]);
-  // One after another: to start a program holds up the shell.
+  // Sequential, because starting a process blocks the main process.
   const places = await readGit(dir, ["rev-parse", "--absolute-git-dir", "--show-toplevel"]);
   const remotes = await readGit(dir, ["remote", "-v"]);
   const last = await readGit(dir, ["log", "-1", "--format=%h %s"]);
@@ -103,7 +103,7 @@ function kindOf(code: string): keyof GitCounts {
   return code[0] === "R" ? "renamed" : "modified";
 }
 
-/** Reads what `git status --porcelain=v1 -z -b` prints, without the changes of some files. */
+/** Parses the output of `git status --porcelain=v1 -z -b`. Skips files in `except` if they are only modified. */
 export function parsePorcelain(out: string, except: ReadonlySet<string> = new Set()) {
   const counts: GitCounts = { modified: 0, added: 0, deleted: 0, renamed: 0, untracked: 0, conflicted: 0 };
   const read: Pick<GitRepository, "branch" | "upstream" | "ahead" | "behind" | "counts" | "files"> = {
@@ -134,13 +134,16 @@ export function parsePorcelain(out: string, except: ReadonlySet<string> = new Se
     if (code === " M" && except.has(entry.slice(3))) continue;
     read.files.push({ path: entry.slice(3), code });
     counts[kindOf(code)]++;
-    // Next stands the path that the file had before.
+    // The next entry is the old path of the file.
     if (/^[RC]/.test(code)) at++;
   }
   return read;
 }
 
-/** The folder's own repository; what changes one that lies around the folder would reach files and settings outside of the project. */
+/**
+ * Returns the status if the folder is the root of its repository, otherwise a failed result. Writing to a repository around the folder
+ * would change files and settings outside the project.
+ */
 export async function ownRepository(dir: string, action: string): Promise<GitRepository | (GitAnswer & { ok: false })> {
   const status = await gitStatus(dir);
   if (!status.ok) return { ...status, action };

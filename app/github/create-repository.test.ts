@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { makeGh } from "../../tests/github-sign-in.ts";
 import { createGithubRepo } from "./create-repository.ts";
 
-test("a repository is made under a name that GitHub takes, for nobody else to see, once somebody is signed in", async () => {
+test("a repository is private by default, gets a valid name, and needs a signed-in account", async () => {
   const gh = makeGh();
   vi.stubEnv("PATH", gh.path);
   const dir = tmpdir();

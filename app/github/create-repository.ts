@@ -1,4 +1,4 @@
-/** Makes a repository at GitHub for a folder that has none there, through `gh`. */
+/** Creates a GitHub repository for a folder, with the `gh` command. */
 import { failure, refusal } from "../git/failures.ts";
 import { runCommand } from "./gh.ts";
 import { readGhAccount } from "./gh-account.ts";
@@ -6,13 +6,13 @@ import { GITHUB } from "./links.ts";
 
 const ACTION = "create-repo";
 
-/** Whether `gh` is there and signed in, as far as anybody knows. */
+/** Returns whether `gh` is installed and signed in. */
 export async function githubCli(): Promise<{ installed: boolean; authed: boolean }> {
   const account = await readGhAccount(runCommand);
   return { installed: account !== null, authed: Boolean(account?.signedIn) };
 }
 
-/** A name that GitHub takes. */
+/** Replaces characters that GitHub doesn't allow in a repository name. */
 export function githubRepoName(name: unknown): string {
   const words = String(name ?? "").trim();
   return (
@@ -23,7 +23,7 @@ export function githubRepoName(name: unknown): string {
   );
 }
 
-/** Nothing is pushed: the folder's repository gets the new one as `origin`. */
+/** Creates the repository and adds it as the remote `origin`. Doesn't push. */
 export async function createGithubRepo(dir: string, name: string, { visibility = "private" }: { visibility?: string } = {}) {
   const { installed, authed } = await githubCli();
   if (!installed) return refusal(ACTION, "gh-missing", "The GitHub CLI (gh) is not installed.");

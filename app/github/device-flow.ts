@@ -1,19 +1,19 @@
 /**
- * Signs a person in to GitHub by a short code that they type there in their own browser. The token belongs to them: it is kept in
- * nothing here, is in no error, and goes nowhere but to the caller.
+ * OAuth device flow: the person types a short code on GitHub's page. The access token is returned to the caller only; it is never stored,
+ * logged or part of an error here.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { isRecord } from "../common/is-record.ts";
 import { GITHUB } from "./links.ts";
 
-/** What `gh` needs to push, open pull requests and run workflows. */
+/** OAuth scopes that `gh` needs to push, open pull requests and run workflows. */
 export const GITHUB_SCOPES = "repo read:org gist workflow";
 const GRANT_TYPE = "urn:ietf:params:oauth:grant-type:device_code";
 const ANSWER_WITHIN = 30_000;
 
 type Code = "network" | "http" | "disabled" | "client" | "start" | "cancelled" | "expired" | "denied" | "poll";
 
-/** Its message is a sentence for the person. */
+/** `message` is shown to the person. */
 export class GithubOAuthError extends Error {
   override readonly name = "GithubOAuthError";
   readonly code: Code;
@@ -27,16 +27,16 @@ export type Device = {
   deviceCode: string;
   userCode: string;
   verificationUri: string;
-  /** Seconds between two questions whether the person has approved. */
+  /** Polling interval in seconds. */
   interval: number;
-  /** Seconds that the code lives. */
+  /** Lifetime of the code in seconds. */
   expiresIn: number;
 };
 
 type Given = {
   fetch?: typeof fetch;
   baseUrl?: string;
-  /** Ends early, by a failure, when the signal says so. */
+  /** Rejects when the signal aborts. */
   sleep?: (ms: number, signal?: AbortSignal) => Promise<unknown>;
   now?: () => number;
 };
@@ -105,7 +105,10 @@ export function createGithubOAuth({
       };
     },
 
-    /** The person's token, once they have approved. An approval outlasts a lost line: only the code's end ends the wait. */
+    /**
+     * Polls until the person has approved, then returns the access token. Network errors don't end the polling; only the code's expiry, a
+     * refusal or `signal` does.
+     */
     async pollToken(clientId: string, device: Device, { signal }: { signal?: AbortSignal } = {}): Promise<string> {
       const deadline = now() + device.expiresIn * 1_000;
       const question = { client_id: clientId, device_code: device.deviceCode, grant_type: GRANT_TYPE };
@@ -137,13 +140,13 @@ export type GithubOAuth = ReturnType<typeof createGithubOAuth>;
 
 type ClientIdSources = {
   env: NodeJS.ProcessEnv;
-  /** The settings file as it stands now. */
+  /** Reads the settings file again on each call. */
   readConfig: () => unknown;
-  /** The build's own. */
+  /** Client ID that was set at build time. */
   fallback?: string | undefined;
 };
 
-/** By what GitHub knows this application; null when nobody has said it. */
+/** Returns the OAuth client ID of Velmo, or null if none is configured. */
 export function readClientId({ env, readConfig, fallback }: ClientIdSources): string | null {
   const config = readConfig();
   const candidates = [env.VELMO_GITHUB_CLIENT_ID, isRecord(config) ? config.githubClientId : null, fallback];

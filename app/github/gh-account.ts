@@ -1,4 +1,4 @@
-/** Who is signed in to GitHub, as `gh` tells it. */
+/** Reads the signed-in GitHub account from `gh auth status`. */
 import { isRecord } from "../common/is-record.ts";
 import type { RunCommand } from "./gh.ts";
 import { GITHUB } from "./links.ts";
@@ -6,13 +6,13 @@ import { GITHUB } from "./links.ts";
 export type GhAccount = {
   signedIn: boolean;
   user: string | null;
-  /** `gh` holds an account that it could not use. It says the same whether GitHub refused it or wasn't there to be asked. */
+  /** `gh` has an account that it couldn't use. Its output is the same for a revoked token and for a missing connection. */
   unsure: boolean;
 };
 
 const NOBODY: GhAccount = { signedIn: false, user: null, unsure: false };
 
-/** Null for what is no answer in this form. */
+/** Returns null if the text isn't the JSON that `gh` prints. */
 export function parseAuthJson(text: string): GhAccount | null {
   let said: unknown;
   try {
@@ -32,18 +32,18 @@ export function parseAuthText(text: string): GhAccount {
   const refused = /The token in .* is invalid|authentication failed|Failed to log in to github\.com|no longer valid/i.test(text);
   const [, user] = /Logged in to github\.com (?:account|as) (\S+)/i.exec(text) ?? [];
   if (user && !refused) return { signedIn: true, user: user.replace(/[()]/g, ""), unsure: false };
-  // Also when it was ended before it had said anything.
+  // Empty output: `gh` was killed by the timeout.
   return { ...NOBODY, unsure: refused || !text.trim() };
 }
 
-/** Null when `gh` isn't installed. */
+/** Returns null if `gh` isn't installed. */
 export async function readGhAccount(run: RunCommand): Promise<GhAccount | null> {
   const version = await run("gh", ["--version"]);
   if (version.missing || version.code !== 0) return null;
   const status = ["auth", "status", "--hostname", GITHUB];
   const json = parseAuthJson((await run("gh", [...status, "--json", "hosts"])).stdout);
   if (json) return json;
-  // Older ones know only this form.
+  // Older versions of `gh` have no `--json`.
   const { stdout, stderr } = await run("gh", status);
   return parseAuthText(`${stdout}\n${stderr}`);
 }

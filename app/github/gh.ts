@@ -1,14 +1,14 @@
-/** Runs `gh`, GitHub's own client for the command line. */
+/** Runs `gh`, GitHub's command-line client. */
 import { execFile } from "node:child_process";
 
 const TIMEOUT = 15_000;
 const MAX_OUTPUT = 1_000_000;
-/** It never waits for somebody at a terminal. */
+/** Disables prompts: nobody could answer them. */
 const QUIET = { GH_PROMPT_DISABLED: "1", NO_COLOR: "1", GH_NO_UPDATE_NOTIFIER: "1" };
 
 export type GhResult = {
   code: number;
-  /** The program isn't installed. */
+  /** Whether the program isn't installed. */
   missing: boolean;
   stdout: string;
   stderr: string;
@@ -17,11 +17,11 @@ type Options = {
   dir?: string;
   timeoutMs?: number;
   env?: NodeJS.ProcessEnv;
-  /** For the program's standard input. Secrets go in only this way: other programs can read a command line. */
+  /** Text for standard input. Secrets are passed only here: other processes can read a command line. */
   input?: string;
 };
 
-/** Starts a program directly, without a shell. Never fails: whatever happened is in the answer. */
+/** Runs a program without a shell. Never rejects: errors are in the result. */
 export function runCommand(file: string, args: string[], { dir, timeoutMs = TIMEOUT, env, input }: Options = {}) {
   return new Promise<GhResult>((resolve) => {
     const options = {
@@ -35,7 +35,7 @@ export function runCommand(file: string, args: string[], { dir, timeoutMs = TIME
       const code = error?.code ?? (error ? 1 : 0);
       resolve({ code: typeof code === "number" ? code : 1, missing: code === "ENOENT", stdout, stderr });
     });
-    // It may end before it has read anything.
+    // Ignore EPIPE: the program may exit before it has read its input.
     child.stdin?.on("error", () => {});
     child.stdin?.end(input ?? "");
   });

@@ -18,7 +18,7 @@ test.each([
   expect(parseGithubRemote(remote)).toEqual(repository);
 });
 
-test("pages need the branch or the commit that they show", () => {
+test("pages of a branch or a commit are left out without one", () => {
   const sha = "0123456789abcdef0123456789abcdef01234567";
   expect(githubPages(SHOP, { branch: "new/tea & cake#1", sha })).not.toHaveProperty("compare");
   expect(githubPages(SHOP, { branch: "new/tea&cake#1", sha })).toEqual({

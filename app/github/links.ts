@@ -1,10 +1,10 @@
-/** What a remote address of Git says about GitHub, and the web pages of a repository there. */
+/** Parses GitHub remotes and builds URLs of a repository's pages. */
 import type { GithubPageName, GithubPages } from "../bridge/workspace-records.ts";
 
-/** Other hosts lay their pages out in other ways, subdomains of this one included. */
+/** Only this host: GitHub Enterprise servers and subdomains have other URLs. */
 export const GITHUB = "github.com";
 
-/** As the agent may name them. */
+/** Page names that the agent may use. */
 export const GITHUB_PAGE_NAMES: readonly GithubPageName[] = [
   "repo",
   "commit",
@@ -21,13 +21,13 @@ const REMOTE =
   /^(?:https?:\/\/(?:[^/@\s]*@)?|ssh:\/\/(?:[^/@\s]*@)?|[^/@\s]+@)github\.com(?::\d+)?[/:]([^/\s]+)\/([^/\s]+?)(?:\.git)?\/?$/i;
 const NAME = /^(?:_|[a-z\d](?:[\w.-]{0,98}[\w-])?)$/i;
 
-/** The repository that a remote address leads to; null for anything that isn't one at GitHub. */
+/** Parses a remote URL. Returns null if it isn't a repository on github.com. */
 export function parseGithubRemote(remote: unknown): GithubRepository | null {
   const [, owner = "", repo = ""] = REMOTE.exec(typeof remote === "string" ? remote.trim() : "") ?? [];
   return NAME.test(owner) && NAME.test(repo) ? { owner, repo } : null;
 }
 
-/** The addresses of a repository's pages; those that need a branch or a commit are missing without one. */
+/** Returns the URLs of a repository's pages. Pages that need a branch or a commit are left out without one. */
 export function githubPages(
   { owner, repo }: GithubRepository,
   { branch = "", sha = "" }: { branch?: string | undefined; sha?: string | undefined } = {},

@@ -4,9 +4,9 @@ import { failure } from "../git/failures.ts";
 import { readGit } from "../git/run-git.ts";
 import { GITHUB, githubPages, parseGithubRemote } from "./links.ts";
 
-/** The GitHub pages of the repository that a folder belongs to. */
+/** Returns the GitHub pages of the repository that contains the folder. */
 export async function githubPagesFor(dir: string): Promise<GithubPagesAnswer> {
-  /** What Git answers; undefined when it has no answer. */
+  /** Returns Git's output, or undefined if the command failed. */
   const ask = async (...args: string[]) => {
     const { code, stdout } = await readGit(dir, args);
     return code === 0 ? stdout.trim() : undefined;
@@ -20,7 +20,7 @@ export async function githubPagesFor(dir: string): Promise<GithubPagesAnswer> {
   const remote = remotes.includes("origin") ? "origin" : remotes[0];
   if (!remote) return { ok: false, message: "This repository has no remote." };
   const [address, branch, sha] = await Promise.all([
-    // As it is written there: where Git is led elsewhere from it, people still open its own pages.
+    // The URL as configured. `git remote get-url` would apply `insteadOf`, which may replace github.com with a mirror.
     ask("config", "--get", `remote.${remote}.url`),
     currentBranch(dir),
     ask("rev-parse", "--verify", "-q", "HEAD"),

@@ -12,7 +12,7 @@ import { createGithubAuth } from "./sign-in.ts";
 
 const REACHED_WITHIN = 5_000;
 
-/** Where a test has its own GitHub, on this computer; null in every build for people. */
+/** Returns the simulated GitHub server of the tests, on this computer. Null in release builds. */
 function testBase({ test }: Flavor): string | null {
   const base = test ? process.env.VELMO_TEST_GITHUB_BASE : undefined;
   return base && /^http:\/\/127\.0\.0\.1:\d{1,5}$/.test(base) ? base : null;

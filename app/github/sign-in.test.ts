@@ -15,7 +15,7 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-/** A sign-in as the shell has it, but for the waits, which take no time. */
+/** Creates a sign-in with the real modules, but without delays. */
 function start({ clientId = "client-1234" as string | null, kept = new Map<string, string>() } = {}) {
   const told: GithubSignIn[] = [];
   const changes: GithubStatus[] = [];
@@ -51,7 +51,7 @@ function start({ clientId = "client-1234" as string | null, kept = new Map<strin
   return { auth, told, changes, opened, phases, ended, kept };
 }
 
-test("an approved code signs gh in, over a lost line too, and the token goes nowhere else", async () => {
+test("an approved code signs gh in, also after network errors, and the token goes nowhere else", async () => {
   const { auth, told, changes, opened, phases, ended, kept } = start();
   github.answers = [{ error: "authorization_pending" }, "lost", 502, { error: "slow_down" }, { access_token: TOKEN }];
   expect(await auth.ensure()).toMatchObject({ ready: false, state: { phase: "starting" } });
@@ -70,7 +70,7 @@ test("an approved code signs gh in, over a lost line too, and the token goes now
   expect(kept.size).toBe(0);
 });
 
-test("a sign-in that fails says why, and the next one can begin", async () => {
+test("a failed sign-in returns the reason, and the next one can start", async () => {
   const { auth, ended, phases } = start();
   const outcomes = [
     [{ error: "access_denied" }, "You declined the sign-in on GitHub."],
@@ -103,7 +103,7 @@ test("a sign-in that fails says why, and the next one can begin", async () => {
   });
 });
 
-test("without gh, or without a client id, the person hears what is missing", async () => {
+test("without gh or a client ID, the sign-in reports what is missing", async () => {
   expect(await start({ clientId: null }).auth.ensure()).toMatchObject({ ready: false, state: { phase: "unconfigured" } });
   vi.stubEnv("PATH", "/nowhere");
   const installUrl = "https://cli.github.com/";
@@ -113,7 +113,7 @@ test("without gh, or without a client id, the person hears what is missing", asy
   expect(phases()).toEqual(["missing"]);
 });
 
-test("a gh that lost the sign-in gets the kept token, once GitHub can be reached, and never again", async () => {
+test("a gh without a token gets the stored one, once GitHub is reachable, and only once", async () => {
   const { auth } = start({ kept: new Map([["github.com", TOKEN]]) });
   github.stop();
   gh.set("refuses");
@@ -125,7 +125,7 @@ test("a gh that lost the sign-in gets the kept token, once GitHub can be reached
   expect(gh.read("calls").match(/auth login/g)).toHaveLength(2);
 });
 
-test("what gh says of an account counts only while GitHub can be reached", async () => {
+test("an invalid account in gh counts as signed out only while GitHub is reachable", async () => {
   gh.set("account", "ada");
   const { auth, changes } = start();
   expect(await auth.get()).toMatchObject({ signedIn: true, user: "ada" });
@@ -140,7 +140,7 @@ test("what gh says of an account counts only while GitHub can be reached", async
   expect(await start().auth.ensure()).toMatchObject({ ready: true });
 });
 
-test("both forms of gh's answer are understood", () => {
+test("the JSON and the text output of gh are parsed", () => {
   const ada = { state: "success", login: "ada" };
   const grace = { state: "success", login: "grace", active: true };
   const hosts = (...accounts: object[]) => parseAuthJson(JSON.stringify({ hosts: { "github.com": accounts } }));
@@ -152,7 +152,7 @@ test("both forms of gh's answer are understood", () => {
   expect(parseAuthText("You are not logged into any GitHub hosts.")).toMatchObject({ signedIn: false, unsure: false });
 });
 
-test("the wait for an approval keeps to GitHub's pace and to the code's life", async () => {
+test("polling respects GitHub's interval and the code's expiry", async () => {
   let time = 0;
   const waits: number[] = [];
   const sleep = async (ms: number) => {

@@ -1,7 +1,4 @@
-/**
- * Knows who is signed in to GitHub, and signs the person in without a terminal. What `gh` says counts: it has the token in the end,
- * and Git gets it from there.
- */
+/** GitHub sign-in without a terminal. `gh` is the source of truth: it stores the token, and Git gets the token from `gh`. */
 import type { GithubSignIn, GithubStatus } from "../bridge/records.ts";
 import type { createPasswordVault } from "../common/password-vault.ts";
 import { type GithubOAuth, GithubOAuthError } from "./device-flow.ts";
@@ -14,19 +11,19 @@ const CACHE_MS = 300_000;
 const UNCONFIGURED =
   "GitHub sign-in is not set up in this build of Velmo. Set VELMO_GITHUB_CLIENT_ID to the client ID of Velmo’s GitHub OAuth app (with Device Flow enabled).";
 const NOT_ACCEPTED = "GitHub approved the sign-in, but the GitHub CLI would not accept it. Try again.";
-/** `gh` heeds a token in such a variable alone, also one that is long over. */
+/** With a token in an environment variable, `gh` uses only this token, even if it has expired. */
 const heldBy = (variable: string) =>
   `GitHub approved the sign-in, but the variable ${variable} on this computer holds another one. Remove it, then start Velmo again.`;
 
 type Given = {
   run: RunCommand;
   oauth: GithubOAuth;
-  /** By what GitHub knows this application. */
+  /** Returns the OAuth client ID. */
   clientId: () => string | null;
   vault: Pick<ReturnType<typeof createPasswordVault>, "get" | "set" | "delete">;
-  /** Opens GitHub's page for the code in the person's browser. */
+  /** Opens GitHub's page for the code in the system browser. */
   openUrl: (url: string) => void;
-  /** Whether GitHub answers at all. */
+  /** Returns whether GitHub responds to a request. */
   isReachable: () => Promise<boolean>;
   onChange: (status: GithubStatus) => void;
   onSignIn: (state: GithubSignIn) => void;
@@ -43,10 +40,10 @@ export function createGithubAuth(given: Given) {
   let reading: Promise<GithubStatus> | null = null;
   let login: AbortController | null = null;
   let lastState: GithubSignIn | null = null;
-  /** In this run `gh` has got the kept token already, or the person has decided anew. */
+  /** Whether the stored token needs no sync to `gh` any more: synced or rejected in this run, or the person has signed in or out since. */
   let resynced = false;
 
-  /** Answers why `gh` doesn't take the token; null when it did. */
+  /** Passes the token to `gh`. Returns an error message, or null on success. */
   async function syncToGh(token: string): Promise<string | null> {
     const options = { input: `${token}\n`, timeoutMs: 30_000 };
     const { code, stderr } = await run("gh", ["auth", "login", "--hostname", GITHUB, "--with-token"], options);
@@ -61,18 +58,19 @@ export function createGithubAuth(given: Given) {
     let account = await readGhAccount(run);
     if (!account) return { ...status(false, null), installed: false, installUrl: INSTALL_URL };
     if (account.unsure && !(await isReachable())) {
-      // Nobody was asked, so what was known still holds, no longer than before; an account that nothing speaks against is one.
+      // Offline: `gh` couldn't check the token. Return the last status, which expires as before. Without one, assume that the account is
+      // valid, and check again at the next call.
       if (known?.installed) return known;
       return { ...status(true, null), installed: true, checkedAt: 0 };
     }
     const token = account.signedIn || resynced || login ? null : vault.get(GITHUB);
     if (token) {
-      // A new installation, or an emptied keychain, has lost it.
+      // `gh` has lost its token, for example because it was reinstalled or the keychain was cleared.
       if ((await syncToGh(token)) === null) {
         resynced = true;
         account = (await readGhAccount(run)) ?? account;
       } else if (await isReachable()) resynced = true;
-      // GitHub wasn't there to be asked: the next question tries again.
+      // Offline: the next call tries again.
       else return { ...status(false, null), installed: true, checkedAt: 0 };
     }
     return { ...status(account.signedIn, account.user), installed: true };
@@ -93,7 +91,7 @@ export function createGithubAuth(given: Given) {
     return reading;
   }
 
-  /** What a step changed is read after it: a reading under way may have begun before. */
+  /** Waits for a read that is already running, then reads again: the running one may have started before the change. */
   async function readAnew(): Promise<GithubStatus> {
     await reading;
     return refresh();
@@ -132,7 +130,7 @@ export function createGithubAuth(given: Given) {
       tell({ phase: "unconfigured", message: UNCONFIGURED });
       return { ok: false, unconfigured: true };
     }
-    // From here on a second call finds this one.
+    // Set before the first `await`, so that a second call finds this sign-in.
     const current = new AbortController();
     login = current;
     const { installed } = await refresh();
@@ -165,7 +163,7 @@ export function createGithubAuth(given: Given) {
       return readAnew();
     },
 
-    /** Whether GitHub can be used now. Where it can't, a sign-in has begun, and `state` says how far it is. */
+    /** Returns whether GitHub is ready to use. If not, starts a sign-in and returns its progress in `state`. */
     async ensure(): Promise<{ ready: boolean; status: GithubStatus; state?: GithubSignIn }> {
       const status = await get();
       if (status.installed && status.signedIn) return { ready: true, status };

@@ -1,4 +1,7 @@
-/** What the studio can ask of the workspace: one record for each action, each about the asking window's folder alone. */
+/**
+ * Actions that studio pages can call, one handler each. An action works in the calling window's folder, or in an approved folder that the
+ * action names.
+ */
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
@@ -19,13 +22,12 @@ import type { ProjectReader } from "./window-snapshot.ts";
 import type { WindowState, WorkspaceWindows } from "./windows.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";
 
-/** A window that asks, with what it works on. */
+/** The calling window and its state. */
 export type Asking = { window: BaseWindow; state: WindowState };
 type Handler<Name extends ActionName> = (
   asking: Asking,
   fields: ActionFields<Name>,
 ) => ActionAnswer<Name> | Promise<ActionAnswer<Name>>;
-/** One handler for each action that the studio knows. */
 export type Actions = { [Name in ActionName]: Handler<Name> };
 type Of<Group extends string> = Pick<Actions, Extract<ActionName, `${Group}:${string}`>>;
 
@@ -44,7 +46,7 @@ type Collaborators = {
   sites: ReturnType<typeof createSitePublisher>;
   /** Shows a folder in the system's file manager. */
   showFolder: (dir: string) => Promise<unknown>;
-  /** Whether the system browser took the address. */
+  /** Resolves with false if the system browser couldn't be opened. */
   openExternal: (url: string) => Promise<boolean>;
 };
 
@@ -53,7 +55,7 @@ const DONE = { ok: true } as const;
 const LOG_LINES = 500;
 const text = (value: unknown) => (typeof value === "string" ? value : "");
 
-/** Finds the action by its type and runs it; a type that nobody serves says so. */
+/** Runs the handler for `action.type`. Returns a failed result for an unknown type. */
 export function dispatch(actions: Actions, asking: Asking, action: { type?: unknown }): unknown {
   const type = text(action.type);
   if (!Object.hasOwn(actions, type)) return { ok: false, message: `Unknown action ${action.type}` };
@@ -114,7 +116,7 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
   };
 }
 
-/** The cloud workspace that a folder was published to; null for what names none. */
+/** Validates the record of where a folder was published. Returns null if the value is invalid. */
 function readSite(value: unknown): PublishedSite | null {
   const { workspaceId, brimloId, url, shared } = (value ?? {}) as Record<string, unknown>;
   if (typeof workspaceId !== "string" || !Number.isInteger(brimloId)) return null;
@@ -150,7 +152,7 @@ function chatActions({
       return DONE;
     },
 
-    /** The studio shows a task: from now on the window's folder and what it reports are the task's. */
+    /** Called when the studio shows a task. Switches the window to the task, and to the task's folder if that is approved and exists. */
     "session:focus"({ state }, action) {
       const id = text(action.id) || null;
       const dir = folders.isAllowedDirectory(action.dir) ? resolve(action.dir) : null;
@@ -158,7 +160,7 @@ function chatActions({
       const exists = dir !== null && existsSync(dir);
       windows.focus(state, id, exists ? dir : null);
       if (!exists) turns.folders.remember(id, dir);
-      // The old plan stands when the engine does not answer.
+      // If the engine doesn't respond, the previous plan remains.
       if (changed && id) void tasks.readPlan(id, exists ? dir : null).catch(() => {});
       windows.broadcast();
       return DONE;
@@ -190,7 +192,7 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
   const { store, windows, tasks, folders, runners, projects, network, openExternal } = collaborators;
   const runnerOf = (dir: string | null) => (dir === null ? undefined : runners.runnerOf(dir));
 
-  /** Changes how the window shows the preview. */
+  /** Creates a handler that changes the window's preview settings, then updates all windows. */
   const preview =
     <Fields>(change: (state: WindowState, fields: Fields) => void) =>
     ({ state }: Asking, fields: Fields) => {

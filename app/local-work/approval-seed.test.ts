@@ -16,7 +16,7 @@ const engine = createServer((request, response) => {
 beforeAll(() => new Promise<void>((resolve) => engine.listen(0, "127.0.0.1", resolve)));
 afterAll(() => engine.close());
 
-test("the folders of earlier tasks are approved once, and only from a list that was read whole", async () => {
+test("the folders of earlier tasks are approved once, and only if the whole list could be read", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const store = new WorkspaceStore(join(mkdtempSync(join(tmpdir(), "velmo-seed-")), "workspace.json"));
   const seed = () => seedApprovedFolders(store, `http://127.0.0.1:${(engine.address() as AddressInfo).port}`, "Basic secret");

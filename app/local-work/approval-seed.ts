@@ -1,4 +1,4 @@
-/** Once for an installation: the folders of the engine's existing tasks are approved, so that earlier work still opens. */
+/** Migration, once per installation: approves the folders of existing tasks, so that these tasks still open. */
 import type { WorkspaceStore } from "./workspace-state.ts";
 
 const MAX_PAGES = 50;
@@ -23,7 +23,7 @@ async function taskFolders(origin: string, authorization: string | null): Promis
   return folders;
 }
 
-/** Never fails: a list that could not be read whole approves nothing, and the next start of the engine tries again. */
+/** Never rejects. If the list can't be read completely, approves nothing; the next start of the engine tries again. */
 export async function seedApprovedFolders(store: WorkspaceStore, origin: string | null, authorization: string | null) {
   if (store.approvedSeeded || !origin) return;
   try {

@@ -1,4 +1,4 @@
-/** The chat list of a window, and how the window moves to one of its chats. */
+/** Lists the chats of a window, and opens one of them. */
 
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
@@ -29,7 +29,7 @@ type Collaborators = {
 };
 
 export function createChats({ store, engine, tasks, windows, isAllowedDirectory }: Collaborators) {
-  /** A pinned chat of any folder; one that the engine does not return keeps its place with what the pin remembers. */
+  /** Returns a pinned chat of any folder. If the engine doesn't return the chat, uses the title and the folder stored with the pin. */
   async function pinnedChat(id: string): Promise<Session | null> {
     const { title, dir } = store.data.pinned[id]!;
     const missing: Session = { id, title: title || "Pinned chat", directory: dir || undefined, missing: true };

@@ -18,13 +18,13 @@ test.runIf(process.platform === "linux").each([
   [join(odd, "my%20shop"), "a folder whose path has “%20” in it."],
   [join(odd, "a%2Fb"), "a folder whose path has “%2F” in it."],
   [homedir(), "Pick a project folder, not a whole drive or your home folder."],
-])("%s is refused with its own sentence", async (dir, message) => {
+])("%s is rejected with its own message", async (dir, message) => {
   const check = await checkFolder(dir);
   expect(check.ok).toBe(false);
   expect(check.message).toContain(message);
 });
 
-test("a usable folder is left as it was", async () => {
+test("checking a usable folder leaves no files in it", async () => {
   expect(await checkFolder(folder)).toEqual({ ok: true, exists: true, readable: true, writable: true });
   expect(readdirSync(folder)).toEqual(["file"]);
   expect(await checkFolder(join(odd, "100% & #1"))).toMatchObject({ ok: true });

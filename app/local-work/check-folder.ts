@@ -17,7 +17,7 @@ export type FolderCheck = {
   message?: string;
 };
 
-/** Whether a project can live in the folder: found out by reading and writing there, not by looking at its rights. */
+/** Checks whether a project can be in this folder. Reads and writes there, because permission bits alone don't prove access. */
 export async function checkFolder(dir: string | null | undefined): Promise<FolderCheck> {
   if (!dir) return { ok: false, exists: false, message: "No folder selected." };
   const reason = (error: unknown) => (error as { code?: string | number }).code || "access denied";
@@ -31,7 +31,7 @@ export async function checkFolder(dir: string | null | undefined): Promise<Folde
     return { ok: false, exists: true, message: `The folder cannot be opened (${code ?? message}).` };
   }
   try {
-    // macOS asks the person for each program that reads a protected folder, and the engine is a program of its own.
+    // macOS grants access to protected folders per program. `ls` tests whether child processes, such as the engine, may read the folder.
     if (process.platform === "darwin") await promisify(execFile)("/bin/ls", ["-A", dir], { timeout: 5_000 });
     else await readdir(dir);
   } catch (error) {
@@ -45,7 +45,7 @@ export async function checkFolder(dir: string | null | undefined): Promise<Folde
     return { ok: false, exists: true, readable: true, writable: false, message };
   }
   const usable = { exists: true, readable: true, writable: true };
-  // A link to the home folder leads as far as the home folder itself.
+  // Resolve symbolic links: a link to the home folder must be rejected like the home folder itself.
   const [folder, home] = await Promise.all([realpath(dir), realpath(homedir()).catch(homedir)]);
   if (parse(folder).root === folder || folderKey(folder) === folderKey(home)) {
     const message = "Pick a project folder, not a whole drive or your home folder.";

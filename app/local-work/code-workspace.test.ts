@@ -15,7 +15,7 @@ import { ChangeTracker } from "./changes/change-tracker.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 
-/** A runner that says what a test tells it to. */
+/** A fake runner whose state the test sets. */
 class ToldRunner extends EventEmitter {
   logs = [];
   live = false;
@@ -120,7 +120,7 @@ afterEach(async () => {
   for (const workspace of started.splice(0)) await workspace.shutdown();
 });
 
-test("the agent runs a project unasked only by the very commands that were allowed, or where there are none", async () => {
+test("the agent may run a project without a prompt only with exactly the allowed commands, or if there are none", async () => {
   const previewRunAutoAllowed = (dir: string) => at.workspace.previewRunAutoAllowed(dir, false);
   const shop = at.folder("shop");
   const dev = (command: string) =>
@@ -132,7 +132,7 @@ test("the agent runs a project unasked only by the very commands that were allow
   expect(previewRunAutoAllowed(shop)).toBe(false);
   expect(await act("run:allow")).toEqual({ ok: true });
   expect(previewRunAutoAllowed(shop)).toBe(true);
-  // The first run has installed the packages.
+  // Simulates that the first run has installed the packages.
   mkdirSync(join(shop, "node_modules/tea"), { recursive: true });
   writeFileSync(join(shop, "node_modules/tea/package.json"), "{}");
   expect(previewRunAutoAllowed(shop)).toBe(true);
@@ -142,7 +142,7 @@ test("the agent runs a project unasked only by the very commands that were allow
 });
 
 describe("opening a folder", () => {
-  test("asks once for one that was never allowed, and remembers only a yes", async () => {
+  test("asks for a folder that was never approved, and stores only an approval", async () => {
     const { window, act } = at.window();
     const shop = at.folder("shop");
     expect(await act("folder:open", { dir: shop })).toEqual({ ok: false, cancelled: true });
@@ -164,13 +164,13 @@ describe("opening a folder", () => {
     expect(at.asked).toHaveLength(2);
   });
 
-  test.each([["shop"], ["/work/../etc"], [""], [undefined]])("%j is refused without a dialog", async (dir) => {
+  test.each([["shop"], ["/work/../etc"], [""], [undefined]])("%j is rejected without a dialog", async (dir) => {
     const answer = await at.window().act("folder:open", { dir });
     expect(answer).toEqual({ ok: false, message: "That is not a folder path Velmo Code can use." });
     expect(at.asked).toEqual([]);
   });
 
-  test("one that can't be used is allowed by nobody's yes", async () => {
+  test("a folder that can't be used is never approved", async () => {
     at.answers.push(0);
     const answer = await at.window().act("folder:open", { dir: homedir() });
     expect(answer).toMatchObject({ ok: false, tooBroad: true });
@@ -178,18 +178,18 @@ describe("opening a folder", () => {
     expect(at.workspace.isAllowedDirectory(homedir())).toBe(false);
   });
 
-  test("one that a link leads to is opened where it really lies, as the engine does", async () => {
+  test("a symbolic link is resolved, as in the engine", async () => {
     const { act } = at.window();
     const shop = at.folder("disk/shop");
     symlinkSync(at.folder("disk"), join(at.home, "projects"));
     at.answers.push(join(at.home, "projects/shop"));
     expect(await act("folder:pick")).toEqual({ ok: true, dir: shop });
-    // It is the same one by either name: nobody is asked again.
+    // Both names mean the same folder, so there is no second prompt.
     expect(await act("folder:open", { dir: join(at.home, "projects/shop") })).toEqual({ ok: true, dir: shop });
     expect(at.asked).toEqual([]);
   });
 
-  test("a new project gets the name without the ending that a dialog adds", async () => {
+  test("the file extension that a dialog adds is removed from a new project's name", async () => {
     const { act } = at.window();
     for (const [typed, made] of [
       ["site.html", "site"],
@@ -202,7 +202,7 @@ describe("opening a folder", () => {
 });
 
 describe("a folder for a new task", () => {
-  test("two tasks of one minute get two folders", async () => {
+  test("two tasks started in the same minute get two folders", async () => {
     const { window } = at.window();
     const made = [
       await at.workspace.newTaskFolder(window, "Büro-Planer!"),
@@ -241,7 +241,7 @@ describe("two windows on two folders", () => {
     await settled();
   });
 
-  test("each shows its own run, log and preview alone", async () => {
+  test("each shows only its own run, log and preview", async () => {
     await one.act("run:start");
     at.runners.get(shop)?.emit("log", [{ stream: "stdout", line: "ready" }]);
     await settled();
@@ -267,7 +267,7 @@ describe("two windows on two folders", () => {
     expect(at.workspace.store.project(shop).lastRun).toMatchObject({ status: "running" });
   });
 
-  test("hear of many changes at once", async () => {
+  test("many changes are combined into one update", async () => {
     for (const { window } of [one, two]) window.sent = [];
     for (let index = 0; index < 10; index++) await one.act(index % 2 ? "preview:close" : "preview:toggle");
     at.workspace.broadcast();
@@ -277,7 +277,7 @@ describe("two windows on two folders", () => {
     expect(at.workspace.get(one.window)).toHaveProperty("platform", process.platform);
   });
 
-  test("a site that is being published stays its own folder's when the window moves on", async () => {
+  test("a site being published stays with its folder when the window opens another one", async () => {
     const site = { workspaceId: "w", brimloId: 1, url: null };
     writeFileSync(join(shop, "index.html"), "Tea");
     expect(await two.act("site:build", { dir: shop })).toMatchObject({ ok: true });
@@ -288,7 +288,7 @@ describe("two windows on two folders", () => {
     expect(await two.act("site:build", { dir: at.folder("never-chosen", ["index.html"]) })).toMatchObject({ ok: false });
   });
 
-  test("a task takes its window along to its folder, if that one is allowed", async () => {
+  test("opening a task switches the window to the task's folder, if that is approved", async () => {
     await two.act("session:focus", { id: "ses_1", dir: at.folder("never-chosen") });
     expect(at.workspace.get(two.window)).toMatchObject({ folder: { dir: blog }, session: { id: "ses_1", status: "idle" } });
     await two.act("session:focus", { id: "ses_2", dir: shop });
@@ -315,7 +315,7 @@ test.each([
   expect(await at.window().act(type, fields)).toEqual(answer);
 });
 
-test("a push that waited for the network goes out after a restart", async () => {
+test("a push that waits for the network is sent after a restart", async () => {
   const project = at.folder("shop");
   const remote = at.folder("remote");
   const git = (dir: string, ...args: string[]) =>
@@ -334,7 +334,7 @@ test("a push that waited for the network goes out after a restart", async () => 
   server.close();
 });
 
-test("pinned chats stay in the list while the engine is away", async () => {
+test("pinned chats stay in the list while the engine doesn't respond", async () => {
   const { act } = at.window();
   await act("chats:pin", { id: "ses_1", title: "Shop", dir: at.folder("shop") });
   await new Promise((resolve) => setTimeout(resolve, 2));

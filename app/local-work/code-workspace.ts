@@ -1,6 +1,6 @@
 /**
- * Local work on this computer: each window's folder and task, followed through the engine's events, and the project that
- * runs there. This file only puts the pieces together; each is a file of its own beside it.
+ * Local work on this computer: tracks each window's folder and task through the engine's events, and runs the folder's project. This file
+ * only connects the modules beside it.
  */
 import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
@@ -36,7 +36,10 @@ import { createSnapshots } from "./window-snapshot.ts";
 import { createWorkspaceWindows, type WorkspaceWindows } from "./windows.ts";
 import { WorkspaceStore } from "./workspace-state.ts";
 
-/** Once the first window stands: what requests to the internet need is loaded with the first of them, which takes a while. */
+/**
+ * Delay in ms of the first network check. The first request loads the network modules, which is slow, so it waits until the first window is
+ * open.
+ */
 const FIRST_NETWORK_CHECK = 2_000;
 const NETWORK_CHECK = 10_000;
 const FOLDER_CHECK = 15_000;
@@ -46,13 +49,13 @@ type Options<Keeper> = {
   engine: EngineClient;
   feed: EngineFeed;
   lendTools: Engine["lendTools"];
-  /** Where the application keeps its own files. */
+  /** Folder for the application's own data. */
   dataFolder: string;
-  /** The application's version, which its tool servers report. */
+  /** Version of the application, which its tool servers report. */
   version: string;
-  /** Where projects go when the person has chosen no folder. */
+  /** Folder for projects if the person has chosen none. */
   defaultFolder: string;
-  /** What "online" is measured against. */
+  /** URL that the network check requests. */
   probeUrl: string;
   systemOnline: () => boolean;
   sendToStudio: Parameters<typeof createWorkspaceWindows>[0]["sendToStudio"];
@@ -61,7 +64,7 @@ type Options<Keeper> = {
   openExternal: (url: string) => Promise<boolean>;
   createRunner: Parameters<typeof createRunners>[0]["createRunner"];
   changes: Keeper;
-  /** Hears how the repositories stand in which windows work. */
+  /** Called when the state of a window's repository has changed. */
   onRepo: (state: RepositoryState) => void;
   drafts: Parameters<typeof createFolders>[0]["drafts"];
 };
@@ -83,7 +86,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   const resume = createResume({ engine });
   const shown = new EventEmitter<{ turn: [turn: { task: string; folder: string }] }>();
   const lastEditAt = new Map<string, number>();
-  /** What the person let the agent run once, by folder: the commands as they were then. */
+  /** Runs that the person has allowed the agent once, by folder key. The value is the fingerprint of the commands at that time. */
   const agreedRuns = new Map<string, string | null>();
   const projects = { detectProject, commandsToRun, scriptsToRun, runFingerprint, isRunAllowed };
   const startFolder = () => (store.currentFolder && existsSync(store.currentFolder) ? store.currentFolder : defaultFolder);
@@ -93,7 +96,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     systemOnline: options.systemOnline,
     async onReached(again) {
       if (again) runners.restartFailed(windows.folders());
-      void git.networkReached(again).catch((error) => console.warn("[velmo] waiting pushes:", (error as Error).message));
+      void git.networkReached(again).catch((error) => console.warn("[velmo] could not retry pushes:", (error as Error).message));
       await resume.automatically((id) => ({ status: tasks.statusOf(id), stopped: turns.isStopped(id) }));
     },
     onOffline: () => runners.cancelInstalls(),
@@ -179,7 +182,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     openExternal: options.openExternal,
   });
 
-  // A question to run the project shows its commands as they are by then.
+  // A prompt to run the project shows its commands: send the current ones.
   feed.on("event", ({ type }) => void (type === "permission.asked" && windows.broadcast()));
 
   const resolveToolDir = createToolFolder({ store, turns, defaultFolder, startFolder });
@@ -213,7 +216,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     setTimeout(() => void network.check(), FIRST_NETWORK_CHECK),
     setInterval(() => void network.check(), NETWORK_CHECK),
     setInterval(() => {
-      // What the person changes by hand says nothing to anybody: the folders on screen are read again.
+      // Changes made outside Velmo emit no event, so the folders on screen are polled.
       if (windows.taskFolders().length) windows.broadcast();
       git.lookAround();
     }, FOLDER_CHECK),
@@ -226,15 +229,15 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     startFolder,
     isAllowedDirectory,
     resolveToolDir,
-    /** Calls back after each turn that ended by itself, once the project was run and checked. */
+    /** Calls the listener after each turn that ended normally, once the project was run and checked. */
     onTurnShown: (listener: (turn: { task: string; folder: string }) => void) => void shown.on("turn", listener),
     beforeMessage: (dir: string) => changes.ready(dir),
-    /** Whether the agent may call for a run unasked: also where that only checks the page of what runs already. */
+    /** Returns whether the agent may start a run without a prompt. Also true if the run would only check the page of a running server. */
     previewRunAutoAllowed(dir: string, anew: boolean): boolean {
       const runner = runners.runnerOf(realFolder(resolve(dir)));
       return mayRunUnasked(dir) || (!anew && runner !== undefined && needsNoStart(runner, detectProject(runner.dir)));
     },
-    /** The person lets the agent run a folder's project this once. */
+    /** Allows the agent to run the folder's project once, with its current commands. */
     agreeToRun(dir: string) {
       const folder = realFolder(resolve(dir));
       agreedRuns.set(folderKey(folder), runFingerprint(folder));
@@ -250,22 +253,22 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     confirmTaskFolder: folders.confirmTaskFolder,
     seedApprovedFolders: (origin: string | null, authorization: string | null) =>
       seedApprovedFolders(store, origin, authorization),
-    /** What an attached window shows; fails for any other. */
+    /** Returns the snapshot of an attached window. Throws for other windows. */
     get(window: BaseWindow): WorkspaceSnapshot {
       return { ...snapshotOf(stateOf(window)), platform: process.platform };
     },
-    /** Does what a window's studio asks for and gives the answer. */
+    /** Runs an action that a studio page requests. */
     act: async (window: BaseWindow, action: { type?: unknown }): Promise<unknown> =>
       dispatch(actions, { window, state: stateOf(window) }, action),
-    /** Stops everything that works here. Never fails. */
+    /** Stops all runs, and waits for change tracking and Git. Never rejects. */
     async shutdown() {
       timers.forEach(clearInterval);
-      // The tasks that the engine's end cut off still get their last look.
+      // Tasks that were interrupted by the engine's exit still get a final snapshot of their changes.
       await Promise.all([runners.stopAll(), changes.settled(), git.settled()]);
     },
   };
 
-  /** Whether a folder's project may run unasked: the person allowed these very commands for good, or there are none. */
+  /** Returns whether the project may run without a prompt: the person has permanently allowed exactly these commands, or there are none. */
   function mayRunUnasked(dir: string): boolean {
     if (!existsSync(dir)) return false;
     const project = detectProject(dir);

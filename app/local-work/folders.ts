@@ -1,4 +1,4 @@
-/** How a window comes to work in a folder: only one that the person picked, made, approved before, or allows now. */
+/** Controls which folders a window may work in: only folders that the person picked, created or approved. */
 
 import { existsSync } from "node:fs";
 import { mkdir, readdir } from "node:fs/promises";
@@ -19,9 +19,9 @@ import type { WorkspaceStore } from "./workspace-state.ts";
 const LIST_TIMEOUT = 5_000;
 
 type PathQuestion = { title: string; buttonLabel: string; defaultPath: string };
-/** The system's own dialogs, attached to the window that asks. A path is null when the person chose none. */
+/** Native dialogs, attached to the calling window. A path is null if the person cancelled. */
 export type Dialogs = {
-  /** The index of the button that was chosen. */
+  /** Resolves with the index of the clicked button. */
   ask: (window: BaseWindow | null, options: MessageBoxOptions) => Promise<number>;
   chooseFolder: (window: BaseWindow, question: PathQuestion) => Promise<string | null>;
   nameNewFolder: (window: BaseWindow, question: PathQuestion & { nameFieldLabel: string }) => Promise<string | null>;
@@ -43,7 +43,7 @@ type Collaborators = {
 
 const NOT_USABLE: FolderRefusal = { ok: false, message: "That is not a folder path Velmo Code can use." };
 const CANCELLED: FolderRefusal = { ok: false, cancelled: true };
-/** A Mac's own window leaves a note in each folder that it showed, also in an empty one. */
+/** Ignores leftovers of the write check, and `.DS_Store`: Finder creates it in each folder that it displays. */
 const seenAmong = (names: string[]) => names.filter((name) => name !== ".DS_Store" && !name.startsWith(WRITE_CHECK));
 const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
@@ -53,7 +53,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     misreadPart(dir) === null &&
     (store.isApprovedFolder(dir) || folderKey(dir) === folderKey(defaultFolder));
 
-  /** Asks with "Cancel" as both the default and the way out; true for the other button. */
+  /** Shows a dialog with Cancel as the default button. Returns whether the person clicked the other button. */
   const allows = async (window: BaseWindow | null, message: string, detail: string, button: string) =>
     (await dialogs.ask(window, {
       type: "question",
@@ -69,8 +69,8 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     dialogs.ask(window, { type: "error", message, detail: paragraphs(dir, (error as Error).message) });
 
   /**
-   * `chosen`: the person picked this very folder in a dialog just now, which allows it. Named by a link, it is opened where it really
-   * lies: there the engine keeps its tasks.
+   * Opens a folder in the window. `chosen`: the person has just picked this folder in a dialog, which approves it. Symbolic links are
+   * resolved, because the engine stores tasks by real path.
    */
   async function openFolder(window: BaseWindow | null, dir: unknown, { chosen = false } = {}): Promise<OpenedFolder> {
     if (!isPlainAbsoluteFolder(dir)) return NOT_USABLE;
@@ -111,7 +111,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     return picked ? openFolder(window, picked, { chosen: true }) : null;
   }
 
-  /** The tasks that use a folder: those the engine keeps, and those seen in this run should it not answer. */
+  /** Lists the tasks that use a folder: those of the engine, and those seen in this run, in case the engine doesn't respond. */
   async function tasksIn(window: BaseWindow | null, dir: string) {
     const key = folderKey(dir);
     const found = new Map<string, string>();
@@ -122,7 +122,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
         if (id && !parentID && !time?.archived && !elsewhere) found.set(id, title || "Untitled task");
       }
     } catch {
-      // What this run has seen still counts.
+      // Continue with the tasks seen in this run.
     }
     for (const id of turns.seenIn(dir)) if (!found.has(id)) found.set(id, "A task");
     return { titles: [...found.values()], working: [...found.keys()].filter((id) => tasks.statusOf(id) !== "idle").length };
@@ -134,7 +134,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
 
     pickFolder,
 
-    /** Has a task go on in the folder that the person picks now: its own was moved. */
+    /** Moves a task to a folder that the person picks, because the task's own folder was moved. */
     async moveTask(window: BaseWindow, id: string): Promise<OpenedFolder | null> {
       const picked = id ? await pickFolder(window) : null;
       if (!picked?.ok) return picked;
@@ -149,7 +149,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
       return picked;
     },
 
-    /** A folder of its own for a task that the person starts without choosing one. */
+    /** Creates a folder for a task that was started without one. */
     async newTaskFolder(window: BaseWindow | null, text: string): Promise<OpenedFolder | null> {
       if (!window || window.isDestroyed()) return null;
       let folder = defaultFolder;
@@ -173,7 +173,7 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
         defaultPath: join(current ? dirname(current) : defaultFolder, "my-app"),
       });
       if (!path) return null;
-      // A save dialog may add an extension, which no folder needs.
+      // Remove the extension that a save dialog may add.
       const folder = path.replace(/(?<=[^\\/])\.[^\\/.]+$/, "");
       try {
         if (existsSync(folder) && seenAmong(await readdir(folder)).length) {
@@ -196,12 +196,12 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
       return openFolder(window, folder, { chosen: true });
     },
 
-    /** Asked before a new task starts in a folder that the person named: it may share it with other work. */
+    /** Confirms that a new task may use an existing folder with files or other tasks in it. */
     async confirmTaskFolder(window: BaseWindow | null, dir: unknown): Promise<OpenedFolder> {
       if (!isPlainAbsoluteFolder(dir)) return NOT_USABLE;
       const folder = realFolder(resolve(dir));
       const names = isAllowedDirectory(folder) ? await readdir(folder).catch(() => null) : null;
-      // Not allowed yet, gone or unreadable: opening it asks, or says why.
+      // Not approved, missing or unreadable: `openFolder` asks for approval or shows the reason.
       if (!names) return openFolder(window, folder);
       const entries = seenAmong(names).length;
       const { titles, working } = await tasksIn(window, folder);

@@ -13,7 +13,7 @@ afterAll(() => rmSync(home, { recursive: true, force: true }));
 writeFileSync(join(home, "settings"), "[user]\n\tname = Ada\n\temail = ada@example.com\n");
 vi.stubEnv("GIT_CONFIG_GLOBAL", join(home, "settings"));
 
-/** The Git of a window that works in a folder with one commit, which a bare remote waits for. */
+/** Opens a window on a folder with one commit and an empty bare remote. */
 async function open() {
   const remote = mkdtempSync(join(home, "remote-"));
   execFileSync("git", ["init", "-q", "--bare", "-b", "main", remote]);
@@ -56,7 +56,7 @@ beforeEach(async () => {
 });
 const yes = () => 0;
 
-test("a push goes where the person said yes to, and one folder does one thing at a time", async () => {
+test("a push goes only to the confirmed address, and a folder runs one action at a time", async () => {
   const question = `Push main to file://${at.remote}?`;
   expect(await at.act("git:push")).toMatchObject({ ok: false, cancelled: true });
   expect([at.asked, at.pushed()]).toEqual([[question], ""]);
@@ -64,7 +64,7 @@ test("a push goes where the person said yes to, and one folder does one thing at
   const other = await open();
   let meanwhile: Promise<unknown[]> | undefined;
   at.answers.push(() => {
-    // While the question stands, the folder is busy, somebody leads it elsewhere, and other folders go on.
+    // While the prompt is open: the folder is busy, its remote changes, and other folders continue to work.
     meanwhile = Promise.all([at.act("git:commit"), other.act("git:branch-create", { name: "next" })]);
     at.run("remote", "set-url", "origin", `file://${other.remote}`);
     return 0;
@@ -87,16 +87,16 @@ test("a push goes where the person said yes to, and one folder does one thing at
   });
 });
 
-/** A server for the folder's remote on this port, until the answer is called. */
+/** Serves the folder's remote on this port. Returns a function that stops the server. */
 async function serve(port: number) {
   const args = ["--export-all", "--enable=receive-pack", `--base-path=${home}`, "--listen=127.0.0.1", `--port=${port}`];
-  // Its own process, and not one that `git` starts for it.
+  // Start the daemon itself: `git daemon` would start it as a child process.
   const daemon = spawn(join(execFileSync("git", ["--exec-path"], { encoding: "utf8" }).trim(), "git-daemon"), args);
   await vi.waitFor(() => execFileSync("git", ["ls-remote", `git://127.0.0.1:${port}/${basename(at.remote)}`], { stdio: "pipe" }));
   return () => new Promise((ended) => daemon.once("exit", ended) && daemon.kill());
 }
 
-test("a push that the network broke off goes out by itself, as it was agreed to and at most three times more", async () => {
+test("a push that failed without network is retried as confirmed, at most three times", async () => {
   const port = await freePort();
   at.run("remote", "set-url", "origin", `git://127.0.0.1:${port}/${basename(at.remote)}`);
   at.answers.push(yes);
@@ -105,7 +105,7 @@ test("a push that the network broke off goes out by itself, as it was agreed to 
   const attempts = () => at.git.view(at.dir).pending?.attempts;
   expect(attempts()).toBe(1);
 
-  // Neither does another folder's success end its waiting, nor is it pushed from another branch.
+  // A successful push of another folder must not end the waiting, and another branch must not be pushed.
   const other = await open();
   other.answers.push(yes);
   expect(await other.act("git:push")).toMatchObject({ ok: true });
@@ -138,7 +138,7 @@ test("a push that the network broke off goes out by itself, as it was agreed to 
   }
 });
 
-test("nothing of others comes in while a task works there, and a repository is reported when it has changed", async () => {
+test("pulling and switching are blocked while a task works in the folder, and changes of the repository are reported", async () => {
   const before = at.reports.length;
   at.git.lookAround();
   await at.act("git:refresh");
@@ -150,7 +150,7 @@ test("nothing of others comes in while a task works there, and a repository is r
   expect(await at.act("git:switch", { name: "main" })).toMatchObject(refused);
 });
 
-test("a folder's own programs run for a change of branch once the person has allowed them, and others are asked about anew", async () => {
+test("filter programs of a repository run only after the person has allowed them, and changed programs cause another prompt", async () => {
   writeFileSync(join(at.dir, ".gitattributes"), "a.txt filter=own");
   await at.act("git:commit");
   at.run("switch", "-qc", "other");
@@ -167,7 +167,7 @@ test("a folder's own programs run for a change of branch once the person has all
   expect(await at.act("git:switch", { name: "main" })).toMatchObject({ cancelled: true });
 });
 
-test("without the client of GitHub the person makes the repository in their browser", async () => {
+test("without gh, the person creates the repository in the browser", async () => {
   const programs = mkdtempSync(join(home, "programs-"));
   symlinkSync(execFileSync("which", ["git"], { encoding: "utf8" }).trim(), join(programs, "git"));
   vi.stubEnv("PATH", programs);

@@ -1,4 +1,4 @@
-/** The Git of each folder: how it stands, the one action that runs there, and the pushes that wait for the network. */
+/** Git for the folders of windows: status, one action at a time per folder, and retries of pushes that failed without network. */
 import { existsSync } from "node:fs";
 import type { BaseWindow } from "electron";
 import type { ActionName } from "../bridge/workspace-actions.ts";
@@ -20,11 +20,11 @@ import type { Dialogs } from "./folders.ts";
 import type { WorkspaceWindows } from "./windows.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";
 
-/** What a commit writes in the folder. */
+/** Paths that a commit writes. */
 const WRITTEN = [".git", ".gitignore"];
 const MAX_NAMES = 200;
 const MAX_TRIES = 3;
-/** Between two tries while the network seems to be there all along. */
+/** Minimum delay in ms between retries of a push if no network outage was detected. */
 const PAUSE = 60_000;
 
 type Collaborators = {
@@ -34,7 +34,7 @@ type Collaborators = {
   ask: Dialogs["ask"];
   openExternal: (url: string) => Promise<unknown>;
   changes: Pick<ChangeTracker, "byPerson">;
-  /** Hears of a folder's repository whenever something about it has changed. */
+  /** Called when the state of a folder's repository has changed. */
   onRepo: (state: RepositoryState) => void;
 };
 
@@ -44,7 +44,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
   const outcomes = new Map<string, GitOutcome>();
   const reported = new Map<string, string>();
   const reading = new Set<string>();
-  /** What must not be cut off: it may be in the middle of the person's files. */
+  /** Running actions except pushes. Quitting waits for them: interrupted, they could leave the person's files half changed. */
   const changing = new Set<Promise<unknown>>();
 
   async function refresh(dir: string | null): Promise<GitStatus | null> {
@@ -66,7 +66,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     onRepo(state);
   }
 
-  /** For whoever only wants the news: a look that is under way is enough, and an action ends with one of its own. */
+  /** Refreshes the status in the background. Skipped while a refresh or an action is running, since each action ends with a refresh. */
   function look(dir: string) {
     const key = folderKey(dir);
     if (running.has(key) || reading.has(key)) return;
@@ -80,7 +80,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     return outcome;
   }
 
-  /** Does one thing in the folder, while nothing else is done there. */
+  /** Runs one Git action in the folder. Returns a failed result if another action is running there. */
   async function run(dir: string | null, label: string, work: (dir: string) => Promise<GitAnswer>): Promise<GitAnswer> {
     if (!dir) return CHOOSE_FOLDER;
     const key = folderKey(dir);
@@ -103,10 +103,10 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     return answer;
   }
 
-  /** The same for what the person keeps: it stays when a task that works there meanwhile is undone. */
+  /** Like `run`, but attributes the written files to the person: undoing a task that works there at the same time preserves them. */
   const keep: typeof run = (folder, label, work) => run(folder, label, (dir) => changes.byPerson(dir, WRITTEN, () => work(dir)));
 
-  /** A task that works there would go on with other files than it has read. */
+  /** Returns why the folder's files may not change now, or null. A running task would continue with other files than it has read. */
   function whyNotNow(dir: string): string | null {
     const works = turns.working().some((id) => {
       const folder = turns.folders.folderOf(id);
@@ -130,7 +130,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
       });
       if (answer !== 0) return { ok: false, cancelled: true, message: "Switch cancelled." };
       store.updateProject(dir, { filtersAllowed: filters });
-      // The yes was for these, and the folder may name others by now.
+      // Check again: the person allowed exactly these programs, and the settings may have changed meanwhile.
       return switchBranch(window, dir, name);
     }
     const why = whyNotNow(dir);
@@ -152,7 +152,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
         noLink: true,
       });
       if (answer !== 0) return { ok: false, cancelled: true, message: "Push cancelled." };
-      // The yes was for this address.
+      // The person confirmed this address, so read it again and compare.
       plan = await planPush(dir);
       if (plan.ok && plan.address === address) return pushAgreed(dir, { ...plan, branch });
     }
@@ -172,7 +172,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     return { ...pushed, message: `${pushed.message} It will be retried automatically when the connection is back.` };
   }
 
-  /** Pushes what the person agreed to, if that is still what a push would do. */
+  /** Retries a push, if the branch and the address are still those that the person confirmed. */
   async function pushAgain(dir: string) {
     const key = folderKey(dir);
     const pending = store.pendingPush(dir);
@@ -188,7 +188,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
       const isBroken = pushed.category === "network";
       const waits = isBroken && attempts <= MAX_TRIES;
       store.setPendingPush(dir, waits ? { attempts, branch, address } : null);
-      // That it will be tried again stands there already.
+      // The window already shows that the push will be retried.
       if (waits) return;
       const end = pushed.ok ? "(retried after reconnect)" : isBroken ? "It is not tried again by itself." : "";
       const message = `${pushed.message} ${end}`.trim();
@@ -249,9 +249,9 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
   return {
     actions,
     look,
-    /** Looks at every folder in which somebody has a task open. */
+    /** Refreshes the status of each folder with an open task. */
     lookAround: () => windows.taskFolders().forEach(look),
-    /** The network is there; `again` when it was away until now. */
+    /** Called after each successful network check. `again`: the network was unreachable before. */
     async networkReached(again: boolean) {
       const due = store.pendingPushes.filter(
         ({ dir, attempts, at }) => existsSync(dir) && (again || attempts === 1 || Date.now() - at >= PAUSE),
@@ -259,7 +259,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
       await Promise.all(due.map(({ dir }) => pushAgain(dir)));
     },
     settled: () => Promise.allSettled(changing),
-    /** What a window shows of its folder's Git. */
+    /** Returns the Git state that a window shows. */
     view(dir: string | null) {
       if (!dir) return { git: null, gitBusy: null, lastGitOp: null, pending: null };
       const key = folderKey(dir);
@@ -273,7 +273,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
   };
 }
 
-/** Every window hears it with each change: nobody there reads thousands of names. */
+/** Truncates the file list: every change sends the snapshot to every window, and nobody reads thousands of names. */
 const shortened = (status: GitStatus | null): GitStatus | null =>
   status?.ok && status.repo && status.files.length > MAX_NAMES ? { ...status, files: status.files.slice(0, MAX_NAMES) } : status;
 

@@ -7,7 +7,7 @@ const listen = (port = 0) => new Promise<void>((ready) => server.listen(port, "1
 const close = () => new Promise<void>((closed) => void server.close(() => closed()));
 afterAll(close);
 
-test("one lost answer is no outage; what broke off goes on with the next answer, also after a short one", async () => {
+test("one failed check is no outage; interrupted work resumes after the next successful check, also after a short interruption", async () => {
   await listen();
   const { port } = server.address() as { port: number };
   const heard: string[] = [];

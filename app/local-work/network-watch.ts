@@ -1,13 +1,13 @@
-/** Whether this computer reaches the network, and what is carried on when it does again. */
+/** Checks whether the network is reachable, and notifies when that changes. */
 
 const PROBE_TIMEOUT = 8_000;
 
 type Collaborators = {
-  /** What the operating system says. */
+  /** Network status of the operating system. */
   systemOnline: () => boolean;
-  /** The address that "online" is measured against. */
+  /** URL to request in each check. */
   probeUrl: string;
-  /** The network is there; `again` when it was away until now. */
+  /** Called after each successful check. `again`: the network was unreachable before. */
   onReached: (again: boolean) => Promise<void>;
   onOffline: () => void;
   onChange: () => void;
@@ -17,7 +17,7 @@ export function createNetworkWatch({ systemOnline, probeUrl, onReached, onOfflin
   let state = { online: true, checkedAt: 0 };
   let failures = 0;
 
-  /** Any answer is a connection, whatever it says. */
+  /** Any response proves a connection, also an error status. */
   const probe = () =>
     fetch(probeUrl, { method: "HEAD", redirect: "manual", signal: AbortSignal.timeout(PROBE_TIMEOUT) }).then(
       () => true,
@@ -31,11 +31,11 @@ export function createNetworkWatch({ systemOnline, probeUrl, onReached, onOfflin
       const connected = systemOnline();
       const reached = connected && (await probe());
       failures = reached ? 0 : failures + 1;
-      // One lost probe is no lost network.
+      // A single failed probe doesn't count as offline.
       const online = reached || (connected && failures < 2);
       const before = state.online;
       state = { online, checkedAt: Date.now() };
-      // What broke off may have been too short to be seen as an outage.
+      // Called after every successful check: an outage may interrupt requests but be too short to be detected.
       if (reached) await onReached(!before);
       if (before && !online) onOffline();
       if (online !== before) onChange();

@@ -8,9 +8,9 @@ test.each([
   ["One two three four five six seven eight", "one-two-three-four-five-six"],
   ["Donaudampfschifffahrtsgesellschaftskapitän", "task"],
   ["?! …", "task"],
-])("%s is made in %s", (text, name) => expect(taskFolderSlug(text)).toBe(name));
+])("%s: folder %s", (text, name) => expect(taskFolderSlug(text)).toBe(name));
 
-test("tasks of the same minute get folders of their own", () => {
+test("tasks started in the same minute get separate folders", () => {
   const taken = new Set<unknown>();
   const make = () => {
     const path = newTaskFolderPath("/work", "A shop", { now: new Date(2026, 0, 5, 7, 9), exists: (dir) => taken.has(dir) });

@@ -1,11 +1,11 @@
-/** The name of a new folder for a task that was started without one. */
+/** Names the folder of a task that was started without one. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 
 const KIND_PHRASE = /^\s*(?:build|make)\s+this\s+as\s[^:]{0,200}:\s*/i;
 const SLUG_LENGTH = 32;
 
-/** A folder name from the start of a task's first message. */
+/** Returns a folder name made from the start of a task's first message. */
 export function taskFolderSlug(text: string): string {
   const plain = text
     .replace(KIND_PHRASE, "")
@@ -21,7 +21,7 @@ export function taskFolderSlug(text: string): string {
   return slug || "task";
 }
 
-/** The path of a new folder under `base`. It creates nothing. */
+/** Returns an unused path under `base`. Doesn't create the folder. */
 export function newTaskFolderPath(base: string, text: string, { now = new Date(), exists = existsSync } = {}): string {
   const two = (value: number) => String(value).padStart(2, "0");
   const day = [now.getFullYear(), two(now.getMonth() + 1), two(now.getDate())].join("-");

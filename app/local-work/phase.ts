@@ -19,7 +19,7 @@ function stepInFocus(busy: boolean, todos: Pick<PlanItem, "status">[], runner: R
   return status === "running" ? "ready" : null;
 }
 
-/** How far the current request is. While the task works its plan decides; after that the app does. */
+/** Returns the progress of the current request: based on the plan while the task works, afterwards on the state of the app. */
 export function computePhase({
   busy,
   todos = [],

@@ -3,7 +3,10 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { realFolder } from "../common/file-stats.ts";
 
-/** Where projects go when the person has chosen no folder: `Velmo Code` in their home folder, made when missing. No link leads there. */
+/**
+ * Returns the folder for projects if the person has chosen none: `Velmo Code` in the home folder, created if missing. Symbolic links are
+ * resolved.
+ */
 export function resolveDefaultCodeProject(env: NodeJS.ProcessEnv = process.env, home = homedir()): string {
   const wanted = env.VELMO_CODE_PROJECT?.trim();
   if (wanted && existsSync(wanted)) return realFolder(resolve(wanted));
@@ -16,7 +19,7 @@ export function resolveDefaultCodeProject(env: NodeJS.ProcessEnv = process.env, 
   }
 }
 
-/** The folder that an older version worked in, while it still exists. */
+/** Returns the folder that an older version worked in, or null if it no longer exists. */
 export function legacyCodeFolder(dataFolder: string): string | null {
   try {
     const { dir } = JSON.parse(readFileSync(join(dataFolder, "code-folder.json"), "utf8"));

@@ -1,4 +1,4 @@
-/** Carries on the tasks whose requests broke off with the connection: an offer for each of them. */
+/** Resumes tasks whose requests failed because the connection was lost. Each of them has an offer. */
 import type { ResumeOffer } from "../bridge/workspace-records.ts";
 import { sameFolder } from "../common/folders.ts";
 import { RESUME_AFTER_OUTAGE_PROMPT, RESUME_PROMPT } from "../common/resume-prompts.ts";
@@ -10,13 +10,13 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
   const offers = new Map<string, ResumeOffer>();
   const isOpen = ({ auto, sent }: ResumeOffer) => auto && !sent;
 
-  /** The offer that a window shows: its own task's, else the latest for its folder. */
+  /** Returns the offer that a window shows: for its own task, otherwise the latest for its folder. */
   function offerFor({ session, folder }: Shown): ResumeOffer | null {
     const fits = ({ dir }: ResumeOffer) => !folder || !dir || sameFolder(dir, folder);
     return (session && offers.get(session)) || [...offers.values()].findLast(fits) || null;
   }
 
-  /** Only one message goes to a task, however often this is asked meanwhile. */
+  /** Marks the offer as sent before sending, so that parallel calls send only one message. */
   async function send(offer: ResumeOffer, text: string) {
     const sending = { ...offer, sent: true };
     offers.set(offer.sessionId, sending);
@@ -41,16 +41,16 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
     dismiss(shown: Shown) {
       offers.delete(offerFor(shown)?.sessionId ?? "");
     },
-    /** The task was stopped. */
+    /** Called when the task was stopped. */
     dropFor(sessionId: string) {
       offers.delete(sessionId);
     },
-    /** The task works again by itself. */
+    /** Called when the task continues by itself. */
     dropOpenFor(sessionId: string) {
       const offer = offers.get(sessionId);
       if (offer && isOpen(offer)) offers.delete(sessionId);
     },
-    /** The person asks for it: neither the task's status nor an earlier stop counts. */
+    /** Resumes at the person's request, regardless of the task's status or an earlier stop. */
     async byHand(shown: Shown): Promise<{ ok: boolean; message?: string }> {
       const offer = offerFor(shown);
       if (!offer) return { ok: false };
@@ -62,7 +62,10 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
         return { ok: false, message: (error as Error).message };
       }
     },
-    /** The network is there. A task that works again or was stopped gets nothing; a message that fails waits for the next time. */
+    /**
+     * Called when the network is reachable. Tasks that work again or were stopped get no message. A failed message is retried at the next
+     * call.
+     */
     async automatically(taskOf: (sessionId: string) => { status?: string; stopped: boolean }) {
       const sent = [...offers.values()].filter(isOpen).map(async (offer) => {
         const { status, stopped } = taskOf(offer.sessionId);

@@ -1,4 +1,4 @@
-/** Gives the code workspace its place in the application: dialogs, windows, the engine, and channels of its own. */
+/** Connects the code workspace to the application: native dialogs, windows and the engine. */
 import { join } from "node:path";
 import { app, dialog, net, safeStorage, shell } from "electron";
 import { envForPrograms } from "../common/child-environment.ts";
@@ -20,7 +20,7 @@ import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts
 type Collaborators = {
   windows: Pick<Windows, "sendToStudio">;
   engine: Pick<LocalEngine, "client" | "feed" | "lendTools" | "titleOf">;
-  /** The product server: what "online" is measured against, unless the environment names another address. */
+  /** URL of the product server. The network check requests it, unless `VELMO_NETWORK_PROBE_URL` is set. */
   appUrl: string;
   installNode: RunnerOptions["installNode"];
   activity: Pick<ReturnType<typeof setUpActivity>, "repo">;
@@ -49,7 +49,7 @@ const dialogs: Dialogs = {
   },
 };
 
-/** Makes the one workspace of the application. Called when the platform is ready, before the first window. */
+/** Creates the only workspace of the application. Call after Electron's `ready` event, before the first window opens. */
 export function setUpWorkspace({ windows, engine, appUrl, installNode, activity }: Collaborators) {
   const dataFolder = app.getPath("userData");
   const env = envForPrograms();
@@ -84,7 +84,7 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode, activity 
   return {
     ...workspace,
     drafts,
-    /** Asks the person when edits would be lost that can't be kept for the next start. */
+    /** Asks for confirmation if unsaved edits can't be stored for the next start. Returns whether the application may quit. */
     async mayEnd(): Promise<boolean> {
       const reason = await drafts.wouldLose();
       if (!reason) return true;
@@ -108,7 +108,7 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode, activity 
 
 export type WorkspaceService = ReturnType<typeof setUpWorkspace>;
 
-/** The folder that an older version worked in goes on being the project, once. */
+/** Migration, once: the folder of an older version becomes the current project. */
 function adoptEarlierFolder(store: ReturnType<typeof createCodeWorkspace>["store"], dir: string | null) {
   if (!dir || store.currentFolder) return;
   store.approveFolder(dir);

@@ -1,22 +1,22 @@
-/** What the pages of a website say of it: its name, and what they would send to it though nobody is there to take it. */
+/** Reads the title of a website, and finds forms and requests that would need a server. */
 
-/** A computer lets a program open only so many. */
+/** Maximum number of files read in parallel: the operating system limits open files. */
 const FILES_AT_ONCE = 64;
 const PAGE = /\.x?html?$/i;
 const SCRIPT = /\.[cm]?js$/i;
 const FORM = /<form\b([^>]*)>([\s\S]*?)(?:<\/form\b|$)/gi;
 const POSTS = /\bmethod\s*=\s*["']?post\b/i;
 const ACTION = /\baction\s*=\s*["']?\s*([^"'\s>]*)/i;
-/** Fields for a message, or for who writes it. What searches or sorts a page has none. */
+/** Form fields for a message or for personal data. Search and sort forms have none. */
 const PERSONAL =
   /<textarea\b|<input\b[^>]*\s(?:type\s*=\s*["']?(?:email|tel|password)\b|(?:name|autocomplete)\s*=\s*["']?[\w-]*(?:name|mail|phone))/i;
 const TAKES_FORMS = /\bonsubmit\b|\(\s*["'`]submit["'`]/i;
-/** Or to an address that stands in no file. */
+/** URLs of other servers, and URLs that a script computes. */
 const TO_OTHERS = /^(?:\w+:|\/\/|\$)/;
-/** A request that brings something, with its address or the name of that. */
+/** `fetch` calls that send data, with the URL or the name of the variable that contains it. */
 const SENDS =
   /\bfetch\(\s*(?:["'`]([^"'`]*)["'`]|([\w$]+))\s*,(?:(?!\bfetch\()[^;]){0,300}?\bmethod["']?\s*:\s*["'`](?:POST|PUT|PATCH|DELETE)\b/gi;
-/** Shorter names are a build's, and stand for many things. */
+/** Variables with a text value. Shorter names are minified, and reused for different values. */
 const NAMED = /(?<![\w$])([\w$]{3,})\s*=\s*["'`]([^"'`\s]*)["'`]/g;
 
 function requestsOwn(text: string): boolean {
@@ -28,7 +28,9 @@ function requestsOwn(text: string): boolean {
   });
 }
 
-/** The pages and scripts that send what visitors enter to the site itself, which only shows files. */
+/**
+ * Returns pages and scripts that send visitors' input to the site itself. A published site only serves files, so this input would be lost.
+ */
 export async function findSending(paths: string[], read: (path: string) => Promise<string>): Promise<string[]> {
   const sending = paths.filter((path) => PAGE.test(path) || SCRIPT.test(path));
   const texts = new Map<string, string>();
@@ -41,12 +43,12 @@ export async function findSending(paths: string[], read: (path: string) => Promi
   const isLost = ([, attributes = "", fields = ""]: string[]) => {
     const action = ACTION.exec(attributes)?.[1] ?? "";
     if (TO_OTHERS.test(action)) return false;
-    // One that leads nowhere may be there for a script, which does with it what it will.
+    // A form without a target URL may be handled by a script.
     return POSTS.test(attributes) || (PERSONAL.test(fields) && !(isTaken && /^(?:#|$)/.test(action)));
   };
   return [...texts].flatMap(([path, text]) => (requestsOwn(text) || [...text.matchAll(FORM)].some(isLost) ? [path] : []));
 }
 
-/** What a page calls itself; empty for one without a name. */
+/** Returns the page's title, or "" if there is none. */
 export const titleOf = (page: string): string =>
   (/<title\b[^>]*>([^<]*)/i.exec(page)?.[1] ?? "").replace(/&amp;/g, "&").replace(/\s+/g, " ").trim();

@@ -19,7 +19,7 @@ function publisher() {
   return { runnerFor, ...createSitePublisher({ detectProject, runnerFor, online: () => true }) };
 }
 const page = { "index.html": "<h1>Tea</h1>" };
-// Put together here, so that no scanner takes this file for a leak.
+// Composed at run time, so that secret scanners don't report this file.
 const begin = (kind: string) => `-----BEGIN ${kind}PRIVATE ${"KEY"}`;
 const SECRETS = {
   "a/credentials.json": "",
@@ -36,7 +36,7 @@ const SECRETS = {
   "shop-admin.json": { private_key: `${begin("")}-----\nMIIE\n` },
   work: `${begin("OPENSSH ")}-----\nb3BlbnNz\n`,
 };
-/** What sites are made of may be about keys. */
+/** Files of a site may mention keys and passwords. */
 const PUBLIC = {
   "env.example": "",
   "forgot-password.txt": "",
@@ -48,7 +48,7 @@ const PUBLIC = {
 };
 const scripts = (scripts: object, more = {}) => ({ "package.json": { scripts, ...more } });
 
-test("a plain folder's visible files are its site, and nothing else is read", async () => {
+test("the site of a static folder consists of its visible files, and nothing else can be read", async () => {
   const { buildSite, buildOf, hasChanged, readSiteFile } = publisher();
   const dir = folderWith({
     ...page,
@@ -89,7 +89,7 @@ test("a plain folder's visible files are its site, and nothing else is read", as
   expect(await readSiteFile(dir, "a/b.css")).toEqual(refused);
 });
 
-test("an edit of a file that visitors don't get leaves the site as it is, also where its page lies in a folder of its own", async () => {
+test("editing a file that isn't published doesn't count as a change of the site, also if the page is in a subfolder", async () => {
   const { buildSite, buildOf, hasChanged } = publisher();
   const dir = folderWith({ "public/index.html": "", "public/offer.pdf": "" });
   await buildSite(dir);
@@ -127,7 +127,7 @@ test.each<[string, Record<string, unknown>, string]>([
   ],
   ["keys", { ...page, ...SECRETS, ...PUBLIC }, `Everybody could read ${Object.keys(SECRETS).join(", ")}:`],
   ["no page at its top", { "package.json": { scripts: { build: "node -e 0" } } }, "The build finished but made no static site"],
-])("a folder with %s says why it can't be published", async (_name, files, message) => {
+])("a folder with %s can't be published, with this reason", async (_name, files, message) => {
   expect(await publisher().buildSite(folderWith(files))).toMatchObject({ ok: false, message: expect.stringContaining(message) });
 });
 
@@ -199,11 +199,11 @@ test.each<[string, Record<string, string>, asked: string[]]>([
     },
     ["Kunden 2026.csv"],
   ],
-])("people are asked about %s", async (_name, files, unlinked) => {
+])("the person is asked about %s", async (_name, files, unlinked) => {
   expect(await publisher().buildSite(folderWith(files))).toMatchObject({ ok: true, unlinked });
 });
 
-test("pages that send to the site itself are named, with what the first one calls itself", async () => {
+test("pages that send data to the site itself are reported, and the site's title is returned", async () => {
   const form = (attributes: string, fields = "") =>
     `<form class="order" ${attributes}>${fields}<button type="submit">Send</button></form>`;
   const lost = {
@@ -226,17 +226,17 @@ test("pages that send to the site itself are named, with what the first one call
     return built.ok && { sending: built.sending, title: built.title };
   };
   expect(await sendingOf({ ...lost, ...fine })).toEqual({ sending: Object.keys(lost).sort(), title: "Crumb & Co bread" });
-  // Where a script takes what is entered, it says where that goes.
+  // If a script handles the form, the script decides where the data goes.
   expect(await sendingOf({ "a.html": silent })).toMatchObject({ sending: ["a.html"] });
   expect(await sendingOf({ "a.html": silent, "a.js": `form.addEventListener("submit", write)` })).toMatchObject({ sending: [] });
 });
 
-test("a page with a package.json for its dev server is a site as it is", async () => {
+test("a page whose package.json is only for a dev server is published without a build", async () => {
   const dir = folderWith({ ...page, ...scripts({ dev: "live-server" }) });
   expect(await publisher().buildSite(dir)).toMatchObject({ ok: true, files: [{ path: "index.html" }, { path: "package.json" }] });
 });
 
-test("a site is found where this build put it", () => {
+test("the site is found in the folder that this build wrote to", () => {
   const dir = folderWith({ "dist/shop/browser/index.html": "old", "docs/": "", "out/": "" });
   const begun = Date.now() + 20;
   while (Date.now() < begun + 20);
@@ -248,7 +248,7 @@ test("a site is found where this build put it", () => {
     ["out/index.html", { root: join(dir, "out") }],
   ] as const) {
     writeFileSync(join(dir, written), "new");
-    // Some tools give a copy the time of what it was made of.
+    // Some tools give a copy the mtime of its source file.
     utimesSync(join(dir, written), 1, 1);
     expect(findBuiltSite(dir, begun)).toEqual(found);
   }
@@ -307,16 +307,16 @@ test.each<[string, Record<string, string>, build: string, first: string, again: 
   expect(await publish()).toBe(first);
   writeFileSync(join(dir, "text.txt"), "two");
   expect(await publish()).toBe(again);
-  // Nothing of the person's is gone, and nothing lies beside it.
+  // No file of the person is missing, and no temporary folder is left.
   for (const [name, text] of Object.entries(files)) expect(readFileSync(join(dir, name), "utf8")).toBe(text);
   expect(readdirSync(dir).filter((name) => name.startsWith("dist-"))).toEqual([]);
 });
 
-test("the project's preview rests while its site is built and works afterwards, whatever became of the build", async () => {
+test("the project's preview is stopped during a build and restarted afterwards, whether the build succeeded or not", async () => {
   const { buildSite, readSiteFile, runnerFor } = publisher();
   const dir = folderWith({
     ...scripts({ dev: "node serve.js", build: "node build.js" }),
-    // Without its own files the server is lost, as where a build replaces them.
+    // The server needs a file of its own, and the build deletes it.
     "serve.js": `const fs = require("fs"); fs.writeFileSync("serving", ""); const isWhole = () => fs.existsSync("serving");
       require("http").createServer((_, answer) => answer.writeHead(isWhole() ? 200 : 500, { "content-type": "text/html" }).end("<p>Tea</p>")).listen(process.env.PORT, "127.0.0.1")`,
     "build.js": `const fs = require("fs"); fs.rmSync("serving"); fs.mkdirSync("dist", { recursive: true });

@@ -1,4 +1,4 @@
-/** A folder as a website: what has to be built first, which files it is made of, and the one way to read them. */
+/** Publishes a folder as a website: decides what to build, lists the site's files, and reads them. */
 import { type Dirent, existsSync, lstatSync, readdirSync } from "node:fs";
 import { lstat, readdir, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
@@ -15,21 +15,21 @@ import { findSending, titleOf } from "./site-pages.ts";
 import { findUnlinked } from "./unlinked-files.ts";
 
 const MB = 1024 * 1024;
-/** The server holds the same ones. */
+/** The server enforces the same limits. */
 export const SITE_LIMITS = { files: 2000, fileBytes: 10 * MB, totalBytes: 50 * MB };
-/** Where only builds put a site. */
+/** Folders that only builds write to. */
 const OUTPUTS = ["dist", "build", "out", ".output/public", "build/client", ".vitepress/dist", "docs/.vitepress/dist"];
-/** Where a page may also be kept by hand, and only what it loads be built. */
+/** Folders that may contain a manually written page, which loads built files. */
 const BY_HAND = ["public", "www"];
 const NEVER_PUBLISHED = ["node_modules", ".git"];
 
-/** `byHand`: no build made the folder, so anything may lie in it. */
+/** `byHand`: the folder isn't build output, so it may contain files that don't belong to the site. */
 type Site = { root: string; byHand?: true };
-/** `page`: the folder that is shown as it is when nothing runs. */
+/** `page`: folder with a static page, which is published if the build creates no site. */
 type SitePlan = Site | { build: Pick<ProjectCommand, "bin" | "args">; page?: string } | NoSite;
-/** `detail` says more, such as what to do next. */
+/** `detail`: further information, such as what to do next. */
 type NoSite = { reason: string; detail?: string };
-/** `links` were left out: what they lead to may lie anywhere. */
+/** `links`: symbolic links. They aren't published, because their targets may be outside the site. */
 type SiteFiles = { files: { path: string; bytes: number }[]; totalBytes: number; links: string[] };
 
 const SERVER: NoSite = {
@@ -39,7 +39,7 @@ const SERVER: NoSite = {
 
 const hasPage = (dir: string) => existsSync(join(dir, "index.html"));
 
-/** What a project's site is made of, or why there is none. */
+/** Returns the folder or the build that provides the site, or the reason why the project can't be published. */
 export function sitePlan(project: DetectedProject): SitePlan {
   const { kind, dir, root = dir, framework, scripts } = project;
   const isPage = kind === "static";
@@ -50,11 +50,11 @@ export function sitePlan(project: DetectedProject): SitePlan {
     const { name: bin } = detectPackageManager(dir);
     return { build: { bin, args: runScriptArgs(bin, "build") }, ...(isPage && { page: root }) };
   }
-  // Its pages want answers that no file gives.
+  // The pages need responses from the project's own server.
   if (isServer(scriptsOf(readManifest(dir)))) return SERVER;
-  // Somebody may have brought only what a build made.
+  // The folder may contain build output without its project.
   if (isPage) return OUTPUTS.includes(basename(root)) ? { root } : { root, byHand: true };
-  // Its package.json is there for a dev server alone.
+  // `package.json` is there only for a dev server.
   if (hasPage(dir)) return { root: dir, byHand: true };
   return {
     reason: scripts ? "package.json has no build script, so there are no site files to publish." : project.reason!,
@@ -68,7 +68,7 @@ function entriesOf(dir: string): Dirent[] {
     return [];
   }
 }
-/** The files below a folder. Some tools give a copy the time of what it was made of, so its own time doesn't say when it was written. */
+/** Lists the files below a folder with their ctime. mtime doesn't tell when a file was written: some tools copy it from the source file. */
 function filesBelow(dir: string): { path: string; writtenAt: number }[] {
   return entriesOf(dir).flatMap((entry) => {
     const path = join(dir, entry.name);
@@ -80,7 +80,7 @@ function filesBelow(dir: string): { path: string; writtenAt: number }[] {
 const writtenIn = (dir: string, since: number) =>
   filesBelow(dir).flatMap(({ path, writtenAt }) => (writtenAt >= since ? [path] : []));
 
-/** The folders with a page in one of these, or one or two below it. */
+/** Returns folders that contain an index.html: the outputs, their subfolders, and a `browser` folder in these. */
 function sitesIn(dir: string, outputs: string[]): string[] {
   const places = outputs.flatMap((output) => {
     const folder = join(dir, output);
@@ -91,16 +91,16 @@ function sitesIn(dir: string, outputs: string[]): string[] {
 }
 
 /**
- * The folder in which a build, begun at that time, put the site. `old` comes before it if this build makes that one: tools leave what is
- * there where nothing changed.
+ * Finds the folder in which a build that started at `begun` put the site. Build tools may skip unchanged files: `old` is then an existing
+ * site to use instead, if this build turns out to make it.
  */
 export function findBuiltSite(dir: string, begun: number, page?: string): (Site | { reason: string }) & { old?: string } {
   const [made, byHand] = [sitesIn(dir, OUTPUTS), sitesIn(dir, BY_HAND)];
-  // Each is looked into by itself: it may be hidden, or a link to where the build really writes.
+  // Scan each site separately: `filesBelow(dir)` skips hidden folders and doesn't follow symbolic links.
   const changed = [...made, ...byHand].map((site) => ({ site, written: writtenIn(site, begun) }));
   const built =
     changed.find(({ site, written }) => written.includes(join(site, "index.html"))) ??
-    // Its page may be kept by hand, and only what it loads be built.
+    // The page may be manually written, and only the files that it loads be built.
     changed.find(({ written }) => written.length);
   if (built) return { root: built.site };
 
@@ -120,7 +120,7 @@ export function findBuiltSite(dir: string, begun: number, page?: string): (Site 
   return { reason: "The build finished but made no static site (no index.html in dist, build or out)." };
 }
 
-/** Whether a build makes the site in this folder: it does so when there is none. Afterwards the folder is as it was. */
+/** Returns whether a build creates this folder: moves the folder away, runs the build, then restores the folder. */
 async function isMadeBy(build: () => Promise<unknown>, site: string): Promise<boolean> {
   const kept = `${site}-${Date.now()}`;
   await renameWhenFree(site, kept);
@@ -134,7 +134,7 @@ async function isMadeBy(build: () => Promise<unknown>, site: string): Promise<bo
 
 const inMb = (bytes: number) => `${(bytes / MB).toFixed(bytes < MB ? 2 : 0)} MB`;
 
-/** Every file that visitors would get, or what keeps the site from being published. Fails on a folder that can't be read. */
+/** Lists the files to publish, or returns the reason why the site can't be published. Throws if a folder can't be read. */
 export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise<SiteFiles | { reason: string }> {
   const files: SiteFiles["files"] = [];
   const secrets: string[] = [];
@@ -173,7 +173,7 @@ export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise
   return { files, totalBytes, links };
 }
 
-/** When a site was built, and how many files its folder had then. */
+/** Time in ms when a site was built, and the number of files in the project folder at that time. */
 export type SiteBuild = { at: number; files: number };
 type Collaborators = {
   detectProject: (dir: string) => DetectedProject;
@@ -181,7 +181,7 @@ type Collaborators = {
   online: () => boolean;
 };
 
-/** Builds sites, and hands out what each folder's last build listed and nothing else. */
+/** Builds sites. Reads only files that the folder's last build listed. */
 export function createSitePublisher({ detectProject, runnerFor, online }: Collaborators) {
   const built = new Map<string, { root: string; paths: Set<string>; build: SiteBuild }>();
 
@@ -189,7 +189,7 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
     const plan = sitePlan(detectProject(dir));
     if (!("build" in plan)) return plan;
     const build = () => runnerFor(dir).build({ ...plan.build, env: { NODE_ENV: "production" }, offline: !online() });
-    // What was written a moment ago bears the same millisecond, and no build is that quick.
+    // + 1 excludes files written just before the build, in the same millisecond. No build finishes that fast.
     const begun = Date.now() + 1;
     const failure = await build();
     if (failure) {
@@ -215,12 +215,14 @@ export function createSitePublisher({ detectProject, runnerFor, online }: Collab
       built.set(folderKey(dir), { root: site.root, paths: new Set(paths), build });
       return { ok: true, ...found, unlinked, sending, title };
     },
-    /** The last one in this run. */
+    /** Returns the last build of this run. */
     buildOf: (dir: string): SiteBuild | undefined => built.get(folderKey(dir))?.build,
-    /** Whether the folder isn't as it was when that build ended, but for what was written in files that no visitor gets. */
+    /**
+     * Returns whether the project's files have changed since the build. Ignores changes in `keptBack`, the files that weren't published.
+     */
     hasChanged(dir: string, { at, files }: SiteBuild, keptBack: string[] = []): boolean {
       const plan = sitePlan(detectProject(dir));
-      // Builds copy what they find in such folders as it is.
+      // Builds copy files from these folders unchanged.
       const homes = "root" in plan ? [plan.root] : ["", ...BY_HAND].map((folder) => join(dir, folder));
       const unseen = new Set(homes.flatMap((home) => keptBack.map((path) => join(home, path))));
       const found = filesBelow(dir);

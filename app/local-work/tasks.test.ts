@@ -7,7 +7,7 @@ import { createTasks, PLAN_REMINDER } from "./tasks.ts";
 
 const DIR = "/work/shop";
 
-/** The workspace's tasks with an engine that answers what a test says, and notes of all that they set off. */
+/** Creates the workspace's tasks with a fake engine whose responses the test sets, and records all calls. */
 function follow() {
   const answers: Record<string, unknown> = {};
   const calls: {
@@ -93,7 +93,7 @@ test.each([
   expect(at.reminders()).toBe(reminders);
 });
 
-test("a reminder that could not be sent is tried again in the same turn, and the next turn has its own", async () => {
+test("a reminder that couldn't be sent is retried in the same turn, and the next turn has its own", async () => {
   at.status("busy");
   at.answers["/session/*/prompt_async"] = new Error("down");
   at.toolCall("edit");
@@ -111,7 +111,7 @@ test("a reminder that could not be sent is tried again in the same turn, and the
   expect(at.reminders()).toBe(2);
 });
 
-test("the agent's helper is part of the task's turn: nobody reminds it, and nothing runs when it is done", async () => {
+test("a subagent is part of the task's turn: it gets no reminder, and nothing runs when it is done", async () => {
   at.status("busy");
   at.toolCall("todowrite");
   at.event("session.created", { sessionID: "ses_2", info: { id: "ses_2", parentID: "ses_1", directory: DIR } });
@@ -123,7 +123,7 @@ test("the agent's helper is part of the task's turn: nobody reminds it, and noth
   expect(at.feed.turns.onlyWorking()).toBe("ses_1");
 });
 
-test("a turn ends once, however the engine says it", async () => {
+test("a turn ends only once, whichever events the engine sends", async () => {
   at.status("idle");
   expect(at.ends()).toBe(0);
   at.event("session.idle", { sessionID: "ses_2" });
@@ -137,7 +137,7 @@ test("a turn ends once, however the engine says it", async () => {
   ]);
 });
 
-test("a stopped task is looked at but nothing runs for it, until the person goes on", async () => {
+test("after a stop, changes are listed but the app doesn't run, until the person continues", async () => {
   at.status("busy");
   at.feed.turns.stopRequested("ses_1");
   at.toolCall("edit");
@@ -152,7 +152,7 @@ test("a stopped task is looked at but nothing runs for it, until the person goes
   expect(at.ends()).toBe(1);
 });
 
-test("a task does not outlive its engine, and nothing runs for what broke off", async () => {
+test("a task ends with its engine, and the app doesn't run for an interrupted turn", async () => {
   at.status("busy");
   at.feed.stop();
   expect([at.tasks.statusOf("ses_1"), at.feed.turns.working()]).toEqual(["idle", []]);
@@ -164,7 +164,7 @@ test("a task does not outlive its engine, and nothing runs for what broke off", 
   expect(at.ends()).toBe(1);
 });
 
-test("what the stream missed is made up for once, and news that came meanwhile wins", async () => {
+test("events that the stream missed are caught up once, and newer events have priority", async () => {
   at.status("busy");
   at.status("busy", "ses_2");
   let answer = (_statuses: object) => {};
@@ -182,7 +182,7 @@ test("what the stream missed is made up for once, and news that came meanwhile w
   expect(at.ends()).toBe(2);
 });
 
-test("a silent stream is doubted only while a task works, and silence alone ends nothing", async () => {
+test("a silent event stream is checked only while a task works, and silence alone ends no turn", async () => {
   at.feed.checkQuietStream(60_000);
   at.status("busy");
   at.feed.checkQuietStream(44_000);
@@ -194,7 +194,7 @@ test("a silent stream is doubted only while a task works, and silence alone ends
   expect(at.tasks.statusOf("ses_1")).toBe("busy");
 });
 
-test("requests that broke off offline are carried on once each when the network is back, unless they were stopped or sent again", async () => {
+test("requests that failed offline are resumed once when the network is back, unless they were stopped or sent again", async () => {
   at.network.online = false;
   for (const id of ["ses_1", "ses_2", "ses_3", "ses_4"]) {
     at.status("busy", id);
@@ -218,10 +218,10 @@ test("requests that broke off offline are carried on once each when the network 
   expect(at.resume.offerFor(shown)).toMatchObject({ sent: true, resumed: true });
 });
 
-test("a fix request goes to the window's task of that folder, else to a new one; one that was lost is a failure", async () => {
+test("a fix request goes to the window's task in that folder, otherwise to a new one; a lost request is an error", async () => {
   at.event("session.created", { info: { id: "ses_1", directory: DIR } });
   expect(await at.tasks.askToFix(DIR, "stage: verify", "ses_1")).toBe("ses_1");
-  // The machine's words are for the agent alone.
+  // The report is only for the agent, not part of the visible message.
   expect(at.calls.at(-1)!.body).toMatchObject({ parts: [{ text: "Fix what went wrong" }], forAgent: "stage: verify" });
   at.answers["/session"] = { id: "ses_9" };
   expect(await at.tasks.askToFix("/work/other", "Fix it.", "ses_1")).toBe("ses_9");

@@ -1,4 +1,4 @@
-/** What the engine says about each task: its status, its plan, its last error, and when its turns begin and end. */
+/** Tracks each task's status, plan and last error from the engine's events, and handles the start and end of turns. */
 
 import type { EngineEvent } from "../bridge/engine-events.ts";
 import type { EngineStatus, PlanItem } from "../bridge/workspace-records.ts";
@@ -14,22 +14,22 @@ import type { NetworkWatch } from "./network-watch.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 import type { Resume } from "./resume.ts";
 
-/** What the person says by pressing "Ask Velmo to fix it". */
+/** Message that the button "Ask Velmo to fix it" sends. */
 const FIX = "Fix what went wrong";
 export const PLAN_REMINDER =
   "Velmo reminder: if this request changes the project, call todowrite now with a new plan for THIS request (replace the previous list, even if it is finished), keep it updated as you work, then continue. If it is only a question, ignore this.";
 
-/** What one request is about: whether it has a plan of its own, and whether the agent was reminded of it. */
+/** State of one request: whether it has its own plan, and whether the agent was reminded to create one. */
 type Request = { planned: boolean; reminded: boolean; dir: string | null };
 type Task = {
   plan: PlanItem[];
   error: string | null;
   request: Request | null;
-  /** The person's last message, by its id, and whether it asks for so little that the agent needs no plan. */
+  /** Id of the person's last message, and whether the request is too small to need a plan. */
   asked: { id: string; small: boolean };
 };
 
-/** The record of what each task changed. Each answers whether a list changed. */
+/** Tracks what each task changes. `refreshFolder` and `finish` resolve with whether a list of changes was updated. */
 export type ChangeWatch = {
   begin: (sessionId: string, folder: string) => Promise<unknown>;
   refreshFolder: (folder: string) => Promise<boolean>;
@@ -46,7 +46,7 @@ type Collaborators = {
   lastEditAt: Map<string, number>;
   runnerOf: (dir: string) => Pick<ProjectRunner, "noteEdit" | "live" | "state"> | undefined;
   reloadStatic: (dir: string) => void;
-  /** Runs and checks the app of the task's folder. */
+  /** Runs and checks the app in the task's folder. */
   turnEnd: (sessionId: string, dir: string | null) => Promise<unknown>;
   broadcast: () => void;
 };
@@ -66,7 +66,7 @@ export function createTasks(collaborators: Collaborators) {
     return type === "idle" && turns.working().includes(id) ? "busy" : type;
   }
 
-  /** For work that nobody waits for. */
+  /** Logs errors of a promise that nothing awaits. */
   function inBackground(work: Promise<unknown>, what: string) {
     work.catch((error) => console.warn(`[velmo] ${what}:`, (error as Error).message));
   }
@@ -100,13 +100,13 @@ export function createTasks(collaborators: Collaborators) {
     taskOf(id).request = null;
     showChanges(changes.finish(id));
     broadcast();
-    // Nobody runs an app for what broke off with the engine.
+    // Don't run the app if the engine's exit interrupted the turn.
     if (!folder || outcome === "interrupted") return;
     if (outcome === "stopped") console.log(`[velmo] task ${id} was stopped: skipping the end-of-turn run and build`);
     else inBackground(collaborators.turnEnd(id, folder), `the end of a turn of task ${id}`);
   });
 
-  /** A request whose first tool call is not its plan is reminded once, inside the turn. */
+  /** Reminds the agent once per request, if its first tool call isn't the plan (`todowrite`). */
   async function remindOfPlan(id: string, tool: string, dir: string | null) {
     const request = tasks.get(id)?.request;
     if (!request || request.planned || request.reminded || tasks.get(id)?.asked.small || turns.isStopped(id)) return;
@@ -134,7 +134,7 @@ export function createTasks(collaborators: Collaborators) {
   }
 
   function take({ type, properties, directory }: EngineEvent) {
-    // The agent's helpers are part of their task's turn, with nothing of their own to remind of, plan or offer.
+    // Subagents are part of their task's turn: they have no plan, reminder or resume offer of their own.
     if ("sessionID" in properties && properties.sessionID && turns.isHelper(properties.sessionID)) return;
     const dir = folderFrom(directory);
     if (type === "session.status") {
@@ -169,7 +169,7 @@ export function createTasks(collaborators: Collaborators) {
 
   return {
     statusOf,
-    /** What a window shows of its task. */
+    /** Returns the state of a task for a window's snapshot. */
     view(id: string) {
       const task = tasks.get(id);
       const status = turns.statusOf(id);
@@ -187,8 +187,8 @@ export function createTasks(collaborators: Collaborators) {
       broadcast();
     },
     /**
-     * Has the agent mend what a report tells, in the window's task when it works in this folder, else in a new one there. When
-     * the engine cannot store the request, the task shows why and it counts as failed.
+     * Asks the agent to fix the problems in `report`: in the window's task if this task works in the folder, otherwise in a new task.
+     * Throws if the engine can't store the request; the task then shows the error.
      */
     async askToFix(dir: string, report: string, sessionId: string | null): Promise<string> {
       const own = turns.folders.folderOf(sessionId);

@@ -1,6 +1,6 @@
 /**
- * What runs when a task's turn is over: the app, in the task's own folder, when files changed since it last ran. The agent may have
- * written what that starts, so it needs the person's word like any other command.
+ * Runs the app after a task's turn, if files in the task's folder have changed since the last run. The agent may have written the code that
+ * this starts, so the person must have allowed it, like any other command.
  */
 
 import { isPageServed } from "../bridge/is-page-served.ts";
@@ -13,12 +13,12 @@ type Runner = Pick<ProjectRunner, "state" | "start" | "reverify" | "needsRestart
 
 type Collaborators = {
   folders: Pick<TaskFolders, "folderOf">;
-  /** Folder key to the time of the last edit there; 0 when nothing needs running. */
+  /** Time of the last edit in ms, by folder key. */
   lastEditAt: ReadonlyMap<string, number>;
   getRunner: (dir: string) => Runner | undefined;
   runnerFor: (dir: string) => Runner;
   detectProject: (dir: string) => Pick<DetectedProject, "previewable">;
-  /** Whether the folder's project may start unasked. */
+  /** Whether the project may start without a prompt. */
   mayRun: (dir: string) => boolean;
   online?: () => boolean;
   reload?: (folder: string) => void;
@@ -42,7 +42,7 @@ export function createTurnEnd({
     else if (!mayRun(folder)) return;
     else {
       const { project } = await runner.start({ offline: !online(), mayRun: () => mayRun(folder) });
-      // Plain files were whole at once, and the person may be using their page by now.
+      // A static page is already complete. A reload could interrupt the person, who may be using the page by now.
       if (project?.kind === "static") return;
     }
     reload(folder);

@@ -1,24 +1,26 @@
-/** Which files of a website's folder may be there for other reasons: those that none of its pages names. */
+/** Finds files in a website's folder that no page links to, and that may not belong to the site. */
 import { posix } from "node:path";
 
-/** What browsers show or play. Everything else is a document, or a program with its data. */
+/** File types that browsers display or play. Everything else is a document, or a program with its data. */
 const OF_PAGES =
   /\.(x?html?|s?css|less|map|wasm|vue|svelte|webmanifest|xsl|rss|atom|png|apng|jpe?g|jfif|gif|webp|avif|svg|ico|cur|bmp|woff2?|ttf|otf|eot|mp3|m4a|aac|ogg|oga|opus|wav|flac|mp4|m4v|webm|ogv|mov|vtt|glb|gltf|bin|hdr|ktx2|pck|unityweb|pf_\w+|license\.txt)(\.gz|\.br)?$/i;
-/** Scripts and data. In a folder that is filled by hand they may as well belong to a program of the project's, which no visitor should see. */
+/**
+ * Scripts and data. In a manually filled folder, they may belong to a program of the project, such as a server, that visitors must not see.
+ */
 const LOADED = /\.([cm]?[jt]sx?|json5?|geojson|topojson|xml)(\.gz|\.br)?$/i;
-/** What search engines and hosts ask for by themselves. */
+/** Files that search engines and hosts request by convention. */
 const ASKED_FOR =
   /^(\.well-known\/.*|(robots|humans|ads|llms)\.txt|sitemap[\w-]*\.xml|browserconfig\.xml|3rdpartylicenses\.txt|_headers|_redirects|CNAME)$/;
-/** Tools keep these for a project. They tell nobody anything, and people don't know them. */
+/** Configuration files of build tools. They contain nothing private, and most people don't know them, so asking about them is useless. */
 const OF_TOOLS = /^(package(-lock)?|[jt]sconfig)\.json$/;
 const PAGE = /\.x?html?$/i;
-/** After a word or a quotation mark it is part of an address, a type or the like. */
+/** Comments. After a word, a colon or a quotation mark, "//" and "/*" are part of a URL, a MIME type or a pattern instead. */
 const COMMENTS = /<!--[\s\S]*?(?:-->|$)|(?<![\w:*"'`\\])\/(?:\*[\s\S]*?(?:\*\/|$)|\/.*)/g;
 const LINKS = /\b(?:(?:href|src)["']?\s*[=:]|(?:fetch|csv|URL)\()\s*(?:"([^"]*)"|'([^']*)'|`([^`]*)`|([^\s"'`<>]+\.\w+))/gi;
-/** A whole text that could be the address of something to load, wherever it stands. */
+/** String literals that look like the path of a script or a data file. */
 const NAMES = /(?<=["'`])[^"'`\n]+\.(?:[cm]?[jt]sx?|json5?|geojson|topojson|xml)(?=["'`?#])/gi;
 
-/** The path that a link leads to from a folder; empty for one that leads out of the site. */
+/** Resolves a link to a path in the site. Returns "" for links to other sites. */
 function pathOf(link: string, folder: string): string {
   const path = link.split(/[?#]/, 1)[0]!.replaceAll("&amp;", "&");
   if (/^(\w+:|\/\/)/.test(path)) return "";
@@ -30,8 +32,8 @@ function pathOf(link: string, folder: string): string {
 }
 
 /**
- * The files that no page names, and no script that a page loads, in their order. `isBuilt`: a build made the folder. It may load its scripts
- * and data by names that can't be read, so all of them belong to the site.
+ * Returns files that are linked by no page, and by no script that a page loads. `isBuilt`: the folder is build output. Scripts and data
+ * then always belong to the site, because built code may load them by computed names.
  */
 export async function findUnlinked(
   paths: string[],
@@ -40,18 +42,18 @@ export async function findUnlinked(
 ): Promise<string[]> {
   const all = new Set(paths);
   const isNext = paths.some((path) => path.startsWith("_next/"));
-  /** Next.js keeps what it loads of a page as a text beside it. */
+  /** Next.js stores data of each page in a text file beside the page. */
   const isOfNext = (path: string) =>
     isNext && (/(^|\/)__next\.[^/]*\.txt$/.test(path) || (path.endsWith(".txt") && all.has(path.replace(/txt$/, "html"))));
   const isKnown = (path: string) => [OF_PAGES, ASKED_FOR, OF_TOOLS].some((known) => known.test(path)) || isOfNext(path);
   const left = new Set(paths.filter((path) => !isKnown(path) && !(isBuilt && LOADED.test(path))));
   const toRead = left.size ? paths.filter((path) => PAGE.test(path) || (isBuilt && LOADED.test(path))) : [];
-  // It grows by what each of them loads.
+  // The loop also reads the scripts that it finds, since they are appended to `toRead`.
   for (const page of toRead) {
     const text = (await read(page)).replace(COMMENTS, " ");
     const links = [...text.matchAll(LINKS)].map(([, ...found]) => found.find((link) => link !== undefined)!);
     for (const link of [...links, ...(text.match(NAMES) ?? [])]) {
-      // What a script names, the page at the top loads.
+      // Paths in a script may be relative to the script or to the page at the top level.
       for (const folder of [posix.dirname(page), "."]) {
         const path = pathOf(link, folder);
         if (left.delete(path) && LOADED.test(path)) toRead.push(path);

@@ -9,12 +9,12 @@ import type { Tasks } from "./tasks.ts";
 import type { WindowState } from "./windows.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";
 
-/** What the workspace reads of a folder to show it. */
+/** Reads the project information that a snapshot contains. */
 export type ProjectReader = {
   detectProject: (dir: string) => DetectedProject;
   commandsToRun: (project: DetectedProject) => string[];
   scriptsToRun: (dir: string, project: DetectedProject) => string[][];
-  /** Sums up what running the folder's project executes; null when that is nothing. */
+  /** Returns a fingerprint of the commands and scripts that a run executes, or null if there are none. */
   runFingerprint: (dir: string) => string | null;
   isRunAllowed: (dir: string, allowed: string | undefined, project: DetectedProject) => boolean;
 };
@@ -30,7 +30,7 @@ type Collaborators = {
   git: Pick<WorkspaceGit, "view">;
 };
 
-/** Makes what a window shows, from its own folder and task alone: nothing of another window's work is in it. */
+/** Creates a window's snapshot. It contains only the window's own folder and task, nothing of other windows. */
 export function createSnapshots(collaborators: Collaborators) {
   const { store, tasks, projects } = collaborators;
 

@@ -1,4 +1,4 @@
-/** The studio's windows as the workspace knows them: each with its own folder, its own task and its own preview pane. */
+/** The state of each studio window: its folder, its task and its preview pane. */
 
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
@@ -9,16 +9,15 @@ import { folderKey } from "../common/folders.ts";
 import type { TaskFolders } from "../engine/events/task-folders.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";
 
-/** What one window works on. */
 export type WindowState = { folder: string | null; session: string | null; previewOpen: boolean; device: PreviewDevice };
 
 type Collaborators = {
   store: WorkspaceStore;
   folders: Pick<TaskFolders, "remember">;
-  /** Delivered only while the window shows the studio. */
+  /** Drops the event if the window doesn't show the studio. */
   sendToStudio: <Channel extends EventChannel>(window: BaseWindow, channel: Channel, payload: EventOf<Channel>) => void;
   snapshotOf: (state: WindowState) => WorkspaceSnapshot;
-  /** A window begins to work in a folder, or comes back to it. */
+  /** Called when a window opens a folder or returns to it. */
   onFolder: (dir: string) => void;
 };
 
@@ -30,14 +29,14 @@ export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotO
   const inFolder = (dir: string) =>
     open().filter(([, state]) => state.folder !== null && folderKey(state.folder) === folderKey(dir));
 
-  /** Each folder once, however many windows show it. */
+  /** Returns the folders of the matching windows, without duplicates. */
   function foldersOf(counts: (state: WindowState) => boolean): string[] {
     const found = new Map<string, string>();
     for (const [, state] of open()) if (state.folder !== null && counts(state)) found.set(folderKey(state.folder), state.folder);
     return [...found.values()];
   }
 
-  /** Tells every window how it stands, once for all changes of this turn of the event loop. */
+  /** Sends every window its snapshot. Several calls in one turn of the event loop cause one update. */
   function broadcast() {
     if (queued) return;
     queued = true;
@@ -65,11 +64,11 @@ export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotO
       broadcast();
     },
     stateOf: (window: BaseWindow | null | undefined) => (window ? attached.get(window) : undefined),
-    /** The folders that windows work in now. */
+    /** Folders of all windows. */
     folders: () => foldersOf(() => true),
-    /** The folders of the windows that have a task open. */
+    /** Folders of the windows with an open task. */
     taskFolders: () => foldersOf(({ session }) => session !== null),
-    /** Moves a window to a task, and to the task's folder when one is given. */
+    /** Switches a window to a task, and to `dir` if given. */
     focus(state: WindowState, sessionId: string | null, dir: string | null) {
       if (sessionId && dir) folders.remember(sessionId, dir);
       if (dir) {
@@ -79,11 +78,11 @@ export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotO
       }
       state.session = sessionId;
     },
-    /** Sends to the windows that work in the folder, and to no other. */
+    /** Sends an event to all windows that work in this folder. */
     sendToFolder<Channel extends EventChannel>(dir: string, channel: Channel, payload: EventOf<Channel>) {
       for (const [window] of inFolder(dir)) sendToStudio(window, channel, payload);
     },
-    /** A run in the folder has something to show. */
+    /** Opens the preview pane in all windows that work in this folder. */
     showPreview(dir: string) {
       for (const [, state] of inFolder(dir)) state.previewOpen = true;
     },

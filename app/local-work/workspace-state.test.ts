@@ -17,7 +17,7 @@ const stored = (document: unknown) => {
   writeFileSync(file, typeof document === "string" ? document : JSON.stringify(document));
 };
 
-test("a later run finds the folders, approvals, pins and memories of an earlier one", () => {
+test("folders, approvals, pins and project data survive a restart", () => {
   const store = new WorkspaceStore(file);
   for (let index = 0; index < 13; index++) store.setCurrentFolder(`/work/app-${index}`);
   store.setCurrentFolder("/work/app-5");
@@ -37,7 +37,7 @@ test("a later run finds the folders, approvals, pins and memories of an earlier 
   expect(later.settings.autoBuildApk).toBe(false);
 });
 
-test("an app keeps its address, its website and what people entered when its folder gets another name", () => {
+test("an app keeps its address, its published site and its data when its folder is renamed", () => {
   const store = new WorkspaceStore(file);
   const [shop, bakery] = [join(folder, "shop"), join(folder, "bakery")];
   mkdirSync(shop);
@@ -49,16 +49,16 @@ test("an app keeps its address, its website and what people entered when its fol
   expect(store.app(bakery)).toMatchObject({ storage, home: { port: 12_345, host: "localhost" } });
   expect(store.publication(bakery)).toMatchObject({ site, siteBuild: { at: 1, files: 2 } });
   expect(store.project(bakery).runAllowed).toBeUndefined();
-  // On another disk it is another folder.
+  // A copy on another disk is another folder.
   const copy = join(folder, "copy");
   mkdirSync(copy);
   store.movePublication(bakery, copy);
   expect([store.publication(copy).site, store.publication(bakery).site]).toEqual([site, null]);
-  // The next project of the old name has its own.
+  // The next project at the old path gets its own storage.
   mkdirSync(shop);
   const next = store.app(shop);
   expect(next).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
-  // It may also be opened before the renamed one is.
+  // The new folder may be opened before the renamed one.
   const bread = join(folder, "bread");
   renameSync(bakery, bread);
   renameSync(shop, bakery);
@@ -66,13 +66,13 @@ test("an app keeps its address, its website and what people entered when its fol
   expect(new Set([storage, next.storage, store.app(shop).storage]).size).toBe(3);
   expect(store.app(bakery)).toEqual(next);
   expect(store.app(bread)).toMatchObject({ storage, home: { port: 12_345 } });
-  // Nobody publishes over another folder's website.
+  // Another folder at this path must not publish over this folder's site.
   store.updateProject(bread, { site });
   const cake = join(folder, "cake");
   renameSync(bread, cake);
   mkdirSync(bread);
   expect([store.publication(bread).site, store.publication(cake).site]).toEqual([undefined, site]);
-  // One from before storage had names of its own.
+  // Older versions named the storage after the folder.
   store.updateProject("/work/old", { lastRun: { status: "running", at: 1 } });
   expect(store.app("/work/old").storage).toBe(folderKey("/work/old"));
 });
@@ -80,7 +80,7 @@ test("an app keeps its address, its website and what people entered when its fol
 test.each([
   ["cut off", '{"version": 1, "approvedFolders": ["/work/a'],
   ["of a newer version", { version: 2, approvedFolders: ["/work/a"] }],
-])("a file that is %s is not written over, but kept beside the new one", (_what, document) => {
+])("a file that is %s isn't overwritten without a backup", (_what, document) => {
   stored(document);
   const store = new WorkspaceStore(file);
   expect(store.isApprovedFolder("/work/a")).toBe(false);
@@ -92,7 +92,7 @@ test.each([
   expect(readFileSync(join(folder, "data", kept!), "utf8")).toContain("/work/a");
 });
 
-test("a damaged field costs itself alone, and fields of others are kept", () => {
+test("a damaged field affects only itself, and unknown fields are preserved", () => {
   stored({
     version: 1,
     currentFolder: 7,
@@ -114,7 +114,7 @@ test("a damaged field costs itself alone, and fields of others are kept", () => 
   });
 });
 
-test("the one-time seed takes only plain absolute folders", () => {
+test("the migration approves only plain absolute paths", () => {
   const store = new WorkspaceStore(file);
   store.seedApprovedFolders(["/work/a", "/work/a/", "relative", "/work/../etc", "/work/\0", null, 4]);
   expect(onDisk()).toMatchObject({ approvedFolders: ["/work/a"], approvedSeeded: true });
@@ -131,12 +131,12 @@ test.each([
   [undefined, false],
 ])("%j as a folder: %s", (dir, plain) => expect(isPlainAbsoluteFolder(dir)).toBe(plain));
 
-test("a folder has one key however it is written", () => {
+test("a folder has one key, however its path is written", () => {
   expect(folderKey("/work/app/")).toBe(folderKey("/work/x/../app"));
 });
 
 describe("chat order", () => {
-  test("latest pin first, then latest activity, then as given", () => {
+  test("latest pin first, then latest activity, then the given order", () => {
     const chats = [{ id: "a" }, { id: "b", time: { updated: 5 } }, { id: "c", time: { updated: 99 } }, { id: "d" }, { id: "e" }];
     const order = orderSessions(chats, { a: { pinnedAt: 1 }, e: { pinnedAt: 2 } });
     expect(order.map(({ id }) => id)).toEqual(["e", "a", "c", "b", "d"]);

@@ -1,4 +1,4 @@
-/** What local work remembers between launches: folders, approvals, pins, and a little about each project. */
+/** Stored state of local work: folders, approvals, pinned chats, and data about each project. */
 
 import { randomUUID } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
@@ -23,26 +23,26 @@ export type ProjectMemory = {
     at: number;
     error?: { stage: string; summary: string };
   };
-  /** Where its page is served: what people stored in it belongs to that address. */
+  /** Address of the project's page. It stays the same, because the browser storage of the page belongs to this origin. */
   port?: number | undefined;
   host?: string | undefined;
-  /** The same where the project chooses its port itself: the last address. */
+  /** Last URL of the page, for projects that choose their port themselves. */
   pageAt?: string | undefined;
-  /** The name of what people entered in its app. */
+  /** Name of the browser partition that contains the app's data. */
   storage?: string | undefined;
-  /** The folder itself, whatever it is called. */
+  /** Identity of the folder, independent of its path: see `placeOf`. */
   place?: string | undefined;
-  /** What the last build that ended made, by the names of its files. */
+  /** Result of the last completed build, with the names of the files that it created. */
   lastBuild?: { status: "succeeded" | "failed"; kind?: string; at: number; files: string[] };
-  /** Its packages are being installed. */
+  /** Set while packages are being installed. Still set after a crash in between. */
   installing?: true | undefined;
-  /** The fingerprint of the commands and scripts that the person allowed for good. */
+  /** Fingerprint of the commands and scripts that the person has permanently allowed. */
   runAllowed?: string;
-  /** What the person lets Git start there, as the folder's settings name it. */
+  /** Filter programs from the repository's settings that the person lets Git run. */
   filtersAllowed?: string;
   lastGitOp?: GitOutcome;
   site?: PublishedSite | null;
-  /** The build that is online. */
+  /** The published build. */
   siteBuild?: SiteBuild | undefined;
   updatedAt?: number;
   [key: string]: unknown;
@@ -55,7 +55,7 @@ type Document = {
   recentFolders: Omit<RecentFolder, "exists">[];
   pinned: Record<string, Pin>;
   projects: Record<string, ProjectMemory>;
-  /** One for each folder. */
+  /** At most one per folder. */
   pendingPushes: PendingOperation[];
   approvedFolders: string[];
   approvedSeeded: boolean;
@@ -63,7 +63,7 @@ type Document = {
 };
 
 type Session = { id: string; time?: { updated?: number } };
-/** The order of a chat list: pinned ones first, latest pin on top, then by last activity. */
+/** Sorts a chat list: pinned chats first, latest pin on top, then by last activity. */
 export function orderSessions<T extends Session>(sessions: T[], pinned: Record<string, { pinnedAt: number }>) {
   return sessions
     .map((session) => {
@@ -79,7 +79,10 @@ export function orderSessions<T extends Session>(sessions: T[], pinned: Record<s
 
 const records = <T>(value: unknown): Record<string, T> =>
   isRecord(value) ? (Object.fromEntries(Object.entries(value).filter(([, item]) => isRecord(item))) as Record<string, T>) : {};
-/** Another folder may get the number of one that is gone, but not its time. A disk's number may change with every restart. */
+/**
+ * Returns the identity of a folder: inode number and creation time, since inode numbers are reused. The device number isn't part of it,
+ * because it may change at each restart.
+ */
 function placeOf(dir: string): string | undefined {
   const found = statSync(dir, { throwIfNoEntry: false });
   return found && `:${found.ino}:${found.birthtimeMs}`;
@@ -87,7 +90,7 @@ function placeOf(dir: string): string | undefined {
 const timeOf = (place: string) => place.slice(place.lastIndexOf(":"));
 const textOrNull = (value: unknown) => (typeof value === "string" ? value : null);
 
-/** Reads each field as what it must be, so that a damaged one costs itself and nothing else. */
+/** Validates each field separately, so that a damaged field doesn't affect the others. */
 function readDocument(stored: Record<string, unknown>): Document {
   const list = (value: unknown) => (Array.isArray(value) ? value : []);
   return {
@@ -107,7 +110,7 @@ function readDocument(stored: Record<string, unknown>): Document {
   };
 }
 
-/** `workspace.json`. Every change is saved whole at once; a save that fails keeps the change for this run. */
+/** Reads and writes `workspace.json`. Each change is saved immediately and atomically. If saving fails, the change remains in memory. */
 export class WorkspaceStore {
   readonly data: Document;
   readonly #file: JsonFile<Document>;
@@ -140,7 +143,7 @@ export class WorkspaceStore {
     return this.data.recentFolders.map((item) => ({ ...item, exists: existsSync(item.dir) }));
   }
 
-  /** Takes the folder off the recent list; it stays approved. */
+  /** Removes the folder from the recent folders. It stays approved. */
   forgetFolder(dir: string) {
     const key = folderKey(dir);
     this.data.recentFolders = this.data.recentFolders.filter((item) => folderKey(item.dir) !== key);
@@ -158,7 +161,7 @@ export class WorkspaceStore {
     if (this.#approve(dir)) this.#save();
   }
 
-  /** The folders of earlier work, approved once for an installation that is older than approvals. */
+  /** Migration: approves the folders of earlier work, once for installations that are older than approvals. */
   seedApprovedFolders(dirs: unknown[]) {
     for (const dir of dirs) this.#approve(dir);
     this.data.approvedSeeded = true;
@@ -194,18 +197,18 @@ export class WorkspaceStore {
     this.#save();
   }
 
-  /** The folders whose packages are being installed, or were when the last run was cut off. */
+  /** Returns folders whose packages are being installed, or were when the last run was interrupted. */
   installing(): string[] {
     return Object.keys(this.data.projects).filter((dir) => this.data.projects[dir]!.installing);
   }
 
-  /** Where a folder was published, and the build that is online: also under its earlier name. */
+  /** Returns where a folder was published and which build is online, also after the folder was renamed. */
   publication(dir: string): Pick<ProjectMemory, "site" | "siteBuild"> {
     if (existsSync(dir)) this.app(dir);
     return this.project(dir);
   }
 
-  /** The website of a folder that lies elsewhere by now goes on from there. */
+  /** Moves the record of a published site to the project's new folder, unless that folder has its own. */
   movePublication(from: string, to: string) {
     const { site, siteBuild } = this.project(from);
     if (!site || this.publication(to).site) return;
@@ -213,12 +216,15 @@ export class WorkspaceStore {
     this.updateProject(to, { site, siteBuild });
   }
 
-  /** Where the app of a folder is served and what people enter in it is kept: like its website, both belong to the folder, not to its name. */
+  /**
+   * Returns the address and the browser partition of a folder's app. Like the published site, they belong to the folder's identity, so they
+   * survive renaming.
+   */
   app(dir: string): { home: Home | undefined; pageAt: string | undefined; storage: string } {
     const own = this.project(dir);
     const place = placeOf(dir);
     const isOther = place && own.place && timeOf(place) !== timeOf(own.place);
-    // The folder that was here may be found again under another name.
+    // Another folder has this path now. Store the app data by identity, so that the old folder gets it back under its new name.
     if (isOther) this.data.projects[own.place!] = this.#takeApp(folderKey(dir));
     const { port, host, pageAt, storage } = own.storage && !isOther ? own : this.#settle(dir, place);
     return { home: port ? { port, ...(host ? { host } : {}) } : undefined, pageAt, storage: storage! };
@@ -237,14 +243,14 @@ export class WorkspaceStore {
     const before = Object.keys(projects).find((other) => place && projects[other]!.place?.endsWith(place));
     if (before) this.updateProject(dir, { ...this.#takeApp(before), place });
     else {
-      // Storage was once named after its folder.
+      // Older versions named the partition after the folder.
       const isNamed = this.project(dir).lastRun && !Object.values(projects).some(({ storage }) => storage === key);
       this.updateProject(dir, { place, storage: isNamed ? key : randomUUID() });
     }
     return this.project(dir);
   }
 
-  /** Whether some project's page is served at a port. */
+  /** Returns whether the page of any project is assigned to this port. */
   isHome(port: number): boolean {
     return Object.values(this.data.projects).some((project) => project.port === port);
   }
@@ -262,7 +268,7 @@ export class WorkspaceStore {
     this.#save();
   }
 
-  /** The pushes to try again when the network is back. */
+  /** Pushes to retry when the network is reachable again. */
   get pendingPushes(): readonly PendingOperation[] {
     return this.data.pendingPushes;
   }

@@ -17,7 +17,7 @@ const cancelled = { response: 1, checkboxChecked: false };
 
 function open() {
   const sent: QuestionEvent[] = [];
-  /** Answers of the native dialog, in the order in which it asked. */
+  /** Results of the native dialog, in the order of its calls. */
   const dialogs: ((answer: QuestionAnswer) => void)[] = [];
   const fallback = vi.fn(
     (..._asked: [QuestionOptions, AbortSignal?]) => new Promise<QuestionAnswer>((done) => dialogs.push(done)),
@@ -27,7 +27,7 @@ function open() {
   return { relay, sent, dialogs, fallback, card, ...createQuestionOrder(relay, async () => null) };
 }
 
-test("a card takes one answer, from whichever window is first", async () => {
+test("a card accepts one answer, from the first window that sends one", async () => {
   const { relay, askOneAtATime, sent, card } = open();
   relay.attach(1);
   relay.attach(2);
@@ -57,7 +57,7 @@ test("a card takes one answer, from whichever window is first", async () => {
   expect(sent.at(-1)).toEqual({ type: "done", id });
 });
 
-test("one question is on screen at a time, and one that fails holds up nobody", async () => {
+test("questions are queued, and a failed one doesn't block the next", async () => {
   const { relay, askOneAtATime, inOrder, sent, card } = open();
   relay.attach(1);
   const first = askOneAtATime(question);
@@ -76,7 +76,7 @@ test("one question is on screen at a time, and one that fails holds up nobody", 
   await Promise.all([first, last]);
 });
 
-test("a stopped tool call takes its question back, also one that still waits its turn", async () => {
+test("a stopped tool call cancels its question, also in the queue", async () => {
   const { relay, askOneAtATime, sent, card } = open();
   relay.attach(1);
   const call = new AbortController();
@@ -90,7 +90,7 @@ test("a stopped tool call takes its question back, also one that still waits its
   expect(relay.answer(card().id, 0, false)).toBe(false);
 });
 
-test("the last chat that goes leaves its question to the native dialog", async () => {
+test("after the last chat closes, its question moves to the native dialog", async () => {
   const { relay, askOneAtATime, sent, card, dialogs, fallback } = open();
   relay.attach(1);
   relay.attach(2);
@@ -108,7 +108,7 @@ test("the last chat that goes leaves its question to the native dialog", async (
   expect(sent).toHaveLength(2);
 });
 
-test("news that need no answer end with the last page that showed them", async () => {
+test("notices with one button end when the last chat closes", async () => {
   const { relay, askOneAtATime, sent, card, fallback } = open();
   relay.attach(1);
   const told = askOneAtATime({ message: "2 changes are live", buttons: ["OK"] });
@@ -119,7 +119,7 @@ test("news that need no answer end with the last page that showed them", async (
   expect([relay.attach(1), fallback.mock.calls]).toEqual([[], []]);
 });
 
-test("a dialog that fails refuses", async () => {
+test("a failed dialog counts as cancelled", async () => {
   const { relay, askOneAtATime, fallback } = open();
   relay.attach(1);
   const asked = askOneAtATime(question);
@@ -129,9 +129,9 @@ test("a dialog that fails refuses", async () => {
   expect(await asked).toEqual(cancelled);
 });
 
-test("a long text is cut on the card, and what is agreed to never", () => {
+test("a long detail is truncated on the card, a view never", () => {
   const { relay, card, fallback } = open();
-  // Without a chat there is no card.
+  // Without an open chat, the native dialog asks.
   void relay.ask(question);
   expect(fallback).toHaveBeenCalledOnce();
   relay.attach(1);

@@ -1,20 +1,20 @@
-/** Questions that the agent's work waits for: one at a time, as a card in the chats on screen, else as a native dialog. */
+/** Shows questions of the agent's work, one at a time: as a card in the open chats, or in a native dialog if no chat is open. */
 import type { MessageBoxOptions } from "electron";
 import type { QuestionCard, QuestionEvent, QuestionView } from "../bridge/records.ts";
 import { currentSignal } from "../tools/call-context.ts";
 
 export type QuestionOptions = MessageBoxOptions & {
-  /** What a card shows in place of the detail, whole; the detail is then for the native dialog. */
+  /** Replaces `detail` on a card and is never truncated. The native dialog shows `detail`. */
   view?: QuestionView;
-  /** The task that it is about, when no tool call of that task asks. */
+  /** Id of the task that the question is about, for questions that don't come from a tool call. */
   task?: string;
 };
 export type QuestionAnswer = { response: number; checkboxChecked: boolean };
-/** Asks in the system's own dialog; when the signal fires, the dialog closes as if cancelled. */
+/** Asks in a native dialog. If the signal aborts, the dialog closes and returns the cancel button. */
 export type AskInDialog = (options: QuestionOptions, signal?: AbortSignal) => Promise<QuestionAnswer>;
 
 type Collaborators = {
-  /** Sends a message to every chat. */
+  /** Sends an event to all chats. */
   deliver: (event: QuestionEvent) => void;
   fallback: AskInDialog;
   now?: () => number;
@@ -24,13 +24,13 @@ type OpenQuestion = {
   options: QuestionOptions;
   signal: AbortSignal | undefined;
   inDialog: boolean;
-  /** Settles the question, once: a later answer finds it gone and gives false. */
+  /** Resolves the question. Returns false if it was already resolved. */
   finish: (answer: QuestionAnswer) => boolean;
 };
 
 const MAX_DETAIL = 6_000;
 
-/** What a stopped question's asker gets. */
+/** The result of a cancelled question. */
 export const refusal = ({ cancelId = -1 }: QuestionOptions): QuestionAnswer => ({ response: cancelId, checkboxChecked: false });
 
 function cardOf(id: string, options: QuestionOptions): QuestionCard {
@@ -52,7 +52,7 @@ function cardOf(id: string, options: QuestionOptions): QuestionCard {
   };
 }
 
-/** Shows questions to the chats that are attached; a chat is named by its page. */
+/** Shows questions in the attached chats. A chat is identified by the id of its page. */
 export function createQuestionRelay({ deliver, fallback, now = Date.now }: Collaborators) {
   const chats = new Set<number>();
   const open = new Map<string, OpenQuestion>();
@@ -68,13 +68,16 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
   }
 
   return {
-    /** A chat that can show questions is on screen; gives the cards open now. */
+    /** Registers a chat that can show questions. Returns the open cards. */
     attach(id: number): QuestionCard[] {
       chats.add(id);
       return cards();
     },
 
-    /** The chat is gone. The last one leaves its questions to the native dialog, where they stay; news that it showed end with it, unless they warn. */
+    /**
+     * Unregisters a chat. After the last one, open questions move to native dialogs and stay there. Cards with one button are cancelled
+     * instead, except warnings.
+     */
     detach(id: number) {
       chats.delete(id);
       if (chats.size) return;
@@ -88,7 +91,7 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
 
     available: () => chats.size > 0,
 
-    /** `task` is the one whose work waits for the answer, if any. */
+    /** `task` is the id of the task that waits for the answer, if any. */
     ask(asked: QuestionOptions, signal?: AbortSignal, task: string | null = null): Promise<QuestionAnswer> {
       const options = task ? { ...asked, task } : asked;
       if (!chats.size) return fallback(options, signal);
@@ -112,7 +115,7 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
       });
     },
 
-    /** Takes the person's click on a card; false when that card is not open or has no such button. */
+    /** Handles a click on a card. Returns false if the card isn't open or has no such button. */
     answer(id: string, response: number, checkboxChecked: boolean): boolean {
       const question = open.get(id);
       if (!question || question.inDialog || !Number.isInteger(response)) return false;
@@ -124,11 +127,11 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
 
 export type QuestionRelay = ReturnType<typeof createQuestionRelay>;
 
-/** The one line in which every question of the application waits its turn. `taskNow` gives the task that this code works for. */
+/** The queue for all questions of the application. `taskNow` returns the id of the task that the current code works for. */
 export function createQuestionOrder(relay: Pick<QuestionRelay, "ask">, taskNow: () => Promise<string | null>) {
   let last: Promise<unknown> = Promise.resolve();
 
-  /** Runs an operation once every question before it has settled, however that ended. */
+  /** Runs `ask` after all earlier questions have settled, whether they succeeded or failed. */
   function inOrder<Result>(ask: () => Promise<Result>): Promise<Result> {
     const mine = last.then(ask);
     last = mine.catch(() => {});
@@ -138,9 +141,8 @@ export function createQuestionOrder(relay: Pick<QuestionRelay, "ask">, taskNow: 
   return {
     inOrder,
     /**
-     * Asks the person for the tool call that runs now, if any: when that call is stopped, the question goes away and its
-     * answer is the cancel button's. A question that still waits its turn is then never shown. Whoever asks for something else
-     * gives its signal.
+     * Queues a question to the person. The signal defaults to the signal of the current tool call: if it aborts, the question closes, or is
+     * never shown, and the cancel button is returned.
      */
     askOneAtATime(options: QuestionOptions, signal = currentSignal()): Promise<QuestionAnswer> {
       const task = options.task ?? taskNow();

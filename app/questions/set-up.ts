@@ -5,20 +5,20 @@ import { type AskInDialog, createQuestionOrder, createQuestionRelay, refusal } f
 
 type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow" | "notifyStudios">;
-  /** The task that made a tool call, if that can be told. */
+  /** Returns the id of the task that made a tool call, or null if unknown. */
   taskOf: (tool: string, args: Record<string, unknown>) => Promise<string | null>;
   titleOf: (task: string) => Promise<string>;
 };
 
-/** The questions of the whole application: whoever needs the person's consent asks here. */
+/** Creates the question queue of the application. Everything that needs the person's consent uses it. */
 export function setUpQuestions({ windows, taskOf, titleOf }: Collaborators) {
   const askInDialog: AskInDialog = async ({ view: _cards, task, ...options }, signal) => {
     const title = task && (await titleOf(task).catch(() => null));
     if (signal?.aborted) return refusal(options);
-    // No chat is on screen that would say what this is about.
+    // No chat shows which task asks, so the dialog names it.
     const detail = [title && `For the task “${title}”.`, options.detail].filter(Boolean).join("\n\n");
     const window = windows.agentStudioWindow();
-    // It opens in front of whoever types: no button has the focus, so their next blank answers nothing.
+    // No default button: the dialog may open while the person types, and a space or Enter must not answer it.
     const question = { ...options, detail, defaultId: -1, ...(signal && { signal }) };
     return window ? dialog.showMessageBox(window, question) : dialog.showMessageBox(question);
   };

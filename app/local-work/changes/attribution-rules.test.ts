@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { isNamed, isToChange, likeliest, loneSaves, strays, type TimedChange, type Writing } from "./attribution-rules.ts";
 
-/** A command of nine seconds. */
+/** Returns a command that runs for nine seconds. */
 const command = (more: Partial<Writing> = {}): Writing => ({
   task: "ses_1",
   dir: "/shop",
@@ -24,38 +24,51 @@ const photos = series(12, 20, 4_000, (n) => `IMG_${n}.jpg`, "made").map((photo) 
 const MINE = change("notes.txt", 4_050);
 
 test.each<[string, TimedChange[], string[], string?]>([
-  ["saves one file in the middle", [MINE], ["notes.txt"]],
-  ["saves while a formatter works on others", [...series(80, 60, 2_000, (n) => `src/${n}.js`), MINE], ["notes.txt"]],
-  ["saves while pages are printed slowly", [...series(12, 600, 1_500, (n) => `print/${n}.html`, "made"), MINE], ["notes.txt"]],
-  ["saves while a log grows", [...series(75, 100, 1_100, () => "server.log"), MINE], ["notes.txt"]],
-  ["goes on with what the command had begun", [change("README.md", 1_100), change("README.md", 5_000)], ["README.md"]],
-  ["mends what it had named", [change("a.js", 3_000), change("a.js", 5_000)], ["a.js"], "sleep 2; sed -i s/a/b/ a.js; sleep 5"],
-  ["copies photos", photos, photos.map(({ path }) => path)],
-])("who %s while a command works keeps that, and the command's work is the task's", (_, changes, saved, text) => {
+  ["one file is saved in the middle of a command", [MINE], ["notes.txt"]],
+  ["a file is saved while a formatter changes others", [...series(80, 60, 2_000, (n) => `src/${n}.js`), MINE], ["notes.txt"]],
+  [
+    "a file is saved while pages are generated slowly",
+    [...series(12, 600, 1_500, (n) => `print/${n}.html`, "made"), MINE],
+    ["notes.txt"],
+  ],
+  ["a file is saved while a log grows", [...series(75, 100, 1_100, () => "server.log"), MINE], ["notes.txt"]],
+  [
+    "a file that the command wrote first is edited later",
+    [change("README.md", 1_100), change("README.md", 5_000)],
+    ["README.md"],
+  ],
+  [
+    "a file that the command names is corrected later",
+    [change("a.js", 3_000), change("a.js", 5_000)],
+    ["a.js"],
+    "sleep 2; sed -i s/a/b/ a.js; sleep 5",
+  ],
+  ["photos are copied", photos, photos.map(({ path }) => path)],
+])("%s: only this is attributed to the person", (_, changes, saved, text) => {
   expect([...loneSaves(changes, command(text ? { command: text } : {}))]).toEqual(saved);
 });
 
 test.each<[string, TimedChange[], string?]>([
-  ["its first and last steps", [change("a.txt", 1_600), change("b.css", 9_400), change("old.txt", 9_990, "removed")]],
-  ["what comes with them", [change("app.js", 9_400), change("app.css", 9_280), change("app.map", 9_200)]],
-  ["Git's steps", [change("a.txt", 5_000), change("b.txt", 5_050, "removed"), change(".git", 5_100)]],
-  ["many files at once", series(12, 20, 5_000, (n) => `src/${n}.ts`)],
-  ["a database that it fills", [3_000, 4_000, 5_000].map((at) => change("shop.db", at, "changed", false))],
+  ["changes at its start and end", [change("a.txt", 1_600), change("b.css", 9_400), change("old.txt", 9_990, "removed")]],
+  ["changes in the same burst as those", [change("app.js", 9_400), change("app.css", 9_280), change("app.map", 9_200)]],
+  ["changes by Git", [change("a.txt", 5_000), change("b.txt", 5_050, "removed"), change(".git", 5_100)]],
+  ["many files in a row", series(12, 20, 5_000, (n) => `src/${n}.ts`)],
+  ["a database that is written repeatedly", [3_000, 4_000, 5_000].map((at) => change("shop.db", at, "changed", false))],
   [
-    "what it names",
+    "files that the command names",
     [change("a.js", 5_000), change("log.txt", 6_000)],
     "sleep 4; prettier --write a.js; sleep 1; date > log.txt; sleep 4",
   ],
-])("all of %s is a command's own work", (_, changes, text) => {
+])("attributed to the command: %s", (_, changes, text) => {
   expect([...loneSaves(changes, command(text ? { command: text } : {}))]).toEqual([]);
 });
 
-test("who saves in the moment in which a script writes what it names keeps that", () => {
+test("a file that the person saves while a script writes the files that it names is the person's", () => {
   const filled = [3_000, 4_000, 5_000].map((at) => change("shop.db", at, "changed", false));
   expect([...loneSaves([...filled, MINE], command(), 'open("shop.db")')]).toEqual(["notes.txt"]);
 });
 
-test("a command that names a long text holds nothing up", () => {
+test("a very long command text is processed fast", () => {
   const pages = series(2_000, 4, 2_000, (n) => `site/${n}.html`, "made");
   const began = performance.now();
   expect(loneSaves(pages, command(), "print 'say \\\"tea\\\"';\n".repeat(20_000)).size).toBe(0);
@@ -63,21 +76,21 @@ test("a command that names a long text holds nothing up", () => {
 });
 
 test.each([
-  ["a folder beside the one that it works in", "src/pages/mine.js", ["src/pages/mine.js"]],
-  ["a folder on its way", "src/parts/icons/star.js", []],
-])("what changes in %s while a formatter works", (_, path, found) => {
+  ["a folder beside the one that it formats", "src/pages/mine.js", ["src/pages/mine.js"]],
+  ["a folder inside the one that it formats", "src/parts/icons/star.js", []],
+])("a file that changes in %s while a formatter runs", (_, path, found) => {
   const formatted = series(20, 110, 3_000, (n) => `src/parts/${n}.js`);
   expect([...strays([...formatted, change(path, 4_150)], command())]).toEqual(found);
 });
 
-test("while commands of two tasks are at work, each did what is like its other work", () => {
+test("while commands of two tasks are running, a change is attributed to the one that made similar changes", () => {
   const [first, second] = [command(), command({ task: "ses_2", start: 4_000, end: 20_000 })];
   const alone = new Map([[first, series(5, 100, 2_000, (n) => `src/${n}.ts`)]]);
   const whose = (path: string, at: number) =>
     likeliest(change(path, at), [first, second], (writing) => alone.get(writing) ?? []).map(({ task }) => task);
   expect(whose("src/cart.ts", 4_100)).toEqual(["ses_1"]);
   expect(whose("menu.csv", 4_100)).toEqual(["ses_2"]);
-  // Nothing tells.
+  // Nothing decides between the two.
   expect(whose("menu.csv", 7_000)).toEqual(["ses_1", "ses_2"]);
 });
 

@@ -1,43 +1,52 @@
-/** Whose work it is when something changed in a folder. Paths and times tell it, so it is the same on every system. */
+/**
+ * Rules that decide who changed a file: a task's tool call or the person. They use only paths and times, so they work the same on every
+ * system.
+ */
 import { dirname, extname, posix } from "node:path";
 import { folderKey } from "../../common/folders.ts";
 import { areNested, contains } from "../files/resolve-path.ts";
 
-/** The disk's clock ticks a little behind the computer's, and a command's last words may reach the disk after its end. */
+/**
+ * Tolerance in ms between file times and `Date.now()`: file system clocks lag a little, and a command's last output may be written after
+ * its end.
+ */
 const SLACK_MS = 30;
-/** What changes this soon after a command's beginning, before its end, or after its last work of that kind, is its work. */
+/**
+ * A change belongs to a command if it happens within this many ms after the command's start, before its end, or after its last change of
+ * the same kind.
+ */
 const NEXT_STEP_MS = 700;
-/** Changes that follow each other this closely are one program's or person's work, whatever their kind. */
+/** Burst window in ms: changes closer together than this get the same author. */
 const BURST_MS = 150;
-/** A series that lasts longer than this leaves time for somebody else to save in the middle of it. */
+/** Duration in ms above which a series of changes may contain a save by the person. */
 const BRIEF_MS = 1_500;
-/** Nobody saves so many files in a row by themselves. */
+/** Minimum number of files in a row that can't be the person's own saves. */
 const MANY = 10;
 
-/** The time in which somebody may have changed something. */
+/** A period in which a tool call or the person may have written files. */
 export type Writing = {
-  /** Null for the person. */
+  /** Id of the task, or null for the person. */
   task: string | null;
   dir: string;
   start: number;
-  /** Infinity while it goes on. */
+  /** Infinity while the call is running. */
   end: number;
-  /** All that it writes, as folder keys. Null for a command, which may write anything. */
+  /** Folder keys of all paths that the call writes. Null for commands, which may write anything. */
   paths: ReadonlySet<string> | null;
   command: string;
-  /** It waited for the person's word, as far as we heard: until the end of that it changed nothing. */
+  /** When the call waited for the person's permission, according to the engine's events. It changed nothing in this time. */
   waited?: { from: number; to: number };
-  /** What a command left running: only what no other tool did at that time may be its work. */
+  /** A background process of a command. It gets only changes that no other tool call can have made. */
   inBackground?: boolean;
-  /** The same, once the turn is over: what changes now may as well be the person's. */
+  /** A background process that still runs after the turn. Its changes may also be the person's. */
   isLeft?: boolean;
 };
 
-/** Something that happened between two times, as far as the disk tells, and between two looks at the folder. */
+/** A change between two scans of the folder (`unseenAt`, `seenBy`). According to file times, it happened between `since` and `at`. */
 type Happened = {
   path: string;
   from?: string;
-  /** A folder that was not there before. */
+  /** Whether the path is a new folder. */
   isNewFolder?: boolean;
   since: number;
   at: number;
@@ -51,15 +60,18 @@ function owns({ paths }: Writing, file: string): boolean {
   for (let path = file; paths && path !== dirname(path); path = dirname(path)) if (paths.has(path)) return true;
   return false;
 }
-/** Whoever writes into a new folder has to make it first. */
+/** Whether the call writes a file below this folder, and may have created the folder for it. */
 const leadsTo = ({ paths }: Writing, folder: string) => [...(paths ?? [])].some((path) => contains(folder, path));
 
-/** On a busy computer the engine's word that a tool goes on comes seconds after that. */
+/** Maximum delay in ms of the engine's event that a tool call continues. Busy computers delay it by seconds. */
 const LATE_NEWS_MS = 10_000;
 const wasWaiting = ({ waited }: Writing, { at }: Happened) =>
   waited !== undefined && waited.from <= at && at < waited.to - LATE_NEWS_MS;
 
-/** Who was at work when it changed: whoever named the path, or else every command. Nobody's work is the person's. */
+/**
+ * Returns the calls that may have made a change: the one that names the path, otherwise all commands that were running. If there are none,
+ * the person made the change.
+ */
 export function writersOf(dir: string, change: Happened, writings: readonly Writing[]): Writing[] {
   const near = writings.filter((writing) => covers(writing, change) && areNested(writing.dir, dir));
   const paths = change.from === undefined ? [change.path] : [change.path, change.from];
@@ -72,24 +84,24 @@ export function writersOf(dir: string, change: Happened, writings: readonly Writ
   return owner ? [owner] : inFront.length > 0 ? inFront : commands;
 }
 
-/** Something that changed while a command was at work. */
+/** A change that happened while a command was running. */
 export type TimedChange = {
   path: string;
   since: number;
   at: number;
   how: "made" | "changed" | "removed";
-  /** Editors save texts again and again while somebody types; whatever else is written again is a program's. */
+  /** Editors save texts repeatedly while the person types. Other files that are written repeatedly are written by a program. */
   isText: boolean;
 };
 
-/** Stands for a step of Git: it writes there whenever it brings the files of another branch or commit. */
+/** Stands for a Git operation: `.git` changes whenever Git checks out another branch or commit. */
 export const GIT_STEP = ".git";
 
-/** What one program does again and again: it changes files of one kind, or makes or removes them in one folder. */
+/** Returns a key for changes that one program repeats: edits of one file type, or files created or removed in one folder. */
 const kindOf = ({ path, how, isText }: TimedChange) =>
   how === "changed" ? (isText ? extname(path) : path) : `${how} ${dirname(path)} ${extname(path)}`;
 
-/** Groups what follows each other this closely; `inOrder` of time. */
+/** Groups changes with the same key that follow each other within `within` ms. `inOrder` is sorted by time. */
 function handsOf(
   inOrder: readonly TimedChange[],
   within: number,
@@ -110,22 +122,25 @@ function handsOf(
 }
 
 type Times = Pick<Writing, "start" | "end" | "inBackground">;
-/** What runs in the background has no last step: its end is that of the turn. */
+/**
+ * Whether a change is close to the start or end of a command. Never true for background processes, whose recorded end is that of the turn.
+ */
 const isNear = ({ since, at }: TimedChange, { start, end, inBackground }: Times) =>
   !inBackground && (since - start <= NEXT_STEP_MS || end - at <= NEXT_STEP_MS);
 
 /**
- * Of what changed while a command was at work, the paths of what somebody else saved: alone, in the middle of it, and unlike
- * anything else that it did. `program`: the text of what the command ran.
+ * Returns the paths that the person probably saved while a command was running: single changes in the middle of the command, unlike its
+ * other changes. `program`: text of the command and its scripts.
  */
 export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick<Writing, "command">, program = ""): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
-  // A program also speaks of what it only reads, and somebody may be editing that. Tables are left alone while a script cleans them.
+  // Files that a program names may only be its input, which the person may be editing. Changed CSV and TSV files count as output: nobody
+  // edits a table while a script processes it.
   const isOutput = ({ path, how, isText }: TimedChange) =>
     (how === "made" || !isText || /\.[ct]sv$/i.test(path)) &&
     [path, path.slice(0, -extname(path).length)].some((name) => speaksOf(program, name));
   const own = new Set(changes.filter(({ path }) => path === GIT_STEP));
-  // People copy pictures by the dozen, so many new files that hold no text don't point to the command.
+  // Many new binary files don't prove that the command made them: the person may be copying images.
   const areCopies = changes.every(({ how, isText }) => how === "made" && !isText);
   const take = (hand: readonly TimedChange[]) => {
     if ((hand.length >= MANY && !areCopies) || hand.some((change) => own.has(change) || isNear(change, writing)))
@@ -142,33 +157,34 @@ export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick
   const last = new Map<string, TimedChange>();
   for (const change of inOrder) {
     const isAgain = last.has(change.path);
-    // If the command names a text, the first change of it is the command's. The next may be somebody who corrects that.
+    // If the command writes a file that it names, the first change of the file is the command's. A later change of a text may be the
+    // person's correction.
     if (isAgain ? !change.isText : isToChange(change.path, writing.command)) own.add(change);
     if (printsInto(change.path, writing.command)) own.add(change);
     last.set(change.path, change);
   }
-  // What changes close to such a file may still be somebody's.
+  // Output files are excluded only here, not added to `own`: changes close to them may still be the person's.
   return new Set([...last].flatMap(([path, change]) => (own.has(change) || isOutput(change) ? [] : [path])));
 }
 
-/** What somebody may have saved all the same: whatever isn't one of many. */
+/** Returns the paths that the person may have saved: all that aren't part of a long series. */
 export function maybeSaved(changes: readonly TimedChange[]): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
   const few = handsOf(inOrder, NEXT_STEP_MS, kindOf).filter((hand) => hand.length < MANY);
   return new Set(few.flat().map(({ path }) => path));
 }
 
-/** So few files in a folder are no part of the long work that a command did in others. */
+/** Maximum number of files in a folder that can interrupt a long series of a command in other folders. */
 const FEW = 2;
-/** The outermost folder of a file, and the one in which it lies; empty for what lies in none. */
+/** Return the outermost and the innermost folder of a file, or "" for a file at the top level. */
 const PLACES = [
   ({ path }: TimedChange) => path.slice(0, path.indexOf("/") + 1),
   ({ path }: TimedChange) => path.slice(0, path.lastIndexOf("/") + 1),
 ];
 
 /**
- * What somebody saved while a command changed many files like it: whoever goes through folders leaves none half done for a file that
- * lies elsewhere.
+ * Returns the files that the person probably saved while a command changed many similar files: single files elsewhere, in the middle of a
+ * series within one folder. Programs finish a folder before they continue with the next.
  */
 export function strays(changes: readonly TimedChange[], writing: Times): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
@@ -185,12 +201,12 @@ export function strays(changes: readonly TimedChange[], writing: Times): Set<str
   return new Set(found.map(({ path }) => path));
 }
 
-/** So many of a kind, done while nobody else was at work, are what a command does. */
+/** Minimum number of similar changes that show what a command does. Only changes made while no other command was running count. */
 const ENOUGH_ALIKE = 3;
 
 /**
- * While commands of two tasks are at work: those whose other work this is like, or who speak of more of the way to it.
- * Several are left where nothing tells.
+ * Chooses between commands of several tasks that ran at the same time: prefers those that made similar changes or name more of the path.
+ * Returns several if nothing decides.
  */
 export function likeliest<T extends Writing>(
   change: TimedChange,
@@ -202,22 +218,22 @@ export function likeliest<T extends Writing>(
     const alike = doneAlone(writer).filter((other) => kindOf(other) === kindOf(change));
     const isAlike = alike.length >= ENOUGH_ALIKE;
     const signs = [isNear(change, writer), spokenOf(writer), isAlike, isToChange(change.path, writer.command)];
-    // Each says more than all before it.
+    // Each criterion outweighs all before it.
     return signs.reduce<number>((sum, sign, at) => sum + Number(sign) * 100 ** at, 0);
   }
   const weights = writers.map(weigh);
   return writers.filter((_, at) => weights[at] === Math.max(...weights));
 }
 
-/** Whether a command speaks of this very file or folder. That it names a folder says nothing of who writes in there. */
+/** Whether a command names this file or folder. Naming a folder says nothing about who writes the files in it. */
 export const isNamed = (path: string, command: string) => speaksOf(wordsOf(command), path);
-/** A command as it is written, and as the shell reads its names. */
+/** Returns the command's text, and again without backslash escapes, as the shell reads names. */
 export const wordsOf = (command: string) => (command.includes("\\") ? `${command}\n${command.replace(/\\(.)/g, "$1")}` : command);
 
 const CHANGES_FILES =
   /\b(?:sed|perl)\b.*\s-\w*i|\s--(?:write|fix|in-place)\b|^\s*(?:tee|touch|truncate|patch|rm|mv|rmdir|unlink|chmod|git)\s/;
 const COPIES = /^\s*(?:cp|ln|rsync)\s/;
-/** Whether a command itself changes a file that it names, and does not only read or run it. */
+/** Whether a command changes a file that it names, and doesn't only read or run it. */
 export const isToChange = (path: string, command: string) =>
   printsInto(path, command) ||
   command
@@ -228,14 +244,14 @@ export const isToChange = (path: string, command: string) =>
         (CHANGES_FILES.test(part) || (COPIES.test(part) && isNamed(path, part.trim().split(/\s+/).at(-1)!))),
     );
 
-/** Whether a command sends what its programs print into this very file. */
+/** Whether a command redirects output to this file. */
 function printsInto(path: string, command: string): boolean {
   const name = posix.basename(path);
   const targets = command.matchAll(/(?:>|\btee(?: +-a)?) *["']?([^\s"'|;&<>]+)/g);
   return [...targets].some(([, target]) => posix.basename(target!) === name);
 }
 
-/** Whether a text has the name of a file or folder in it. */
+/** Whether a text contains the name of a file or folder as a whole word. */
 export function speaksOf(text: string, path: string): boolean {
   const word = posix.basename(path);
   if (word.length < 2) return false;

@@ -1,4 +1,4 @@
-/** What happened in a folder in which tasks work, and whose work it was. */
+/** Finds out what changed in a folder in which tasks work, and attributes each change to a task or to the person. */
 import { sameFolder } from "../../common/folders.ts";
 import {
   GIT_STEP,
@@ -33,25 +33,25 @@ import {
 } from "./task-changes.ts";
 import type { createTaskRecords } from "./task-records.ts";
 
-/** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
+/** How long, in ms, a change without author stays open: the engine's event that a tool call has started may arrive late. */
 const LATE_NEWS_MS = 2_000;
-/** A drive's own trash, where a task works in the whole drive: what lies there was deleted, not renamed. */
+/** Trash folders of a drive, for tasks that work in a whole drive. Files in them were deleted, not renamed. */
 const IN_TRASH = /^(?:\.Trash|\$RECYCLE\.BIN)/i;
 
-/** A folder in which tasks work, as it was when it was last looked at. */
+/** A folder in which tasks work, with its latest snapshot. */
 export type Watch = {
   dir: string;
   seen: FolderSnapshot | null;
   tasks: Set<string>;
-  /** Paths that tools named: they are looked at first. */
+  /** Paths that tool calls named. They are scanned first. */
   named: Set<string>;
-  /** Where Git was in the folder: null for on no branch, and undefined before the first look. */
+  /** Git branch at the last scan. Null if the folder is on no branch, undefined before the first scan. */
   branch: Branch | null | undefined;
-  /** What nobody is known to have done yet, oldest first. */
+  /** Changes whose author isn't known yet, oldest first. */
   open: FolderEvent[];
-  /** What changed while a command was at work that nobody else is known to have done. */
+  /** Changes that are attributed to a command, by command. */
   changedDuring: Map<Writing, TimedChange[]>;
-  /** A look that was asked for and has not begun: it will see everything that happens until then. */
+  /** A queued scan that hasn't started. New requests share it, since it covers everything that happens before its start. */
   waiting: Promise<boolean> | null;
   again: NodeJS.Timeout | undefined;
   journal: Journal;
@@ -74,7 +74,10 @@ function addChange({ changedDuring }: Watch, writing: Writing, change: FolderEve
     changedDuring.set(writing, [...(changedDuring.get(writing) ?? []), timed(change)]);
 }
 
-/** Marks what somebody may have saved while a command of a task was at work. At once: the command may write over it next. */
+/**
+ * Marks changes that the person may have saved while a command of the task was running. Must run at once: the command may overwrite them
+ * next.
+ */
 function markDoubtful({ changedDuring }: Watch, task: string, { entries }: TaskChanges) {
   for (const [writing, done] of changedDuring) {
     for (const path of writing.task === task ? maybeSaved(done) : []) {
@@ -84,16 +87,16 @@ function markDoubtful({ changedDuring }: Watch, task: string, { entries }: TaskC
   }
 }
 
-/** Whether a command that is at work changed it more than once. */
+/** Whether a path changed more than once while a command was running. */
 const isChangedAgain = ({ changedDuring }: Watch, path: string) =>
   [...changedDuring.values()].some((done) => done.filter((change) => change.path === path).length > 1);
 
 const programs = new WeakMap<Writing, string>();
-/** There it stands what `npm run report` or `make report` runs. */
+/** Files that define what `npm run report` or `make report` runs. */
 const RECIPES = { "package.json": /\b(?:npm|pnpm|yarn|bun)\b/, Makefile: /\bmake\b/ };
 /**
- * What a command says, with the texts of the scripts in the folder that it names, as they were first: it may remove them. So it is asked
- * for when the command begins.
+ * Returns the text of a command and of the scripts in the folder that it names. Call this when the command starts: it may delete its
+ * scripts, so their texts are cached.
  */
 export function programOf(writing: Writing, { items }: FolderSnapshot): string {
   let program = programs.get(writing);
@@ -109,7 +112,9 @@ export function programOf(writing: Writing, { items }: FolderSnapshot): string {
   return program;
 }
 
-/** How much a command speaks of the way to a file: of its name, and of folders made since the command began, the inner ones most. */
+/**
+ * Scores how much of a file's path a command names: the file, and folders created since the command started. Deeper folders score higher.
+ */
 function spokenOf(path: string, writing: Writing, seen: FolderSnapshot): number {
   const isNew = (folder: string) => (seen.items.get(folder)?.birthtimeMs ?? 0) >= writing.start;
   const names = [path, ...[...foldersAbove([path])].filter(isNew)];
@@ -117,7 +122,10 @@ function spokenOf(path: string, writing: Writing, seen: FolderSnapshot): number 
   return spoken.reduce((sum, name) => sum + name.split("/").length, 0);
 }
 
-/** Marks what somebody else saved while these commands of a task were at work. */
+/**
+ * Marks changes that the person probably saved while commands of a task were running. `isMeant` selects the commands. Returns whether any
+ * mark is new.
+ */
 function markSaves(
   { changedDuring, seen }: Watch,
   task: string,
@@ -127,7 +135,7 @@ function markSaves(
   const saves = [...changedDuring].flatMap(([writing, done]) => {
     if (writing.task !== task || !isMeant(writing)) return [];
     const program = programOf(writing, seen!);
-    // What lies in a folder that the command made, and speaks of, is its own.
+    // Files in a folder that the command created and names are the command's.
     const isOwn = (folder: string) => isMade(folders.get(folder)) && speaksOf(program, folder);
     return [...loneSaves(done, writing, program), ...strays(done, writing)].filter(
       (path) => ![...foldersAbove([path])].some(isOwn),
@@ -144,10 +152,10 @@ function markSaves(
 const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
 const isAlone = (writers: readonly Writing[]) => new Set(writers.map(({ task }) => task)).size === 1;
 
-/** What each task did, as far as that is known by now. The rest stays open, unless it is the person's. */
+/** Attributes open changes to tasks. A change without author stays open while an event may still arrive; after that, it is the person's. */
 function claim(watch: Watch, writings: readonly Writing[]): Map<string, TaskEvent[]> {
   const { dir, open, tasks: present } = watch;
-  // A renamed file shows as two changes, one for each name: both are the same person's or task's work.
+  // A renamed file causes two changes, one for each name. Both get the same author.
   const moves = new Map(open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
   const found = open.map((change) => {
     const { path, at } = change;
@@ -159,7 +167,7 @@ function claim(watch: Watch, writings: readonly Writing[]): Map<string, TaskEven
   const claimed = new Map<string, TaskEvent[]>();
   const give = (task: string, change: TaskEvent) => void claimed.set(task, [...(claimed.get(task) ?? []), change]);
   for (const { change, writers } of found) {
-    // News of the tool that did it may still be on its way.
+    // The event of the tool call that made this change may still arrive.
     const isUnsure = writers.every(({ isLeft }) => isLeft) && !isLate(change.at) && present.size > 0;
     if (isUnsure) watch.open.push(change);
     if (isUnsure || writers.length === 0) continue;
@@ -187,7 +195,7 @@ function claim(watch: Watch, writings: readonly Writing[]): Map<string, TaskEven
 }
 
 export function createAttribution({ records, keep }: Collaborators) {
-  /** Notes how the folder looks now, and keeps what changed until it is known whose work it was. */
+  /** Stores the new snapshot. The differences from the last one stay open until their author is known. */
   async function note(watch: Watch, now: FolderSnapshot) {
     const { dir, seen } = watch;
     if (!seen) watch.seen = now;
@@ -195,7 +203,7 @@ export function createAttribution({ records, keep }: Collaborators) {
       const found = compareSnapshots(seen, now, knownFolders(records.changesIn(dir)));
       const { moved, steps } = found;
       const { own, brought } = await gitChangesBetween(dir, found.differences, seen, now);
-      // A folder goes with its files.
+      // Ignore folders that Git created or removed together with files.
       const broughtFolders = foldersAbove(brought);
       const folders = found.folders.filter(({ path }) => !broughtFolders.has(path));
       for (const step of steps) follow(watch, step);
@@ -208,7 +216,7 @@ export function createAttribution({ records, keep }: Collaborators) {
         watch.open.push({ kind: "folder", isNewFolder: isMade(folder), ...looks, ...nothing, ...folder });
       }
       for (const difference of own) watch.open.push({ kind: "file", ...looks, ...difference });
-      // Whatever could not be looked at this time counts as unchanged.
+      // Paths that this scan couldn't read count as unchanged.
       for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);
       watch.seen = now;
     }
@@ -244,7 +252,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     }
   }
 
-  /** Gives each change to the tasks whose tools were at work. What nobody claims is the person's. */
+  /** Attributes open changes to the tasks whose tool calls were running. Changes that no task claims are the person's. */
   async function settle(watch: Watch, writings: readonly Writing[], lookedAt: number): Promise<boolean> {
     const claimed = claim(watch, writings);
     for (const task of new Set([...watch.tasks, ...claimed.keys()])) await add(watch, task, claimed.get(task) ?? [], lookedAt);
@@ -260,7 +268,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     for (const change of claimed) {
       const entry = changes.entries.get(change.path);
       if (change.whileRunning) keepReplaced(changes, change);
-      // The task had changed this file before: that change stays as it is, with a mark.
+      // The task had changed this file before: preserve that change and only mark it.
       if (change.whileRunning && entry && !(entry.shared && entry.whileRunning))
         changes.entries.set(change.path, { ...entry, whileRunning: true });
       else own.push(change);
@@ -286,7 +294,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     noteFiles(changes, seen!);
     const hasSaves = markSaves(watch, task, changes, ({ end }) => end <= lookedAt);
     if (claimed.length > 0 || isLeft || hasSaves || changes.truncated !== wasTruncated) {
-      // If Velmo is cut off here, the next start finds marked what may be somebody's save.
+      // In case of a crash before the command ends: store what the person may have saved as marked.
       const known = { ...changes, entries: new Map(changes.entries) };
       markSaves(watch, task, known, () => true);
       await keep(task, known, { soon: true });
@@ -294,7 +302,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     await tellOthers(task, dir, own);
   }
 
-  /** Notes which task switched to another branch of Git, or committed, since the last look. */
+  /** Records which task has switched the Git branch or committed since the last scan. */
   async function noteBranch(watch: Watch, writings: readonly Writing[], unseenAt: number) {
     const now = await branchOf(watch.dir);
     const before = watch.branch;
@@ -325,7 +333,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     }
   }
 
-  /** Tells other tasks that this one wrote over their work, so that it isn't taken for the person's. */
+  /** Marks other tasks' changes that this task overwrote. Otherwise, the new content would count as the person's. */
   async function tellOthers(by: string, dir: string, happenings: readonly TaskEvent[]) {
     const written = happenings.filter(({ shared }) => !shared).map(({ path }) => path);
     for (const { task, changes } of records.inFolder(dir)) {

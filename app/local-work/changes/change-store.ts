@@ -9,21 +9,24 @@ import type { FolderChange } from "./compare.ts";
 import type { Accepted, Dropped } from "./review-decisions.ts";
 import { type ChangesByPath, noChanges, type TaskChanges } from "./task-changes.ts";
 
-/** A file of more could not be read again in one piece. */
+/**
+ * Maximum number of characters stored for a task: a longer file couldn't be read into one string. Above it, the oldest changes are only in
+ * memory.
+ */
 const MAX_BACKUP_CHARACTERS = 200 * 1024 * 1024;
 
 const fileName = (task: string) => task.replace(/[^A-Za-z0-9_-]/g, "_");
 
 /**
- * Keeps each task's changes on disk, one file for a task, so that they can still be put back after a restart. The file is one
- * record; while a turn runs, a line follows for each later change.
+ * Stores each task's changes on disk, so that they can be undone after a restart. A task's file begins with a full record. During a turn,
+ * one line is appended for each later change.
  */
 export function createChangeStore(folder: string) {
-  /** The folder whose changes a task's file holds. A task that moved to another folder gets a second file: the first keeps its texts. */
+  /** The folder whose changes are in the task's first file. If the task moved to another folder, the changes there get a second file. */
   const owners = new Map<string, string>();
-  /** What the lines after a file's record say by now. */
+  /** What each file contains by now, including appended lines. */
   const kept = new Map<string, { entries: ChangesByPath; dropped: ReadonlySet<Dropped> }>();
-  /** Files that lack something: all that came since they could not be written, or the oldest changes of too many. */
+  /** Incomplete files. "failed": nothing was stored since a write error. "cut": the oldest changes exceeded the limit. */
   const behind = new Map<string, "failed" | "cut">();
 
   function fileFor(task: string, dir: string): string {
@@ -41,7 +44,7 @@ export function createChangeStore(folder: string) {
     let total = lengths.reduce((sum, length) => sum + length, 0);
     let cut = 0;
     while (total > MAX_BACKUP_CHARACTERS) total -= lengths[cut++]!;
-    if (cut > 0) console.warn(`[velmo] the ${cut} oldest changes of task ${task} are kept for this run only`);
+    if (cut > 0) console.warn(`[velmo] the ${cut} oldest changes of task ${task} exceed the limit and are only in memory`);
     const left = new Set(oldest.slice(cut).map(([, change]) => change));
 
     function* pieces() {
@@ -71,7 +74,10 @@ export function createChangeStore(folder: string) {
     kept.set(file, { entries: new Map(entries), dropped: new Set(dropped) });
   }
 
-  /** Only what differs from what the file says, which costs the same however much the task has changed. */
+  /**
+   * Appends only the differences from what the file contains, so the cost doesn't depend on the size of the task. Returns false if there is
+   * no file yet.
+   */
   async function add(task: string, changes: TaskChanges): Promise<boolean> {
     const file = fileFor(task, changes.dir);
     const known = kept.get(file);
@@ -96,7 +102,7 @@ export function createChangeStore(folder: string) {
       return own ?? noChanges(dir);
     },
 
-    /** What a task changed in each folder that it worked in. */
+    /** Returns the task's changes in all folders that it worked in. */
     async all(task: string): Promise<TaskChanges[]> {
       const names = await readdir(folder).catch(() => []);
       const own = names.filter((name) => name.startsWith(`${fileName(task)}.`) && name.endsWith(".json"));
@@ -104,7 +110,7 @@ export function createChangeStore(folder: string) {
       return found.filter((changes) => changes !== null);
     },
 
-    /** The folder of these changes is `to` by now. */
+    /** Updates the stored changes after their folder was moved to `to`. */
     async move(task: string, changes: TaskChanges, to: string) {
       const old = fileFor(task, changes.dir);
       if (owners.get(fileName(task)) === folderKey(changes.dir)) owners.set(fileName(task), folderKey(to));
@@ -113,7 +119,7 @@ export function createChangeStore(folder: string) {
       if (fileFor(task, to) !== old) await rm(old, { force: true });
     },
 
-    /** What was put back in a folder, by all its tasks. */
+    /** Returns the undone changes of all tasks in a folder. */
     async undoneIn(dir: string): Promise<ChangesByPath[]> {
       const start = `{"dir":${JSON.stringify(dir)},`;
       const found: ChangesByPath[] = [];
@@ -138,7 +144,10 @@ export function createChangeStore(folder: string) {
       if (behind.get(fileFor(task, changes.dir)) === "failed") await this.write(task, changes);
     },
 
-    /** After a failure the changes are only in memory. `soon`: more will follow, and a whole file after that. */
+    /**
+     * Stores the changes. If this fails, they are only in memory. `soon`: appends differences only, since more changes and then a full
+     * write will follow.
+     */
     async write(task: string, changes: TaskChanges, { soon = false } = {}) {
       const file = fileFor(task, changes.dir);
       try {
@@ -146,7 +155,7 @@ export function createChangeStore(folder: string) {
       } catch (error) {
         kept.delete(file);
         behind.set(file, "failed");
-        console.warn("[velmo] a task's changes are kept for this run only:", (error as Error).message);
+        console.warn("[velmo] could not store a task's changes, so they are only in memory:", (error as Error).message);
       }
     },
   };
@@ -155,7 +164,7 @@ export function createChangeStore(folder: string) {
 const lengthOf = (change: Change) =>
   contentsIn(change).reduce((sum, content) => sum + (typeof content === "string" ? content.length : 0), 0);
 
-/** Thousands of small pieces take as many steps to the disk. */
+/** Joins small pieces to blocks of 1 MB, to avoid thousands of small writes. */
 function* inBlocks(pieces: Iterable<string>) {
   let block = "";
   for (const piece of pieces) {
@@ -187,7 +196,7 @@ async function load(file: string): Promise<TaskChanges | null> {
     const changes: TaskChanges = {
       dir,
       truncated: truncated === true,
-      // Earlier versions kept apart what was not in the folder.
+      // Older versions stored inactive changes in a list of their own.
       entries: new Map([...changesIn(resting), ...changesIn(entries)]),
       folders: foldersIn(folders),
       undone: changesIn(undone),
@@ -212,7 +221,7 @@ function follow(changes: TaskChanges, line: string) {
     else if (record.gone === true) changes.entries.delete(record.path);
     else for (const [path, change] of changesIn([record])) changes.entries.set(path, change);
   } catch {
-    // The last line of a run that was cut off in the middle of it.
+    // Incomplete last line, after a crash.
   }
 }
 
@@ -220,7 +229,7 @@ const foldersIn = (list: unknown): Map<string, FolderChange> => new Map(Array.is
 const isContent = (value: unknown) =>
   value === null || typeof value === "string" || (isRecord(value) && typeof value.mark === "string");
 const isDropped = (item: unknown): item is Dropped => isRecord(item) && typeof item.path === "string" && isContent(item.content);
-/** Each decision stands before its changes. */
+/** In the stored list, each decision is followed by its changes. */
 function acceptedIn(list: unknown): Accepted[] {
   const found: Accepted[] = [];
   for (const item of Array.isArray(list) ? list : []) {

@@ -38,7 +38,7 @@ beforeEach(() => {
 });
 const EDITED = "You changed this file after the task wrote it, so it was left as it is.";
 
-test("what a task changed is listed, outlives a restart and is put back byte for byte", async () => {
+test("changes of a task are listed, survive a restart and are undone byte for byte", async () => {
   put("lib/run.sh", "echo\n");
   chmodSync(join(dir, "lib/run.sh"), 0o755);
   await turn(() => {
@@ -64,7 +64,7 @@ test("what a task changed is listed, outlives a restart and is put back byte for
   expect([await listed(), await putBack()]).toEqual([[], ["a.txt", "b.txt", "lib/run.sh", "new/c.txt"]]);
 });
 
-test("the folders that a tool made on the way to what it names go with that, and come back with it", async () => {
+test("folders that a tool created for its files are removed by an undo and restored by a redo", async () => {
   const before = everything();
   await tracker.begin("ses_1", dir);
   await tool(() => put("parts/button/index.js", "new"), { paths: ["parts/button/index.js"] });
@@ -81,7 +81,7 @@ test("the folders that a tool made on the way to what it names go with that, and
   }
 });
 
-test("what signs the next version of an app outlives the undo of the task that built it first", async () => {
+test("an app's signing keys are preserved when the task that first built it is undone", async () => {
   const kept = { "apps/shop/.velmo/keys/upload.p12": "key", "apps/shop/.velmo/keys/upload.properties": "password" };
   await turn(() => {
     for (const [path, content] of Object.entries(kept)) put(path, content);
@@ -94,7 +94,7 @@ test("what signs the next version of an app outlives the undo of the task that b
   expect(everything()).not.toHaveProperty("apps/shop/index.js");
 });
 
-test("a file that became a folder, and a folder that became a file, are put back", async () => {
+test("a file that became a folder, and a folder that became a file, are restored", async () => {
   put("lib/b.js", "b");
   await turn(() => {
     remove("a.txt");
@@ -112,7 +112,7 @@ test("a file that became a folder, and a folder that became a file, are put back
   expect([text("a.txt"), text("lib/b.js")]).toEqual(["one\ntwo\n", "b"]);
 });
 
-test("a file that somebody changed after the task is left as it is, and so is its entry", async () => {
+test("an undo preserves a file that the person changed after the task, and its entry in the list", async () => {
   put("d.txt", "d");
   await turn(() => {
     put("a.txt", "task");
@@ -128,7 +128,7 @@ test("a file that somebody changed after the task is left as it is, and so is it
   expect([text("a.txt"), text("c.txt"), text("d.txt")]).toEqual(["mine", "mine", "mine"]);
   expect(await listed()).toEqual(["modified a.txt (edited)", "added c.txt (edited)", "deleted d.txt (edited)"]);
 
-  // Who agrees to undo that too finds it in the trash, and one press away.
+  // With the person's consent, later edits are undone, too. They are in the trash, and a redo restores them.
   expect((await tracker.reject("ses_1", dir, ["a.txt", "c.txt", "d.txt"], true)).filter(({ ok }) => !ok)).toEqual([]);
   expect([text("a.txt"), existsSync(join(dir, "c.txt")), text("d.txt"), trashed()]).toEqual([
     "one\ntwo\n",
@@ -146,7 +146,7 @@ test("a file that somebody changed after the task is left as it is, and so is it
   expect(await isKept()).toEqual([undefined, undefined, undefined]);
 });
 
-test("what somebody removed since can be had as it was before the task, and what they renamed has its text", async () => {
+test("an undo restores a file that the person has removed since, and the text of one that they renamed", async () => {
   put("d.txt", "d");
   put("lib/e.txt", "e");
   const before = everything();
@@ -161,7 +161,7 @@ test("what somebody removed since can be had as it was before the task, and what
   expect(everything()).toEqual({ ...others, "mine.txt": b });
 });
 
-test("a folder that somebody renamed after the task has that name also after an undo", async () => {
+test("a folder that the person renamed after the task keeps its new name after an undo", async () => {
   for (const path of ["src/a.txt", "src/b.txt"]) put(path, "old");
   await turn(() => {
     put("src/a.txt", "task");
@@ -175,7 +175,7 @@ test("a folder that somebody renamed after the task has that name also after an 
   expect([existsSync(join(dir, "src")), existsSync(join(dir, "source"))]).toEqual([false, false]);
 });
 
-test("a file that another task changed is left as it is, and the person reads which task that was", async () => {
+test("an undo preserves a file that another task changed later, and names that task", async () => {
   await turn(() => {
     put("a.txt", "first");
     put("b.txt", "first");
@@ -193,7 +193,7 @@ test("a file that another task changed is left as it is, and the person reads wh
   expect([text("a.txt"), text("b.txt")]).toEqual(["second", "mine"]);
 });
 
-test("taking an undo back brings what that had put back, and not what was rejected before", async () => {
+test("a redo restores only the changes of the last undo", async () => {
   await turn(() => {
     for (const path of ["a.txt", "b.txt", "c.txt", "new/d.txt"]) put(path, "task");
   });
@@ -210,7 +210,7 @@ test("taking an undo back brings what that had put back, and not what was reject
   expect(everything()).toEqual(after);
 });
 
-test("what somebody wrote after an undo stays when that is taken back", async () => {
+test("a redo preserves what the person wrote after the undo", async () => {
   await turn(() => ["a.txt", "b.txt"].forEach(remove));
   await tracker.reject("ses_1", dir, null);
   put("a.txt", "mine");
@@ -223,7 +223,7 @@ test("what somebody wrote after an undo stays when that is taken back", async ()
   expect(everything()).toEqual({ "a.txt": "mine" });
 });
 
-test("what somebody renamed after the task is not told as put back, nor made a second time", async () => {
+test("a file that the person renamed after the task isn't listed as undone, nor created again", async () => {
   for (const isListedBetween of [false, true]) {
     await turn(() => {
       put("a.txt", "task");
@@ -239,7 +239,7 @@ test("what somebody renamed after the task is not told as put back, nor made a s
   }
 });
 
-test("changes add up over turns, and one that is taken back drops out", async () => {
+test("changes accumulate over turns, and one that the task reverts disappears", async () => {
   await turn(() => put("a.txt", "first"));
   await turn(async () => {
     put("a.txt", "second");
@@ -260,7 +260,7 @@ test("changes add up over turns, and one that is taken back drops out", async ()
   expect(await listed()).toEqual([]);
 });
 
-test("what somebody wrote between two turns is what a rejected change goes back to", async () => {
+test("an undo restores what the person wrote between two turns", async () => {
   await turn(() => {
     put("a.txt", "task");
     put("c.txt", "task");
@@ -274,7 +274,7 @@ test("what somebody wrote between two turns is what a rejected change goes back 
     await tracker.refresh("ses_1");
     put("a.txt", "second");
   });
-  // They may hold some of the task's first turn, which is told.
+  // The restored files may contain a part of the task's first turn, which the result reports.
   expect((await tracker.reject("ses_1", dir, null)).map(({ path, savedBetween }) => [path, savedBetween])).toEqual([
     ["a.txt", true],
     ["c.txt", true],
@@ -283,7 +283,7 @@ test("what somebody wrote between two turns is what a rejected change goes back 
   expect([text("a.txt"), text("c.txt"), existsSync(join(dir, "d.txt"))]).toEqual(["mine", "mine", false]);
 });
 
-test("a decision made while the task works holds", async () => {
+test("a decision made while the task is working stays valid", async () => {
   await turn(() => put("a.txt", "first"));
   await turn(async () => {
     put("b.txt", "kept");
@@ -298,7 +298,7 @@ test("a decision made while the task works holds", async () => {
   expect(text("b.txt")).toBe("kept");
 });
 
-test("a rename is one change, whatever was renamed and however often, and its undo can be undone", async () => {
+test("a rename is one change, whatever was renamed and however often, and its undo can be redone", async () => {
   put(".env", "KEY=1");
   put("out/page.html", "<p>");
   put("src/lib/x.js", "x");
@@ -345,7 +345,7 @@ test("a rename is one change, whatever was renamed and however often, and its un
   expect(await listed()).toEqual(all);
 });
 
-test("what is renamed while the folder is being looked at is back under its old name after an undo", async () => {
+test("files that are renamed during a scan get their old names back after an undo", async () => {
   for (let n = 0; n < 60; n++) {
     put(`photos/${n}.jpg`, Buffer.from(`photo ${n}\0`));
     put(`texts/${n}.txt`, `text ${n}`);
@@ -358,7 +358,7 @@ test("what is renamed while the folder is being looked at is back under its old 
   for (let n = 0; n < 60; n++) {
     const work = async () => {
       const looked = tracker.refresh("ses_1");
-      // At another moment of the look each time.
+      // Rename at a different moment of each scan.
       const until = performance.now() + (n % 30);
       while (performance.now() < until) await new Promise((resolve) => setImmediate(resolve));
       rename(`photos/${n}.jpg`, n % 2 ? `photos/new ${n}.jpg` : `a place before/${n}.jpg`);
@@ -375,7 +375,7 @@ test("what is renamed while the folder is being looked at is back under its old 
   expect(everything()).toEqual(before);
 }, 180_000);
 
-test("a picture that was elsewhere before it got its new name comes back under the old one", async () => {
+test("an image that was outside the folder during its rename gets its old name back", async () => {
   put("photo.png", Buffer.from("only copy\0"));
   const before = everything();
   await turn(async () => {
@@ -388,7 +388,7 @@ test("a picture that was elsewhere before it got its new name comes back under t
   expect(everything()).toEqual(before);
 });
 
-test("an undo can be taken back also after the task's next turn, but for what that wrote anew", async () => {
+test("an undo can be redone after the task's next turn, except for files that this turn wrote again", async () => {
   await turn(() => {
     put("a.txt", "first turn");
     put("b.txt", "first turn");
@@ -407,7 +407,7 @@ test("an undo can be taken back also after the task's next turn, but for what th
   expect(everything()).toEqual({ "a.txt": "one\ntwo\n", "b.txt": "\uFEFFb\r\n" });
 });
 
-test("nobody is sent to the row of a file that has none, since it can't be put back", async () => {
+test("an undo doesn't report a file that can't be restored, because the list has no row for it", async () => {
   put("film.mp4", "");
   truncateSync(join(dir, "film.mp4"), 1100 * 1024 * 1024);
   await tracker.begin("ses_1", dir);
@@ -418,7 +418,7 @@ test("nobody is sent to the row of a file that has none, since it can't be put b
   expect(await tracker.reject("ses_1", dir, null)).toEqual([]);
 });
 
-test("permissions that a task changed are put back, and the undo can be undone", async () => {
+test("permissions that a task changed are restored, and the undo can be redone", async () => {
   put("photo.png", Buffer.from("only copy\0"));
   const modes = () => ["a.txt", "b.txt", "photo.png"].map((path) => statSync(join(dir, path)).mode & 0o777);
   for (const path of ["a.txt", "b.txt", "photo.png"]) chmodSync(join(dir, path), 0o644);
@@ -445,7 +445,7 @@ test("permissions that a task changed are put back, and the undo can be undone",
   expect([modes(), (await listed()).length]).toEqual([[0o700, 0o700, 0o600], 3]);
 });
 
-test.each(["in place", "in the trash"])("permissions are right after runs that were cut off with all files %s", async (place) => {
+test.each(["in place", "in the trash"])("permissions are correct after crashes with all files %s", async (place) => {
   const permissions = () =>
     Object.fromEntries(
       readdirSync(dir).map((name) => {
@@ -458,7 +458,7 @@ test.each(["in place", "in the trash"])("permissions are right after runs that w
     chmodSync(join(dir, path), mode);
   };
   const backup = join(backups, "ses_1.json");
-  /** Ends before it can note what it did. */
+  /** Simulates a crash before the undo could be recorded. */
   async function cutOff(work: () => Promise<unknown>) {
     const noted = readFileSync(backup, "utf8").replace('"undoing":false', '"undoing":true');
     await work();
@@ -489,7 +489,7 @@ test.each(["in place", "in the trash"])("permissions are right after runs that w
   }
 });
 
-test("two tasks and the person in one folder: each has its own work, and undoing one leaves the rest whole", async () => {
+test("two tasks and the person in one folder: each change is attributed correctly, and undoing one task preserves the rest", async () => {
   put("saved.txt", "old");
   put("notes.txt", "old");
   await tracker.begin("ses_1", dir);
@@ -525,7 +525,7 @@ test("two tasks and the person in one folder: each has its own work, and undoing
   expect(trashed()).toEqual(["a.txt", "one.txt", "whose.txt"]);
 });
 
-test("of long runs side by side each has the results that its script names, and undoing one leaves the other's there", async () => {
+test("two long commands in parallel: each gets the files that its script names, and undoing one preserves the other's", async () => {
   for (const run of ["plate", "stain"]) put(`${run}.py`, `open("results/${run}/" + step, "w")`);
   await Promise.all(["ses_1", "ses_2"].map((task) => tracker.begin(task, dir)));
   const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -549,7 +549,7 @@ test("of long runs side by side each has the results that its script names, and 
   expect(await listed("ses_2")).toEqual(["added results/stain/first", "added results/stain/step"]);
 });
 
-test("what a busy command does not name may be somebody else's, wherever it lies, and stays when all is undone", async () => {
+test("a file that a busy command doesn't name may be the person's, and “undo all” preserves it", async () => {
   const wait = () => new Promise((resolve) => setTimeout(resolve, 1_000));
   put("src/notes.txt", "old");
   put("src/app.js", "old");
@@ -576,7 +576,7 @@ test("what a busy command does not name may be somebody else's, wherever it lies
   expect([text("src/app.js"), text("src/notes.txt")]).toEqual(["old", "saved by the person"]);
 });
 
-test("after a crash in the middle of a command, all that it did is there to put back", async () => {
+test("after a crash during a command, all of its changes can be undone", async () => {
   const before = everything();
   await tracker.begin("ses_1", dir);
   const work = () => {
@@ -598,7 +598,7 @@ test("after a crash in the middle of a command, all that it did is there to put 
   expect(everything()).toEqual(before);
 });
 
-test("whenever a run is cut off while it looks at what a command did, the next one knows all of that", async () => {
+test("a crash at any moment of a scan loses no change of a command", async () => {
   await tracker.begin("ses_1", dir);
   const copies: string[] = [];
   await tool(async () => {
@@ -624,7 +624,7 @@ test("whenever a run is cut off while it looks at what a command did, the next o
   }
 });
 
-test("what changed around a crash while no tool worked may be the person's, and so may all that came later", async () => {
+test("changes around and after a crash may be the person's if no tool call was running", async () => {
   await tracker.begin("ses_1", dir);
   await tool(() => put("a.txt", "of the task"), { paths: ["a.txt"] });
   await new Promise((resolve) => setTimeout(resolve, 100));
@@ -636,14 +636,14 @@ test("what changed around a crash while no tool worked may be the person's, and 
   expect(text("a.txt")).toBe("one\ntwo\n");
 });
 
-test("a folder that a busy computer takes long to read is not told to be too large", async () => {
+test("a folder isn't reported as too large only because a busy computer scans it slowly", async () => {
   let time = 0;
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (time += 4_000));
   await turn(() => put("a.txt", "task")).finally(() => clock.mockRestore());
   expect(await tracker.list("ses_1", dir)).toMatchObject({ truncated: false, changes: [{ path: "a.txt" }] });
 });
 
-test("a folder that is away when a turn begins or ends does not count as empty", async () => {
+test("a folder that is missing when a turn begins or ends doesn't count as empty", async () => {
   const away = join(base, "away");
   renameSync(dir, away);
   await turn(() => renameSync(away, dir));
@@ -652,7 +652,7 @@ test("a folder that is away when a turn begins or ends does not count as empty",
   expect(await listed()).toEqual([]);
 });
 
-test("a task's changes belong to one folder, however it is spelt", async () => {
+test("a task's changes belong to one folder, however its path is written", async () => {
   await turn(() => put("a.txt", "task"));
   const other = join(base, "other");
   mkdirSync(other);
@@ -666,7 +666,7 @@ test("a task's changes belong to one folder, however it is spelt", async () => {
   expect(readdirSync(other)).toEqual([]);
 });
 
-test("refreshes that wait together are one, and see every edit made until they run", async () => {
+test("queued refreshes are combined, and include every edit made until they run", async () => {
   await tracker.begin("ses_1", dir);
   const before = tracker.revision;
   await tool(async () => {
@@ -685,7 +685,7 @@ test("refreshes that wait together are one, and see every edit made until they r
   ]);
 });
 
-test("what an undo leaves as it is stays the work of the task that wrote it meanwhile", async () => {
+test("files that an undo preserves stay attributed to the task that wrote them in the meantime", async () => {
   put("x.txt", "first\n");
   await turn(() => put("x.txt", "second\n"));
   await tracker.begin("ses_2", dir);

@@ -24,18 +24,24 @@ import { createTaskRecords } from "./task-records.ts";
 import { unstageUndone } from "./unstage-undone.ts";
 import { isMeant, pathIn, pathsNamedBy, withoutCopy } from "./write-targets.ts";
 
-/** Writings are of no use once the folder was looked at after them. */
+/** How long, in ms, finished tool calls are remembered. They are needed only until the next scan of the folder. */
 const WRITINGS_KEPT_MS = 10 * 60_000;
-/** While a command runs, its changes are looked for again and again, and more rarely in a folder that takes long to look at. */
+/**
+ * Scan interval in ms while a command is running. It is at least `LOOK_SHARE` times the duration of a scan, so large folders are scanned
+ * less often.
+ */
 const LOOK_AGAIN_MS = 1_000;
 const LOOK_SHARE = 10;
-/** The same for what a command left running after its turn. */
+/** Scan interval in ms for background processes that still run after their turn. */
 const LOOK_AFTER_MS = 10_000;
 const LONGEST_WAIT_FOR_OPENING = 8_000;
-/** Of larger files a task's own work is not copied between its commands, though the person may have saved it: that would fill the disk. */
+/**
+ * Size in bytes above which a file that the task changed isn't backed up before its next command, to save disk space. The person may have
+ * saved the file in between.
+ */
 const LARGE_BYTES = 16 * 1024 * 1024;
 
-/** A tool at work. Only paths that it names are its own; without any it may write everywhere, as commands do. */
+/** A running tool call. Only the files in `paths` are attributed to it. Null means that it may write anything, like a command. */
 export type ToolCall = {
   id: string;
   task: string;
@@ -43,28 +49,28 @@ export type ToolCall = {
   start: number;
   paths: string[] | null;
   command: string;
-  /** The command itself is over, and something that it started works on. */
+  /** The command has ended, but a process that it started is still running. */
   inBackground?: boolean;
 };
 
 export type TrackerOptions = {
   trash: Trash;
-  /** Seals copies of secrets. */
+  /** Encrypts backups of secrets. */
   sealing: Sealing;
-  /** What the person calls a task. */
+  /** Returns the title of a task. */
   titleOf: (task: string) => Promise<string | null>;
-  /** How much of a folder is looked at. */
+  /** Limits of a folder scan. */
   limits?: Partial<Limits>;
 };
 
 /**
- * Keeps, for each task, every file that it changed as it was before and as the task left it, until the person accepts or rejects
- * the change. Only what happens while one of its tools works is a task's. One piece of work runs at a time.
+ * Stores every file that a task changed, as it was before and as the task left it, until the person accepts or rejects the change. Only
+ * changes made while a tool call was running are attributed to its task. Operations run in one queue.
  */
 export class ChangeTracker {
-  /** Grows whenever a task's list may have changed. */
+  /** Increases whenever a task's list of changes may be different. */
   revision = 0;
-  /** Some task's list changed. */
+  /** Called when a task's list of changes is different. */
   onChange = () => {};
   readonly #trash;
   readonly #titleOf;
@@ -73,12 +79,12 @@ export class ChangeTracker {
   readonly #attribution;
   readonly #backups;
   readonly #journals;
-  /** By folder. Those without a task at work rest, and only the latest of them is kept. */
+  /** By folder key. Of the folders in which no task works, only the latest stays cached. */
   readonly #watches = new Map<string, Watch>();
   readonly #turns = new Map<string, Watch>();
   readonly #calls = new Map<string, Writing>();
   #writings: Writing[] = [];
-  /** By folder: the last moment before a task's latest work there. */
+  /** By folder key: time of the last scan before a task's latest work there. */
   readonly #workedAfter = new Map<string, number>();
   #ending = false;
   #queue: Promise<unknown>;
@@ -95,13 +101,16 @@ export class ChangeTracker {
     this.#queue = this.#recover();
   }
 
-  /** Resolves when the folder's present state is kept, so that nothing that a task changes now can be lost. */
+  /**
+   * Resolves when the current state of the folder is stored, so that changes of a task can be undone. Gives up waiting after
+   * `LONGEST_WAIT_FOR_OPENING`.
+   */
   async ready(dir: string): Promise<void> {
     const patience = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_FOR_OPENING).unref());
     await Promise.race([this.#lookSoon(this.#watchOf(dir)), patience]);
   }
 
-  /** Starts watching a task's turn. Resolves when the folder's state before the turn is kept. */
+  /** Starts tracking a task's turn. Resolves when the folder's state before the turn is stored. */
   async begin(task: string, dir: unknown): Promise<void> {
     if (this.#turns.has(task) || typeof dir !== "string") return;
     const watch = this.#watchOf(dir);
@@ -111,8 +120,8 @@ export class ChangeTracker {
   }
 
   /**
-   * Before a tool may work: sees to it that what it replaces can be put back, with a copy where no text is kept. A command may
-   * replace everything. Gives the paths of what can't be put back, those that the call speaks of in front.
+   * Called before a tool call runs. Backs up files that the call may replace and whose text isn't in the snapshot; a command may replace
+   * any file. Returns the paths that can't be restored, those that the call names first.
    */
   async keepFirst(task: string, intent: Intent): Promise<string[]> {
     const watch = this.#turns.get(task);
@@ -134,21 +143,21 @@ export class ChangeTracker {
         if (!isCopied(content) || replaced?.has(path) === false) return [];
         const entry = entries.get(path);
         const isOwn = entry && !entry.shared && entry.from === undefined && sameContent(entry.after, content);
-        // What the task itself made is nobody's loss.
+        // Files that the task itself created need no backup.
         const isMade = entry?.before === null && !entry.doubtful;
         if (isOwn && (isMade || (sizeIn(content) > LARGE_BYTES && !sameContent(entry.before, content)))) return [];
         return [{ path, file: `${watch.dir}/${path}`, content, isNamed: Boolean(replaced) || isMeant(path, command) }];
       });
       const lost = await this.#records.copiesOf(task, watch.dir).keepAll(endangered);
-      // What a build made is not kept, but people have such folders too.
+      // Build output isn't backed up, but folders with such names may contain the person's work.
       const passedOver = replaced ? [] : [...(watch.seen?.unknown ?? [])];
       return [...passedOver.filter((path) => mayHoldWork(path) && isNamed(path, command)), ...gone, ...lost];
     });
   }
 
-  /** A tool of a task begins to work. */
+  /** Records that a tool call has started. */
   toolBegan({ id, task, paths, ...call }: ToolCall) {
-    // The turn may be over by the time that a program is known to have outlived its command.
+    // A background process may be detected only after the turn has ended.
     const isLeft = call.inBackground === true && !this.#turns.has(task);
     const watch = isLeft ? this.#watchOf(call.dir) : this.#turns.get(task);
     if (!watch || this.#calls.has(id)) return;
@@ -159,12 +168,12 @@ export class ChangeTracker {
     void this.#lookSoon(watch);
   }
 
-  /** Whether this call goes on: until the end of its task's turn, or of what it left in the background. */
+  /** Whether a call is still running. Ends with its task's turn, or with its background process. */
   isAtWork = (id: string) => this.#calls.has(id);
 
   isInTurn = (task: string) => this.#turns.has(task);
 
-  /** A tool waits for the person's word: until it has that, it changes nothing. */
+  /** Records that a call waits for the person's permission. Until then, it changes nothing. */
   toolWaits(id: string) {
     const writing = this.#calls.get(id);
     if (writing && writing.waited?.to !== Number.POSITIVE_INFINITY) {
@@ -176,7 +185,7 @@ export class ChangeTracker {
     if (writing?.waited) writing.waited.to = Date.now();
   }
 
-  /** `created`: a file that was not there before. */
+  /** Records that a tool call has ended. `created`: path of a new file. */
   async toolEnded(id: string, end: number, created?: string): Promise<boolean> {
     const writing = this.#calls.get(id);
     const watch = writing?.isLeft ? this.#watches.get(folderKey(writing.dir)) : writing?.task && this.#turns.get(writing.task);
@@ -188,12 +197,15 @@ export class ChangeTracker {
       watch.named.add(made);
     }
     writing.end = end;
-    // The end of its waiting was never heard of.
+    // The event that the call continues was missed.
     if (writing.waited?.to === Number.POSITIVE_INFINITY) delete writing.waited;
     return this.#lookSoon(watch);
   }
 
-  /** The person's own work on these paths: no task's, whatever runs meanwhile. The work may tell of some that it left as they were. */
+  /**
+   * Runs `work`, and attributes its changes of these paths to the person, whichever tasks are running. `work` calls `leave` for paths that
+   * it didn't change.
+   */
   async byPerson<T>(dir: string, paths: Iterable<string>, work: (leave: (path: string) => void) => Promise<T>): Promise<T> {
     const own = new Set([...paths].map((path) => folderKey(`${dir}/${path}`)));
     const times = { start: Date.now(), end: Number.POSITIVE_INFINITY };
@@ -208,24 +220,24 @@ export class ChangeTracker {
     }
   }
 
-  /** Looks at what the task changed by now. Resolves whether its list changed. */
+  /** Scans the task's folder. Resolves with whether the task's list changed. */
   async refresh(task: string): Promise<boolean> {
     const watch = this.#turns.get(task);
     return watch !== undefined && this.#lookSoon(watch);
   }
 
-  /** Looks at every folder with a task at work that is the same as this one, for an edit that names no task. */
+  /** Scans this folder for all tasks that work in it. For edits whose event names no task. */
   async refreshFolder(dir: string): Promise<boolean> {
     const watches = new Set([...this.#turns.values()].filter((watch) => sameFolder(watch.dir, dir)));
     return (await Promise.all([...watches].map((watch) => this.#lookSoon(watch)))).includes(true);
   }
 
-  /** The latest work of tasks in a folder was done after this moment; 0 when this run has seen none. */
+  /** Returns a time before the latest work of tasks in a folder, or 0 if no task has worked there in this run. */
   workedAfter(dir: string): Promise<number> {
     return this.#queued(async () => this.#workedAfter.get(folderKey(dir)) ?? 0);
   }
 
-  /** Ends a task's turn, with a last look at what it changed. */
+  /** Ends a task's turn, after a last scan of its folder. */
   async finish(task: string): Promise<boolean> {
     const watch = this.#turns.get(task);
     if (!watch) return false;
@@ -243,7 +255,7 @@ export class ChangeTracker {
       const changed = await this.#look(watch);
       watch.tasks.delete(task);
       const changes = await this.#records.of(task, watch.dir);
-      // A file that a command made and removed again is in no list of changes.
+      // A file that a command created and removed again is in no list of changes.
       const isGone = (path: string) => !changes.entries.has(path) && !watch.seen?.items.has(path);
       await this.#records.trashSaved(task, changes, isGone);
       await this.#tidy(task, changes);
@@ -253,7 +265,7 @@ export class ChangeTracker {
     });
   }
 
-  /** Resolves when all that was asked for is done and kept on disk. Whoever ends the application waits for it. */
+  /** Resolves when all queued work is done and stored. Called before the application quits. */
   async settled(): Promise<void> {
     this.#ending = true;
     await this.#queue;
@@ -263,7 +275,7 @@ export class ChangeTracker {
     }
   }
 
-  /** What a task changed in a folder and nobody has decided on yet. */
+  /** Returns the changes of a task in a folder that are still to be reviewed. */
   async list(task: string, dir: string): Promise<TaskChangesList> {
     const listed = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
@@ -294,10 +306,10 @@ export class ChangeTracker {
     const { entries, folders, now, hasCopy, ...more } = listed;
     const lost = lostFiles(entries, hasCopy);
     const rows = rowsOf(entries).filter((path) => !lost.has(path));
-    // Outside the queue: comparing texts takes time that the next task's start should not wait for.
+    // Outside the queue: comparing texts takes time, and the next task's start shouldn't wait for it.
     const asked = rows.map((path) => {
       const change = entries.get(path)!;
-      // Of what was moved, only what was also written into it is told.
+      // For a moved file, show only what changed in its content.
       const origin = change.from === undefined ? undefined : entries.get(change.from);
       return { change, before: isFolderMark(change.after) ? change.after : (origin ?? change).before };
     });
@@ -322,7 +334,7 @@ export class ChangeTracker {
     return { ...more, lost: [...lost].sort(comparePaths), changes };
   }
 
-  /** Keeps these files as the task left them (null: all). What they were is known until the task is deleted. */
+  /** Accepts changes (`paths` null: all). The original contents stay stored until the task is deleted. */
   accept(task: string, dir: string, paths: string[] | null): Promise<{ ok: true }> {
     return this.#decide(task, dir, async (changes) => {
       await leaveBrought(changes);
@@ -331,7 +343,7 @@ export class ChangeTracker {
     });
   }
 
-  /** What was accepted last is to be decided again. */
+  /** Reverts the last acceptance: its changes are to be reviewed again. */
   takeBack(task: string, dir: string): Promise<{ ok: true }> {
     return this.#decide(task, dir, takeBack);
   }
@@ -347,19 +359,19 @@ export class ChangeTracker {
   }
 
   /**
-   * Puts these files back as they were before the task (null: all that are its own). What it overwrites goes to the trash. What
-   * somebody saved since stays, unless `evenSaved`.
+   * Undoes changes (`paths` null: all that are certainly the task's). Replaced files go to the trash. Files that were saved since are
+   * preserved, unless `evenSaved` is set.
    */
   reject(task: string, dir: string, paths: string[] | null, evenSaved = false): Promise<RejectedChange[]> {
     return this.#restoreChanges(task, dir, "entries", paths, evenSaved);
   }
 
-  /** Files that were put back are again as the task had left them (null: all of the last time). */
+  /** Redoes undone changes (`paths` null: all of the last undo). */
   restore(task: string, dir: string, paths: string[] | null = null): Promise<RejectedChange[]> {
     return this.#restoreChanges(task, dir, "undone", paths);
   }
 
-  /** The person said where a task's folder is now that it isn't `from` any more: what the task changed there goes along. */
+  /** Called when the person has said where a task's folder was moved. The task's changes move with it, unless `from` still exists. */
   moveTask(task: string, from: string, to: string): Promise<void> {
     return this.#queued(async () => {
       const [changes, there] = [await this.#records.of(task, from), await this.#records.of(task, to)];
@@ -369,14 +381,14 @@ export class ChangeTracker {
     });
   }
 
-  /** The task was deleted. Its work stays in the folder. */
+  /** Called when a task was deleted. Deletes its records; its work stays in the folder. */
   async forget(task: string): Promise<void> {
     await this.finish(task);
     for (const [id, { task: owner }] of this.#calls) if (owner === task) await this.toolEnded(id, 0);
     await this.#queued(async () => {
       await this.#records.forget(task);
       await this.#journals.forgetTask(task);
-    }).catch((error) => console.warn("[velmo] changes of a deleted task:", (error as Error).message));
+    }).catch((error) => console.warn("[velmo] could not delete the changes of a deleted task:", (error as Error).message));
   }
 
   async #restoreChanges(
@@ -395,7 +407,7 @@ export class ChangeTracker {
         copies: this.#records.copiesOf(task, dir),
         isEnding: () => this.#ending,
         inFolder: () => this.#records.changesIn(dir),
-        // The next look finds nothing new in it.
+        // Rename the folder in the snapshot, too, so that the next scan finds no difference.
         onMove: (step: Step) => {
           if (watch.seen) watch.seen = withMovedFolder(watch.seen, step);
         },
@@ -415,7 +427,7 @@ export class ChangeTracker {
           return results;
         }),
       );
-      // An undone change is turned round.
+      // The changes that were undone just now. They are stored in reverse.
       const again = [...changes.undone].flatMap(([path, change]) =>
         from === "undone" || undone.get(path) === change ? [] : [[path, change] as const],
       );
@@ -428,7 +440,7 @@ export class ChangeTracker {
         changes.entries.set(result.path, { ...change, kept: true });
         result.kept = true;
       }
-      // With all of the task's work there again, what was kept is to be decided like the rest.
+      // After a full redo, preserved files are reviewed like all others.
       if (from === "undone" && !paths) {
         for (const [path, { kept, ...change }] of changes.entries) if (kept) changes.entries.set(path, change);
       }
@@ -448,7 +460,7 @@ export class ChangeTracker {
     });
   }
 
-  /** The other tasks that wrote some of these files later, as a sentence begins with them. */
+  /** Returns names of the other tasks that wrote some of these files later, worded as the start of a sentence. */
   async #namesOf(changes: TaskChanges["entries"]): Promise<Map<string | undefined, string>> {
     const tasks = new Set([...changes.values()].flatMap(({ by }) => by ?? []));
     const names = [...tasks].map(async (task) => {
@@ -483,7 +495,7 @@ export class ChangeTracker {
     return { dir, tasks: new Set(), named: new Set(), changedDuring: new Map(), journal, ...nothing };
   }
 
-  /** The next turn in a folder begins sooner when its last state is known, which is worth the room for one folder. */
+  /** Caches the snapshot of this folder, so that its next turn starts faster, and drops those of other inactive folders to save memory. */
   async #rest(resting: Watch) {
     if (!this.#hasLeft(resting)) clearTimeout(resting.again);
     for (const [key, watch] of this.#watches) {
@@ -494,7 +506,7 @@ export class ChangeTracker {
     resting.journal.note([], []);
   }
 
-  /** Somebody may have renamed folders and files since the folder was last looked at. */
+  /** Scans the folder if files or folders may have been renamed since the last scan. */
   async #followRenamed(changes: TaskChanges) {
     const watch = this.#watchOf(changes.dir);
     const isAtRest = watch.seen && watch.tasks.size === 0;
@@ -522,7 +534,8 @@ export class ChangeTracker {
     const { dir, seen } = watch;
     const began = Date.now();
     const options = { first: watch.named, limits: this.#limits, isAtWork: this.#hasCommands(watch) };
-    // From before a command until its end: what Git brings meanwhile is known as such, whenever somebody looks.
+    // While a command is running, keep the Git state from before it. Files that Git brings until the command ends are then recognised,
+    // whenever scans happen.
     const stands = seen && (await standsIn(dir, seen.items.keys()));
     const { now, unsettled } = await takeStableSnapshot(dir, seen, options);
     const isMidway = unsettled || this.#hasCommands(watch, { inFront: true });
@@ -531,7 +544,8 @@ export class ChangeTracker {
     await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
     const changed = await this.#attribution.settle(watch, this.#writings, began);
     if (changed && watch.tasks.size > 0) this.#workedAfter.set(folderKey(dir), seen?.at ?? began);
-    // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.
+    // Must be last. After a crash before this line, the next start finds the same changes again; if the journal were written earlier, they
+    // would be lost.
     await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
     this.#lookAgain(watch, unsettled, Date.now() - began);
     return changed;
@@ -542,10 +556,13 @@ export class ChangeTracker {
       ({ task, paths, isLeft, inBackground }) => paths === null && !isLeft && !(inFront && inBackground) && tasks.has(task!),
     );
 
-  /** Whether something works there that a task's turn left running. */
+  /** Whether a background process of an ended turn is still running in this folder. */
   #hasLeft = (watch: Watch) => [...this.#calls.values()].some(({ isLeft, dir }) => isLeft && sameFolder(dir, watch.dir));
 
-  /** A command's changes are kept early, so that a crash costs little; what nobody seems to have done may still be claimed. */
+  /**
+   * Schedules the next scan. Changes of a running command are stored early, so that a crash loses little, and changes without author may
+   * still be claimed.
+   */
   #lookAgain(watch: Watch, unsettled: boolean, took: number) {
     const isSoon = this.#hasCommands(watch) || unsettled || watch.open.length > 0;
     if (this.#ending || !(isSoon || this.#hasLeft(watch))) return;
@@ -553,7 +570,7 @@ export class ChangeTracker {
     watch.again = setTimeout(() => void this.#lookSoon(watch), wait).unref();
   }
 
-  /** With what somebody did in the folder since it was last looked at. */
+  /** Returns the task's changes, updated with what has happened in the folder since the last scan. */
   async #presentChangesOf(task: string, dir: string): Promise<TaskChanges> {
     await this.#recover(dir);
     const changes = await this.#records.of(task, dir);
@@ -562,7 +579,7 @@ export class ChangeTracker {
     return changes;
   }
 
-  /** A tool at work may still need the copies that were made for it. */
+  /** Skipped while the task works: a running tool call may still need its backups. */
   async #tidy(task: string, changes: TaskChanges) {
     if (!this.#turns.has(task)) await this.#records.tidy(task, changes);
   }
@@ -577,8 +594,8 @@ export class ChangeTracker {
   }
 
   /**
-   * A run that was cut off left notes of what it watched: what its tools did until then is found now, or as soon as the folder is
-   * there.
+   * Crash recovery: reads the journals of the last run, and finds what its tool calls changed until the crash. If a folder is missing, this
+   * happens once the folder is back.
    */
   async #recover(asked?: string): Promise<void> {
     try {
@@ -588,15 +605,15 @@ export class ChangeTracker {
         await this.#look(watch);
         await this.#attribution.settle(watch, this.#writings, Number.POSITIVE_INFINITY);
         clearTimeout(watch.again);
-        // Nothing of all this goes on.
+        // The recovered tool calls aren't running any more.
         this.#writings = this.#writings.filter((writing) => !writings.includes(writing));
         for (const task of tasks) await this.#backups.write(task, await this.#records.of(task, dir));
         await watch.journal.remove();
-        // Where the folder went away again, the next start goes through them.
+        // If the folder disappeared again, keep the journal for the next start.
         if (watch.seen !== seen) await this.#journals.forget(file);
       }
     } catch (error) {
-      console.warn("[velmo] changes of the last run:", (error as Error).message);
+      console.warn("[velmo] could not recover changes of the last run:", (error as Error).message);
     }
   }
 }

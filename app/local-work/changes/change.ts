@@ -1,50 +1,48 @@
-/** What a path holds: a text, or a mark that tells anything else from what may take its place: a picture, a link, a secret. */
+/** Content of a path: a text, or a mark that identifies anything else, such as an image, a link or a secret. */
 export type Content = string | { readonly mark: string };
 
-/**
- * What stood at a path before a task first changed it, and what the task left there; null for nothing. Never changed in place.
- */
+/** Content of a path before a task first changed it, and as the task left it. Null means that nothing was there. Immutable. */
 export type Change = {
   readonly before: Content | null;
   readonly after: Content | null;
-  /** The permissions of the file before, and of what the task left there. Links have none of their own. */
+  /** File permissions before the task, and as the task left them. Unset for links. */
   readonly mode?: number;
   readonly newMode?: number;
-  /** What is here now was moved from that path. */
+  /** The path from which the file was moved here. */
   readonly from?: string;
-  /** Which file on the disk it is that the task left here. */
+  /** Identity on disk of the file that the task left here: see `identityOf`. */
   readonly file?: string;
-  /** Something else was at work in the folder at that moment: it may be somebody else's change. */
+  /** Another program or the person was active in the folder at the same time, so this may not be the task's change. */
   readonly shared?: boolean;
   /**
-   * It changed after a turn of the task, while a program that this had left still ran. Unless it is `shared`, the task had changed the
-   * file before.
+   * Changed after the task's turn, by a program that the task had left running. Unless `shared` is set, the task had changed the file
+   * before.
    */
   readonly whileRunning?: boolean;
-  /** A person may have saved it, though it counts as the task's: it is kept when that is written over. */
+  /** The person may have saved this version, though it counts as the task's. It is stored before it is overwritten. */
   readonly doubtful?: boolean;
-  /** A text that it held while the task or its programs worked is in the trash, and may be the person's. */
+  /** The trash contains another text that the file had while the task or its programs were running. It may be the person's. */
   readonly moreInTrash?: boolean;
-  /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
+  /** `before` was saved by the person between two changes of the task, and may include the first of them. */
   readonly savedBetween?: boolean;
-  /** Git brought changes of others into it, too: an undo would take them out. */
+  /** Git also brought other people's changes into this file. An undo would remove them. */
   readonly brought?: boolean;
-  /** How Git stood in the folder before it. */
+  /** Git state before the change: see `Stands`. */
   readonly stand?: string;
-  /** Other texts that the task had written here before, and that went away again: Git may bring them back with another branch. */
+  /** Earlier contents that the task had written here and that disappeared. Git may bring them back with another branch. */
   readonly others?: readonly (Content | null)[];
-  /** Of what was put back: when that was, the same for all that was put back at once. */
+  /** For undone changes: time of the undo. Changes that were undone together have the same time. */
   readonly undoneAt?: number;
-  /** The other task that wrote the file after this one, or that may have been the one that did. */
+  /** Id of another task that wrote the file later, or that may have made this change. */
   readonly by?: string;
-  /** An undo left it as somebody had saved it. */
+  /** An undo preserved the version that the person had saved. */
   readonly kept?: boolean;
 };
 
-/** The file was there all along, and the task gave it other permissions. */
+/** Whether the task changed the permissions of an existing file. */
 export const hasNewMode = ({ before, after, mode, newMode }: Change): boolean =>
   before !== null && after !== null && mode !== undefined && newMode !== undefined && mode !== newMode;
-/** All that is known to have lain at its path. */
+/** Returns all contents that the path is known to have had. */
 export const contentsIn = ({ before, after, others = [] }: Pick<Change, "before" | "after" | "others">) => [
   before,
   after,
@@ -54,23 +52,26 @@ export const contentsIn = ({ before, after, others = [] }: Pick<Change, "before"
 export type Mark = Exclude<Content, string>;
 export const isMark = (content: Content | null): content is Mark => typeof content === "object" && content !== null;
 export const isFolderMark = (content: Content | null): boolean => isMark(content) && content.mark.startsWith("folder ");
-/** Where a link leads; null for anything else. */
+/** Returns the target of a symbolic link, or null for other contents. */
 export const linkTarget = (content: Content | null): string | null =>
   isMark(content) && content.mark.startsWith("link ") ? content.mark.slice("link ".length) : null;
-/** Something of which only a copy of the whole file could be kept. */
+/** Whether this is a file that can be backed up only as a copy. */
 export const isCopied = (content: Content | null): content is Mark => isMark(content) && content.mark.startsWith("file ");
-/** Which file on the disk it is, whatever its name and whatever was written into it since. */
+/** Returns the identity of the file on disk, which doesn't depend on its name or content. */
 export const fileIn = ({ mark }: Mark) => mark.split(" ", 3).join(" ");
 export const sizeIn = ({ mark }: Mark) => Number(mark.split(" ")[3]);
 export const sameContent = (a: Content | null, b: Content | null): boolean =>
   a === b || (isMark(a) && isMark(b) && a.mark === b.mark);
-/** Whether a text has the marks of a conflict, as an open merge of Git leaves it. */
+/** Whether a text contains Git's conflict markers. */
 export const isTorn = (content: Content | null): boolean =>
   typeof content === "string" && /^<{7} .*^={7}$.*^>{7} /ms.test(content);
-/** The file is as it was before, under its own name. */
+/** Whether the file has its original content, name and permissions. */
 export const isNone = (change: Change): boolean =>
   sameContent(change.before, change.after) && change.from === undefined && !hasNewMode(change);
-/** The same, or a copy that was put in its place: that has the size and the time of the other one. */
+/**
+ * Whether both contents are equal, or both are files of the same size and time. A restored copy is a new file on disk, but has the
+ * original's time.
+ */
 export function asGoodAs(a: Content | null, b: Content | null): boolean {
   if (sameContent(a, b) || !isCopied(a) || !isCopied(b)) return sameContent(a, b);
   const [[, , , size, time], [, , , otherSize, otherTime]] = [a.mark.split(" "), b.mark.split(" ")];
@@ -79,16 +80,16 @@ export function asGoodAs(a: Content | null, b: Content | null): boolean {
 
 const sameWords = (a: Content | null, b: Content | null) =>
   typeof a === "string" && typeof b === "string" && a.replaceAll("\r\n", "\n") === b.replaceAll("\r\n", "\n");
-/** Whether this is what a file held then, and not what it held at the other time. Git may have brought it with other line ends. */
+/** Whether `now` is the content `then`, and not `other`. Ignores line endings, which Git may have converted. */
 export const holds = (now: Content | null, then: Content | null, other: Content | null): boolean =>
   sameContent(now, then) || (!sameContent(now, other) && (asGoodAs(now, then) || sameWords(now, then)));
 
-/** Where a path lies after a folder was moved. */
+/** Returns a path as it is after a folder was moved. */
 export function movedPath(path: string, { from, to }: { from: string; to: string }): string {
   if (path === from) return to;
   return path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
 }
-/** Whether one of the things that were there has this name, once folders were moved. */
+/** Whether one of the items in `there` has this name after folders were moved. */
 export function isTakenAfter(steps: readonly { from: string; to: string }[], name: string, there: Pick<Set<string>, "has">) {
   const before = steps.reduceRight((path, { from, to }) => movedPath(path, { from: to, to: from }), name);
   return there.has(before) && steps.reduce(movedPath, before) === name;

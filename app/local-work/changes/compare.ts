@@ -1,44 +1,44 @@
-/** What happened in a folder between two snapshots: what was changed, added and removed, and what only got another name. */
+/** Compares two snapshots of a folder: finds changed, added, removed and renamed items. */
 import { comparePaths } from "../files/walk.ts";
 import { type Content, isTakenAfter, movedPath, sameContent } from "./change.ts";
 import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown, modeOf } from "./folder-snapshot.ts";
 
-/** The disk's clock ticks a little behind the computer's. */
+/** Time in ms by which file system clocks may lag behind `Date.now()`. */
 const CLOCK_LAG_MS = 30;
 
-/** When something happened: not before `since`, and `at` the latest. */
+/** Time range of a change: not before `since`, and at the latest at `at`. */
 type Moment = { since: number; at: number };
 export type Difference = Moment & {
   path: string;
   before: Content | null;
   after: Content | null;
-  /** The permissions before, and those that it has now. */
+  /** File permissions before and after. */
   mode?: number;
   newMode?: number;
   from?: string;
-  /** How Git stood there before. */
+  /** Git state before the change. */
   stand?: string;
-  /** It holds what Git brought from others. */
+  /** The file contains changes that Git brought from others. */
   brought?: boolean;
   shared?: boolean;
 };
 export type MovedFolder = Moment & { from: string; to: string; mark: Content };
-/** What became of a folder itself: its permissions before and after, none while it is not there. */
+/** Permissions of a folder before and after. Unset while the folder doesn't exist. */
 export type FolderChange = {
   mode?: number;
   newMode?: number;
-  /** It was removed with nothing in it. */
+  /** The folder was empty when it was removed. */
   isEmpty?: boolean;
 };
-/** A folder that gets another name. */
+/** The rename of a folder. */
 export type Step = { from: string; to: string };
 type IsTaken = (name: string, steps: readonly Step[]) => boolean;
 export type FolderChanges = {
   moved: MovedFolder[];
-  /** The renames in their order, since folders may have taken each other's names. */
+  /** The renames in order, since folders may have taken each other's names. */
   steps: readonly Step[];
   folders: (Moment & FolderChange & { path: string })[];
-  /** By path, each with its folder's new name where that was moved. */
+  /** Sorted by path. Paths in moved folders have the folder's new name. */
   differences: Difference[];
 };
 
@@ -47,8 +47,8 @@ const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/
 const madeAt = (item: Item) => ({ since: item.ctimeMs, at: item.ctimeMs });
 
 /**
- * What is known in one snapshot and surely not there in the other counts; where one of them cannot tell, nothing does. A folder that
- * got a name which is `taken` counts as a new one, and its files as moved.
+ * Ignores paths that one of the snapshots couldn't read. If the new name of a folder is taken (`isTaken`), the folder counts as a new one,
+ * and its files as moved.
  */
 export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsTaken = () => false): FolderChanges {
   const { moved, steps } = movedFolders(earlier, now, isTaken);
@@ -102,20 +102,20 @@ function sameItem(a: Item, b: Item): boolean {
   return sameContent(contentOf(a), contentOf(b));
 }
 
-/** Whether another file has this one's name now. This one may then still exist under a new name. */
+/** Whether another file has this name now. The old file may then exist under a new name. */
 function isReplaced(item: Item, next: Item): boolean {
   const [id, nextId] = [identityOf(item), identityOf(next)];
   return id !== null && nextId !== null && id !== nextId;
 }
 
-/** Whether something was made, written or renamed after a snapshot: the snapshot doesn't hold the same file with the same time. */
+/** Whether an item was created, written or renamed after a snapshot: the snapshot contains no item with the same inode and ctime. */
 function isTouchedSince({ at, items }: FolderSnapshot, item: Item | undefined): boolean {
   if (!item || item.ctimeMs < at - CLOCK_LAG_MS) return false;
   const isSame = (other: Item) => other.ctimeMs === item.ctimeMs && other.ino === item.ino;
   return item.ctimeMs > at || ![...items.values()].some(isSame);
 }
 
-/** A file does not change when a folder above it gets another name: that folder does. */
+/** Returns when an item appeared at its path. Renaming a folder changes only the folder's ctime, not that of its files. */
 function cameAt(path: string, item: Item, before: FolderSnapshot, now: FolderSnapshot): Moment {
   if (isTouchedSince(before, item)) return madeAt(item);
   let folder = path;
@@ -124,17 +124,17 @@ function cameAt(path: string, item: Item, before: FolderSnapshot, now: FolderSna
   return { since: before.at, at: now.items.get(folder)?.ctimeMs ?? now.at };
 }
 
-/** Nothing tells when a file was removed but the folder that it lay in, which changed with it. */
+/** Returns when a file was removed, estimated from the times of the folder that contained it. */
 function removedAt(path: string, before: FolderSnapshot, now: FolderSnapshot): Moment {
   let folder = path;
   do folder = folderOf(folder);
   while (folder && !isFolder(now.items.get(folder)));
   const { mtimeMs = now.at, ctimeMs = now.at } = now.items.get(folder) ?? {};
-  // Programs can set the first of these to any time, so the later one counts.
+  // Programs can set mtime to any value, so the later time counts.
   return { since: before.at, at: Math.max(mtimeMs, ctimeMs) };
 }
 
-/** A file that is gone from its name and a new one that is the same on the disk, or has the same text as no other, are one file that was moved. */
+/** Finds moved files: a removed and a new file that have the same identity on disk, or the same text, if no other file has it. */
 function joinMoves(gone: { difference: Difference; item: Item }[], differences: Difference[], now: FolderSnapshot) {
   if (gone.length === 0) return;
   const keyOf = (item: Item) => identityOf(item) ?? `${item.ino} ${item.size} ${item.mtimeMs}`;
@@ -171,8 +171,8 @@ function onlyOnes<T>(list: T[], keyOf: (item: T) => string | undefined): Map<str
 }
 
 /**
- * Folders that are the same on the disk under another name, outer ones first, and the steps by which each name was free when it was
- * taken.
+ * Returns folders with the same identity but a new path, outer ones first. `steps` are the renames, in an order in which each new name is
+ * free.
  */
 function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsTaken): { moved: MovedFolder[]; steps: Step[] } {
   const places = new Map<string, string>();
@@ -195,7 +195,7 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
   }
   while (left.length > 0) {
     const isInner = (path: string) => left.some(({ from }) => path.startsWith(`${from}/`));
-    // The folder that it goes into has to be in its place by then.
+    // The folder into which this one moves must have its new name first.
     const isEarly = ({ from, to }: Step) =>
       left.some(
         (other) =>
@@ -210,7 +210,7 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
       take(next);
       continue;
     }
-    // Something else was removed to make room for this folder: then only its files are followed.
+    // An item was removed to free this name. Then don't follow the folder, only its files.
     const isStuck = (step: Step) => step === next || (isReady(step) && !left.some(({ from }) => from === step.to));
     if (left.some(isStuck)) left = left.filter((step) => !isStuck(step));
     else {
@@ -223,7 +223,7 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
   return { moved, steps };
 }
 
-/** The same snapshot as it would be had the folder had its new name all along. */
+/** Returns the snapshot as if the folder had always had its new name. */
 export function withMovedFolder(snapshot: FolderSnapshot, move: Step): FolderSnapshot {
   return {
     ...snapshot,

@@ -6,7 +6,7 @@ import { backups, dir, everything, listed, put, remove, restart, tool, tracker, 
 const undo = async () => (await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok);
 const notes = () => readdirSync(join(backups, "open"));
 
-/** A command works, and the run ends before it looks at the folder again. */
+/** Simulates a crash during a command, before the folder is scanned again. */
 async function cutOffInCommand(work: () => void) {
   await tracker.begin("ses_1", dir);
   await new Promise<void>((began) => {
@@ -19,7 +19,7 @@ async function cutOffInCommand(work: () => void) {
 test.each([
   ["comes back while Velmo runs", ["away", "restart", "back"]],
   ["is there at the start after the next", ["away", "restart", "restart", "back", "restart"]],
-])("what a command did until a crash is found when its folder %s", async (_, steps) => {
+])("changes of a command until a crash are found when its folder %s", async (_, steps) => {
   put("a.txt", "old");
   put("b.txt", "old");
   const before = everything();
@@ -33,7 +33,7 @@ test.each([
     if (step === "away") renameSync(dir, away);
     if (step === "back") renameSync(away, dir);
     if (step !== "back") restart();
-    // A turn that begins there meanwhile knows nothing of the folder, and takes nothing from what is known.
+    // A turn that starts while the folder is missing must not delete what is known about it.
     if (!existsSync(dir)) await turn(() => {});
   }
   expect(await listed()).toEqual(["modified a.txt", "deleted b.txt", "added c.txt"]);
@@ -43,7 +43,7 @@ test.each([
   expect(notes()).toEqual([]);
 });
 
-test("of a deleted task whose folder is away, no notes are kept", async () => {
+test("a deleted task's journal is deleted, also if its folder is missing", async () => {
   await cutOffInCommand(() => put("a.txt", "new"));
   renameSync(dir, `${dir} away`);
   restart();
@@ -53,7 +53,7 @@ test("of a deleted task whose folder is away, no notes are kept", async () => {
   expect(notes()).toEqual([]);
 });
 
-test("what commands do after a crash is as surely theirs as before", async () => {
+test("after a crash, new commands are attributed as before", async () => {
   await cutOffInCommand(() => put("a.txt", "new"));
   restart();
   await turn(() => put("b.txt", "new"), "ses_2");

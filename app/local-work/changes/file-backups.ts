@@ -1,6 +1,6 @@
 /**
- * Copies of the files that a task may be about to replace and whose text is not kept: pictures, archives, long texts, and secrets,
- * which are sealed.
+ * Backups of files that a task may replace and whose text isn't in the snapshots: images, archives, long texts, and secrets, which are
+ * encrypted.
  */
 import { createHash } from "node:crypto";
 import { constants, createReadStream, existsSync } from "node:fs";
@@ -16,33 +16,33 @@ import { asGoodAs, type Change, type Content, contentsIn, isCopied, type Mark, s
 import { contentsAt, type State } from "./folder-snapshot.ts";
 import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes.ts";
 
-/** More takes too long for a tool that waits for it. */
+/** Maximum size in bytes of the backups for one tool call, which waits for them. */
 const MAX_COPIED_BYTES = 1024 * 1024 * 1024;
-/** Sealing holds a file in memory, more than once. */
+/** Maximum size in bytes of an encrypted backup: encryption holds the file in memory more than once. */
 const MAX_SEALED_BYTES = MAX_COPIED_BYTES / 4;
-/** So far a text is searched for secrets: what a table of data holds shows long before. */
+/** Number of bytes that are searched for secrets. In a table of data, a secret appears long before. */
 const SEARCHED_BYTES = 16 * 1024 * 1024;
-/** So much of the disk stays free for everything else. */
+/** Disk space in bytes that backups leave free. */
 const LEFT_FREE_BYTES = 1024 * 1024 * 1024;
 const COPIES_AT_ONCE = 16;
-/** Each piece waits for its turn, and a large file has thousands of the usual size. */
+/** Chunk size in bytes. Node's default splits large files into thousands of chunks, each of which waits for the event loop. */
 const PIECE_BYTES = 1024 * 1024;
 const UNFINISHED = ".part";
 const SUM = ".sum";
 const SEALED = ".sealed";
 
-/** A file that a call may replace, and of which no text is kept. `isNamed`: the call speaks of it. */
+/** A file that a tool call may replace and whose text isn't in the snapshot. `isNamed`: the call names the file. */
 export type Endangered = { path: string; file: string; content: Mark; isNamed: boolean };
 
 const piecesOf = (file: string) => createReadStream(file, { highWaterMark: PIECE_BYTES });
 const hash = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 32);
 
-/** So that only this user can read it. */
+/** Encryption that only the current user of this computer can reverse. */
 export type Sealing = { seal: (bytes: Buffer) => Promise<Buffer>; unseal: (sealed: Buffer) => Buffer };
-/** What a copied file held, with its times. */
+/** Content of a backup, with the times of the original file. */
 type Copy = { open: () => Promise<Readable>; atime: Date; mtimeMs: number };
 
-/** `folder` is for one task alone. */
+/** `folder` contains the backups of a single task. */
 export function createFileBackups(folder: string, sealing: Sealing) {
   const nameOf = (content: Content | null) => (isCopied(content) ? hash(content.mark) : "");
   const names = async () => new Set((await readdir(folder).catch(() => [])).map((name) => name.replace(SEALED, "")));
@@ -62,7 +62,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
     return { open, atime, mtimeMs };
   }
 
-  /** Makes sure that there is a copy of what a file holds. */
+  /** Creates a backup of a file, unless there is one. Returns false if the file is too large or can't be copied. */
   async function keep(content: Content, file: string): Promise<boolean> {
     const copy = join(folder, nameOf(content));
     if (await find(content)) return true;
@@ -74,18 +74,21 @@ export function createFileBackups(folder: string, sealing: Sealing) {
       await mkdir(folder, { recursive: true, mode: 0o700 });
       if (isSecret) await writeFile(copy + UNFINISHED, await sealing.seal(await readFile(file)), { mode: 0o600 });
       else await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);
-      // The copy has the file's own time: that tells later which state of the file it holds.
+      // The backup gets the file's own time, which tells later which version it contains.
       await utimes(copy + UNFINISHED, atime, mtimeMs / 1_000);
       await renameWhenFree(copy + UNFINISHED, isSecret ? copy + SEALED : copy);
       return true;
     } catch (error) {
-      console.warn("[velmo] no copy of a file that may be replaced:", (error as Error).message);
+      console.warn("[velmo] could not back up a file that may be replaced:", (error as Error).message);
       await rm(copy + UNFINISHED, { force: true }).catch(() => {});
       return false;
     }
   }
 
-  /** What tells the content of a picture from any other, also when nothing else is left of it. Null for what may be secret. */
+  /**
+   * Returns the SHA-256 hash of a file's content. The hash is stored, so it is available after the file and its backup are gone. Null for
+   * possible secrets.
+   */
   async function sumOf(content: Mark, file?: string): Promise<string | null> {
     const noted = join(folder, nameOf(content) + SUM);
     const known = await readFile(noted, "utf8").catch(() => null);
@@ -99,7 +102,10 @@ export function createFileBackups(folder: string, sealing: Sealing) {
     return readFile(noted, "utf8");
   }
 
-  /** Git brings a picture again as another file on the disk: it is known by what it holds. Gives which of these it is, if any. */
+  /**
+   * Returns which of the `known` contents equals `found`, or `found` if none does. Git restores an image as a new file on disk, so it is
+   * identified by its hash.
+   */
   async function recognise(found: Content | null, known: readonly (Content | null)[], file?: string): Promise<Content | null> {
     if (!isCopied(found)) return found;
     const alike = known.filter(isCopied).filter((content) => sizeIn(content) === sizeIn(found));
@@ -114,7 +120,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
     keep,
     recognise,
 
-    /** A copy was put in place: it is now one of the file there, too. Gives what that holds. */
+    /** Called after a backup was restored: links the backup to the new file, too. Returns the content of that file. */
     async follow(content: Content, dir: string, path: string): Promise<Content | null> {
       const [copy, [there]] = await Promise.all([find(content), contentsAt(dir, [path])]);
       const kind = copy?.endsWith(SEALED) ? SEALED : "";
@@ -122,7 +128,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
       return there!.content;
     },
 
-    /** What is at the paths of these changes now. */
+    /** Returns the current state of the paths of these changes. */
     async statesOf(
       dir: string,
       changes: readonly (readonly [path: string, Pick<Change, "before" | "after" | "others">])[],
@@ -138,7 +144,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
       return states;
     },
 
-    /** Notes what the pictures hold that a task left, while they are there. */
+    /** Stores the hashes of images that a task left, while the files exist. */
     async note(dir: string, changes: ChangesByPath) {
       const pictures = [...changes].filter(([, { after }]) => isCopied(after));
       const found = await contentsAt(
@@ -153,7 +159,10 @@ export function createFileBackups(folder: string, sealing: Sealing) {
       }
     },
 
-    /** Gives the paths of those that have no copy after it, for want of room: what is named goes first, then the small ones. */
+    /**
+     * Creates backups. Returns the paths of files without one, because of the size limits or an error. Files that the call names have
+     * priority, then small files.
+     */
     async keepAll(files: readonly Endangered[]): Promise<string[]> {
       if (files.length === 0) return [];
       const present = await names();
@@ -173,7 +182,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
         if (isThere) continue;
         free -= size(file);
         wanted.push(file);
-        // Two names of one file need one copy.
+        // A file with two names needs only one backup.
         present.add(nameOf(file.content));
       }
       for (let at = 0; at < wanted.length; at += COPIES_AT_ONCE) {
@@ -184,7 +193,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
       return ordered.filter((file) => lost.has(file)).map(({ path }) => path);
     },
 
-    /** Tells of many contents whether there is a copy now. */
+    /** Returns a function that tells whether a content has a backup. */
     async all(): Promise<HasCopy> {
       const present = await names();
       return (content) => present.has(nameOf(content));
@@ -192,13 +201,13 @@ export function createFileBackups(folder: string, sealing: Sealing) {
 
     removeAll: () => rm(folder, { recursive: true, force: true }),
 
-    /** Drops what no change needs any more. */
+    /** Deletes backups that no change needs any more. */
     async tidy(changes: TaskChanges) {
       const present = await readdir(folder).catch(() => []);
       if (present.length === 0) return;
       const needed = new Set(contentsOf(changes).filter(isCopied).map(nameOf));
       const left = present.filter((name) => !needed.has(name.split(".")[0]!));
-      // There may be thousands, and whoever asks for the task's changes waits.
+      // In parallel: there may be thousands, and the list of changes waits for this.
       await Promise.all(left.map((name) => rm(join(folder, name), { force: true })));
     },
   };

@@ -1,4 +1,4 @@
-/** For tests: a project's folder with a tracker that watches it, made anew for each test, and what a task does there. */
+/** Test fixture: a project folder with a change tracker, created for each test, and functions that simulate tasks. */
 import {
   existsSync,
   mkdirSync,
@@ -34,11 +34,11 @@ beforeEach(() => {
 });
 
 let removed = 0;
-/** A computer without a secret store. */
+/** Simulates a computer without a secret store. */
 const noStore = () => {
   throw new Error("There is no keyring.");
 };
-/** As the application does after it was ended, or cut off. */
+/** Simulates a restart of the application after it quit or crashed. */
 export function restart(options: Partial<TrackerOptions> = {}, folder = backups) {
   tracker = new ChangeTracker(folder, {
     trash: async (item) => renameSync(item, join(trash, `${++removed} ${basename(item)}`)),
@@ -58,7 +58,7 @@ export function put(path: string, content: string | Uint8Array) {
 }
 export const remove = (path: string) => rmSync(join(dir, path), { recursive: true });
 export const text = (path: string) => readFileSync(join(dir, path), "utf8");
-/** Everything in the folder, with its content. */
+/** Returns all files in the folder, with their contents. */
 export const everything = () =>
   Object.fromEntries(
     readdirSync(dir, { recursive: true, encoding: "utf8" })
@@ -67,16 +67,16 @@ export const everything = () =>
   );
 
 let calls = 0;
-/** A tool of a task works, once all that it may replace has a copy: a command, or one that writes the paths that it names. */
+/** Simulates a tool call, after the backup of what it may replace: a command, or with `paths` a tool that writes these files. */
 export async function tool(
   work: () => unknown,
   { task = "ses_1", paths = null as string[] | null, command = "", created = undefined as string | undefined } = {},
 ) {
-  // The engine's tools do not follow each other within the tick of a disk's clock.
+  // Real tool calls are further apart than the resolution of file times.
   await new Promise((resolve) => setTimeout(resolve, 40));
   const id = `call_${++calls}`;
   const named = paths?.map((path) => join(dir, path));
-  // A file that isn't there yet is nothing to keep.
+  // Files that don't exist yet need no backup.
   const replaced = named?.filter((path) => existsSync(path));
   if (replaced?.length !== 0) await tracker.keepFirst(task, replaced ? { paths: replaced } : { command });
   const start = Date.now();
@@ -94,7 +94,7 @@ export const listed = async (task = "ses_1", folder = dir) =>
     ({ path, from, status, edited, shared }) =>
       `${from ? `${from} →` : status} ${path}${edited ? " (edited)" : ""}${shared ? " (shared)" : ""}`,
   );
-/** The names of what was put back last. */
+/** Returns the paths of the last undo. */
 export async function putBack(): Promise<string[]> {
   const { decisions } = await tracker.list("ses_1", dir);
   return decisions.find(({ kind }) => kind === "undone")?.files.map(({ path }) => path) ?? [];

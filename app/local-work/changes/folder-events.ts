@@ -1,4 +1,4 @@
-/** What happened in a folder, and how a task's changes follow from it. */
+/** Events in a folder, and how they update a task's changes. */
 
 import { isFolderMark, sameContent } from "./change.ts";
 import type { Difference, FolderChange, Step } from "./compare.ts";
@@ -14,14 +14,14 @@ import {
   type TaskChanges,
 } from "./task-changes.ts";
 
-/** Something that happened in a folder. `kind` tells what became of a folder from a change of a file. */
+/** An event in a folder. `kind`: a file changed, a folder was created, removed or got other permissions, or a folder was moved. */
 export type FolderEvent = Difference &
   FolderChange & { kind: "file" | "folder" | "moved"; isNewFolder?: boolean; unseenAt: number; seenBy: number };
 
-/** What a task did, or may have done. */
+/** An event that a task caused, or may have caused. */
 export type TaskEvent = FolderEvent & {
   shared: boolean;
-  /** The other task that may have done it. */
+  /** Id of another task that may have caused the event. */
   by?: string;
   whileRunning?: boolean;
 };
@@ -48,7 +48,7 @@ export function applyFolderEvents(changes: TaskChanges, happenings: readonly Tas
   }
 }
 
-/** Folders that the task had renamed, and now removed or emptied, inner ones first. */
+/** Returns folders that the task had renamed and has now removed or emptied, inner ones first. */
 function movesWithoutFolder({ entries, folders }: TaskChanges, happenings: readonly FolderEvent[], seen: FolderSnapshot): Step[] {
   const moves = [...entries].flatMap(([to, { from, after }]) => {
     const item = seen.items.get(to);
@@ -56,7 +56,7 @@ function movesWithoutFolder({ entries, folders }: TaskChanges, happenings: reado
     return isThere || from === undefined ? [] : [{ from, to }];
   });
   const touched = moves.length === 0 ? new Set() : foldersAbove(happenings.flatMap(({ path, from = path }) => [path, from]));
-  // Another folder that was there before may have the first name by now.
+  // Another, older folder may have the original name by now.
   const isFree = ({ from }: Step) => !seen.items.has(from) || isMade(folders.get(from));
   return moves.filter((move) => touched.has(move.to) && isFree(move)).sort((a, b) => b.to.length - a.to.length);
 }

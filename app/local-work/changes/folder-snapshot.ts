@@ -6,52 +6,55 @@ import { walkFolder } from "../files/walk.ts";
 import type { Content } from "./change.ts";
 import type { Stands } from "./git-history.ts";
 
-/** The content of a larger file is not kept. */
+/** Maximum size in bytes of a file whose text is part of the snapshot. */
 const MAX_TRACKED_BYTES = 512 * 1024;
-/** So few files take long only on a busy computer: to lose sight of some would be to lose what a task did there. */
+/**
+ * Limits of a scan. The time limit is high: so few files take long only on a busy computer, and changes in files that aren't scanned can't
+ * be undone.
+ */
 const LIMITS = { files: 5_000, bytes: 60 * 1024 * 1024, ms: 60_000 };
 const FILES_AT_ONCE = 128;
-/** The coarsest clock of a disk: a file written this shortly before it was read may change again without showing it. */
+/** Coarsest resolution of file times in ms. A file that was written this shortly before it was read may change again without a new time. */
 const CLOCK_STEP_MS = 2_000;
 /**
- * What signs the next version of an app, and what it was last built as: nobody could bring it back after an undo. And the pictures that the
- * person attached, which are no work of a task.
+ * Velmo's own files, which an undo must not touch: signing keys and the state of the last build, which couldn't be recreated, and images
+ * that the person attached.
  */
 const VELMOS_OWN = /(?:^|\/)\.velmo\/(?:(?:keys|attached)(?:\/.*)?|build-state\.json)$/s;
 /**
- * A save that is not over yet, what Office programs put beside a document while somebody has it open, and what a Mac's and Windows' own
- * windows keep in each folder that they show.
+ * Temporary files: unfinished saves, lock files of Office programs, and files that Finder and Windows Explorer create in each folder that
+ * they display.
  */
 const PASSING = /\.velmo-(?:save|aside)-[0-9a-f]+$|(?:^|\/)(?:(?:~\$|\.~lock\.)[^/]*|\.DS_Store|Thumbs\.db|desktop\.ini)$/;
 
 /**
- * What a path holds. A text stays as bytes, since thousands are kept and few are ever looked at; of a secret, a picture or a
- * large file only the disk's own facts are known.
+ * An item in the folder. Texts are stored as bytes, since thousands are cached and few are ever used. For secrets, images and large files,
+ * only metadata is stored.
  */
 export type Item = Omit<Seen, "bytes"> & { readAt: number; hash?: string; bytes: Buffer | null };
 
 export type FolderSnapshot = {
   items: Map<string, Item>;
-  /** Something was left out because the snapshot reached a limit. */
+  /** Whether something was left out because of a limit. */
   truncated: boolean;
-  /** Where nobody looked, or not far enough: what lies there, and below, is not known. */
+  /** Paths that weren't scanned, or not completely. Nothing is known about them and what is below them. */
   unknown: Set<string>;
-  /** Paths of which is known that nothing was there, also in places that nobody looked at. */
+  /** Paths that are known to be missing, also in places that weren't scanned. */
   missing: Set<string>;
-  /** What was listed, and gone when it was looked at. */
+  /** Paths that were listed, but missing when they were read. */
   vanished: Set<string>;
-  /** When it was begun. */
+  /** Time in ms when the scan started. */
   at: number;
-  /** How Git stood there just before: what that brings later is nobody's work. */
+  /** Git state just before the scan. What Git brings later is attributed to nobody. */
   git: Stands;
 };
 
 export type Limits = typeof LIMITS;
 export type LookOptions = {
-  /** An earlier snapshot: what did not change since is not read again. */
+  /** An earlier snapshot. Files that haven't changed since aren't read again. */
   reuse?: FolderSnapshot;
   limits?: Partial<Limits>;
-  /** Paths that are looked at before all others, however large the folder is. */
+  /** Paths that are scanned first, however large the folder is. */
   first?: Iterable<string>;
 };
 
@@ -65,13 +68,13 @@ export const emptySnapshot = (): FolderSnapshot => ({
   git: {},
 });
 
-/** Everything in a folder as it is now, with the texts of its text files. What looks like a secret is never read. */
+/** Scans a folder, including the content of text files. Files whose names look like secrets are never read. */
 export async function snapshotFolder(dir: string, { reuse, first = [], ...options }: LookOptions = {}): Promise<FolderSnapshot> {
   const limits = { ...LIMITS, ...options.limits };
   const snapshot: FolderSnapshot = { ...emptySnapshot(), at: Date.now() };
   const { items, unknown, missing, vanished } = snapshot;
   const root = await realpath(dir).catch(() => null);
-  // A drive that is away for a moment is no emptied folder.
+  // A disconnected drive must not look like an emptied folder.
   if (root === null) {
     unknown.add("");
     return snapshot;
@@ -110,7 +113,7 @@ export async function snapshotFolder(dir: string, { reuse, first = [], ...option
     await look(batch.filter((path) => !PASSING.test(path) && !items.has(path)));
   }
   for (const path of walk.unseen()) unknown.add(path);
-  // Folders come last, and the whole one too: their times tell when something was removed that was not found before.
+  // Read folders last, including the root: their times tell when the items were removed that this scan didn't find.
   const others = walk.others();
   for (let at = 0; at < others.length; at += 1_000) await look(others.slice(at, at + 1_000));
   await look([...new Set(["", ...named.flatMap(foldersOf)])], missing);
@@ -122,25 +125,25 @@ export async function snapshotFolder(dir: string, { reuse, first = [], ...option
 
 const foldersOf = (path: string) => path.split("/").map((_, at, names) => names.slice(0, at).join("/"));
 
-/** What tells that a file is still as it was read; nothing when its clock was too coarse to tell. */
+/** Returns the metadata by which an unchanged file is recognised, or undefined if the file was written too shortly before it was read. */
 function stampOf(item: Item | undefined) {
   if (!item || item.readAt - item.mtimeMs <= CLOCK_STEP_MS) return undefined;
   return { size: item.size, mtimeMs: item.mtimeMs, ctimeMs: item.ctimeMs };
 }
 
 function itemOf({ bytes, ...facts }: Seen, readAt: number): Item {
-  // Secrets are plain letters and digits, which every way of reading the bytes shows alike; this one is the quickest.
+  // latin1 is the fastest decoding. Secrets consist of ASCII characters, so every decoding finds them.
   const text = bytes && isText(bytes) && !looksSecret("", bytes.toString("latin1")) ? bytes : null;
   return { ...facts, readAt, bytes: text, ...(text && { hash: versionOf(text) }) };
 }
 
-/** Tells one thing on the disk from every other, whatever its name; null where the disk does not say when it was made. */
+/** Returns the identity of an item on disk, which doesn't depend on its name. Null if the file system stores no creation time. */
 export const identityOf = ({ ino, birthtimeMs }: Pick<Item, "ino" | "birthtimeMs">) =>
   birthtimeMs > 0 ? `${ino}:${birthtimeMs}` : null;
 
 export const modeOf = ({ kind, mode }: Pick<Item, "kind" | "mode">) => (kind === "link" ? undefined : mode & 0o777);
 
-/** The content of an item as a change keeps it. */
+/** Returns an item's content in the form that a change stores. */
 export function contentOf(item: Item): Content {
   if (item.bytes) return item.bytes.toString("utf8");
   if (item.kind === "link") return { mark: `link ${item.target}` };
@@ -148,7 +151,7 @@ export function contentOf(item: Item): Content {
   return { mark: `file ${item.ino} ${item.birthtimeMs} ${item.size} ${item.mtimeMs}` };
 }
 
-/** What a path holds, with its permissions. A folder holds nothing: no file is there. */
+/** Content and permissions of a path. The content of a folder is null. */
 export type State = { content: Content | null; mode?: number };
 
 export const isFolderState = ({ content, mode }: State) => content === null && mode !== undefined;
@@ -162,7 +165,7 @@ export async function contentsAt(dir: string, paths: readonly string[]): Promise
   });
 }
 
-/** By path, what each of them holds now. */
+/** Returns the current state of each path. */
 export async function statesAt(dir: string, paths: Iterable<string>): Promise<Map<string, State>> {
   const asked = [...paths];
   return new Map((await contentsAt(dir, asked)).map((state, at) => [asked[at]!, state]));
@@ -176,13 +179,13 @@ export async function areAllThere(dir: string, paths: readonly string[]): Promis
   return !found.includes(null);
 }
 
-/** Which folder is at a path; null for none. */
+/** Returns the identity of the folder at a path, or null if there is none. */
 export async function folderAt(dir: string, path: string): Promise<Content | null> {
   const [seen] = await lookAtMany([{ file: `${dir}/${path}`, sealed: true }], 0);
   return seen && seen !== "unchanged" && seen.kind === "folder" ? contentOf(itemOf(seen, 0)) : null;
 }
 
-/** Whether a snapshot can tell what is, or is not, at a path. */
+/** Whether a snapshot tells what is at a path, or that nothing is there. */
 export function isKnown({ items, unknown, missing }: FolderSnapshot, path: string): boolean {
   if (items.has(path) || missing.has(path)) return true;
   if (unknown.has("") || unknown.has(path)) return false;

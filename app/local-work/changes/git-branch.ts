@@ -3,13 +3,13 @@ import { readFile, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { readGit } from "../../git/run-git.ts";
 
-/** `since`: when the folder got onto the branch. `committedAt`: when somebody last committed here. */
+/** `since`: when the folder switched to the branch. `committedAt`: time of the last commit made in this folder. */
 export type Branch = { name: string; since: number; commit: string; committedAt: number };
 
-/** Where Git keeps how the files of a folder stand; null where there is no repository. */
+/** Returns the folder that contains Git's state (HEAD and its log), or null if there is no repository. */
 export async function stateFolderOf(dir: string): Promise<string | null> {
   const git = join(dir, ".git");
-  // A second work tree has a file there, which says where its own state lies.
+  // In a linked worktree, `.git` is a file with the path of the state folder.
   const place = /^gitdir: (.+)/.exec(await readFile(git, "utf8").catch(() => ""))?.[1] ?? git;
   const folder = resolve(dir, place);
   if (existsSync(join(folder, "HEAD"))) return folder;
@@ -17,10 +17,10 @@ export async function stateFolderOf(dir: string): Promise<string | null> {
   return above === dir ? null : stateFolderOf(above);
 }
 
-/** Newer repositories keep their branches and logs in tables that only Git reads. This file is another one after each change of them. */
+/** Repositories in the reftable format store branches and logs in binary tables. This file is replaced after each change. */
 export const tablesIn = (stateFolder: string) => join(stateFolder, "reftable/tables.list");
 
-/** The branch of Git that a folder is on, with its latest commit; null where there is none. */
+/** Returns the Git branch that a folder is on, with its last commit, or null if there is none. */
 export async function branchOf(dir: string): Promise<Branch | null> {
   const folder = await stateFolderOf(dir);
   if (!folder) return null;

@@ -9,13 +9,13 @@ const LOGO = Buffer.from("logo\0");
 const who = { GIT_AUTHOR_NAME: "a", GIT_AUTHOR_EMAIL: "a@b.c", GIT_COMMITTER_NAME: "a", GIT_COMMITTER_EMAIL: "a@b.c" };
 const env = { ...process.env, ...who };
 const run = (command: string, cwd = dir) => execFileSync("bash", ["-c", command], { cwd, encoding: "utf8", env });
-/** The same, while the tracker goes on looking at the folder. */
+/** Runs a command in the background, so that the tracker can scan the folder meanwhile. */
 const work = (command: string) => promisify(execFile)("bash", ["-c", command], { cwd: dir, env });
 const status = () => run("git status --porcelain");
 const numbered = (words: Record<number, string> = {}) =>
   Array.from({ length: 9 }, (_, line) => `${words[line] ?? `line ${line}`}\n`).join("");
 
-/** A colleague has pushed a new page, a picture, another style, and removed an old page. */
+/** A colleague has pushed a new page, an image and a changed style sheet, and has removed an old page. */
 beforeEach(() => {
   put("index.html", "<h1>Old</h1>\n");
   put("site.css", numbered());
@@ -23,7 +23,7 @@ beforeEach(() => {
   put("logo.png", LOGO);
   run(`git init -qb main && git add . && git commit -qm begun && git clone -q . ../theirs && git clone -q --bare . ../hub.git
     git remote add origin "$PWD/../hub.git" && git fetch -q && git branch -qu origin/main && git config merge.conflictStyle merge`);
-  // As Git LFS does it: the repository holds a few lines in place of a large file.
+  // Like Git LFS: the repository contains a short pointer in place of a large file.
   writeFileSync(join(base, "pointer"), "version https://git-lfs.github.com/spec/v1\noid sha256:0\nsize 1000\n");
   run(`git config filter.lfs.smudge 'cat > /dev/null; head -c 1000 /dev/zero'
     git config filter.lfs.clean 'cat > /dev/null; cat "${base}/pointer"'`);
@@ -55,8 +55,8 @@ const PULLS: [string, string[], string[]][] = [
   ["a reset to their commit", ["git fetch -q && git reset -q --hard origin/main", EDIT], ["index.html"]],
   ["another branch", ["git fetch -q && git checkout -q -b work origin/main", EDIT], ["index.html"]],
   ["a rebase", ["git commit -q --allow-empty -m mine && git pull -q --rebase", EDIT], ["index.html"]],
-  ["an edit that was given up for the pull", ["echo x > site.css", "git checkout -q . && git pull -q"], []],
-  ["work set aside for the pull", ["sed -i '8s/.*/mine/' site.css", "git stash -q; git pull -q; git stash pop -q"], ["site.css"]],
+  ["an edit that was discarded for the pull", ["echo x > site.css", "git checkout -q . && git pull -q"], []],
+  ["work stashed for the pull", ["sed -i '8s/.*/mine/' site.css", "git stash -q; git pull -q; git stash pop -q"], ["site.css"]],
 ];
 function expectTheirs(at = "", css = numbered({ 1: "theirs" })) {
   const old = existsSync(join(dir, at, "old"));
@@ -65,12 +65,12 @@ function expectTheirs(at = "", css = numbered({ 1: "theirs" })) {
   expect([text(`${at}site.css`), run("git status --porcelain", join(dir, at))]).toEqual([css, ""]);
 }
 
-test.each(PULLS)("an undo leaves what Git brought from others: %s", async (_, commands, own) => {
+test.each(PULLS)("an undo preserves what Git brought from others: %s", async (_, commands, own) => {
   expect(await undoAfter(...commands)).toEqual(own);
   expectTheirs();
 });
 
-test.each(PULLS)("the same in a folder below, while Git tidies its old log: %s", async (_, commands, own) => {
+test.each(PULLS)("the same in a subfolder, while Git prunes its log: %s", async (_, commands, own) => {
   renameSync(dir, join(base, "shop"));
   mkdirSync(dir);
   renameSync(join(base, "shop"), join(dir, "shop"));
@@ -86,14 +86,14 @@ test.each([
   ["a clone", "", CLONE],
   ["a clone in a folder", "other/", CLONE],
   ["a second work tree", "other/", () => "git fetch -q && git worktree add -q other origin/main"],
-])("what %s brought stays, and only later work is undone", async (_, at, command) => {
+])("an undo preserves what %s brought, and affects only later work", async (_, at, command) => {
   if (at === "") run("rm -rf * .git*");
   expect(await undoAfter(command(at), `cd ./${at}; ${EDIT}`)).toEqual([`${at}index.html`]);
   expectTheirs(at);
 });
 
 test.each(["git pull -q --no-rebase --no-edit", "git fetch -q && git rebase -q --exec 'sleep 1.5' origin/main"])(
-  "what Git does slowly to the person's own commits is no task's work either: %s",
+  "changes that Git makes slowly to the person's own commits belong to no task either: %s",
   async (slowly) => {
     run("printf '#!/bin/sh\\nsleep 3' > .git/hooks/pre-merge-commit; chmod +x .git/hooks/*");
     run("sed -i '8s/.*/ours/' site.css && git commit -qam ours && echo ours > ours.txt && git add . && git commit -qm more");
@@ -102,14 +102,14 @@ test.each(["git pull -q --no-rebase --no-edit", "git fetch -q && git rebase -q -
   },
 );
 
-test("what a command moved or removed of what it pulled stays in the project", async () => {
+test("pulled files that the same command moved or removed stay in the project", async () => {
   await undoAfter("git pull -q && mv new fresh && rm site.css && mv film.mp4 movie.mp4");
   expect([text("new/team.html"), text("site.css")]).toEqual(["team\n", numbered({ 1: "theirs" })]);
-  // Of a film there is only this one, under either name.
+  // Git has only this version of the video, under either name.
   expect([run("cat *.mp4 | wc -c").trim(), existsSync(join(dir, "fresh"))]).toEqual(["1000", false]);
 });
 
-test("an undo leaves a merge that the task settles, and says so, and nothing of the other side is lost by a commit", async () => {
+test("an undo preserves a merge that the task resolves, reports it, and the next commit loses nothing of the other side", async () => {
   run("sed -i '2s/.*/ours/' site.css && git commit -qam ours");
   const merge = "git pull -q --no-rebase || true";
   const settle = "sed -i '/^[<=>]\\{7\\}/d' site.css && git add site.css";
@@ -119,13 +119,13 @@ test("an undo leaves a merge that the task settles, and says so, and nothing of 
   const { changes } = await tracker.list("ses_1", dir);
   expect(changes).toMatchObject([{ path: "site.css", kept: true, brought: true, additions: 1, deletions: 0 }]);
 
-  // Once it is over, only what was done since is undone.
+  // After the merge is committed, an undo affects only later changes.
   const later = "sed -i '9s/.*/mine/' site.css";
   expect(await undoAfter("git commit -qm merged", later)).toEqual(["site.css"]);
   expect([text("site.css"), status()]).toEqual([numbered({ 1: "ours\ntheirs" }), ""]);
 });
 
-test("what a pull brought is known after a run that was cut off, too", async () => {
+test("pulled files are recognised after a crash, too", async () => {
   await tracker.begin("ses_1", dir);
   void tool(() => new Promise(() => {}), { command: "git pull -q" });
   await new Promise((resolve) => setTimeout(resolve, 100));
@@ -135,13 +135,13 @@ test("what a pull brought is known after a run that was cut off, too", async () 
   expect(await listed()).toEqual(["modified index.html"]);
 });
 
-test("a merge that is called off leaves nothing to undo", async () => {
+test("an aborted merge leaves nothing to undo", async () => {
   run("sed -i '2s/.*/ours/' site.css && git commit -qam ours");
   expect(await undoAfter("git pull -q --no-rebase || true", "git merge --abort")).toEqual([]);
   expect([existsSync(join(dir, "new/team.html")), status()]).toEqual([false, ""]);
 });
 
-test("what a command commits before and after it pulls is the task's own, and nothing else", async () => {
+test("only what a command itself commits before and after a pull is attributed to the task", async () => {
   const commit = "git commit -qam mine";
   const command = `${EDIT} && ${commit} && git pull -q --rebase && sed -i s/theirs/mine/ site.css && ${commit}`;
   expect(await undoAfter(command)).toEqual(["index.html", "site.css"]);
@@ -149,7 +149,7 @@ test("what a command commits before and after it pulls is the task's own, and no
   expect(text("site.css")).toBe(numbered({ 1: "theirs" }));
 });
 
-test("what a task committed on a branch and merged is its own", async () => {
+test("files that a task committed on a branch and merged are attributed to the task", async () => {
   const onBranch = `git checkout -qb work && ${EDIT} && git commit -qam mine && git checkout -q main`;
   expect(
     await undoAfter(`${onBranch} && echo x > more.txt && git add . && git commit -qm more && git merge -q --no-edit work`),
@@ -157,7 +157,7 @@ test("what a task committed on a branch and merged is its own", async () => {
   expect([text("index.html"), existsSync(join(dir, "more.txt"))]).toEqual(["<h1>Old</h1>\n", false]);
 });
 
-test.each(["HEAD~1", "origin/main"])("what a reset to %s takes away of earlier commits comes back", async (commit) => {
+test.each(["HEAD~1", "origin/main"])("an undo restores earlier commits that a reset to %s removed", async (commit) => {
   run("echo ours > index.html && echo ours > more.txt && git add . && git commit -qm ours");
   expect(await undoAfter(`git fetch -q && git reset -q --hard ${commit}`)).toEqual(["index.html", "more.txt"]);
   expect([text("index.html"), text("more.txt")]).toEqual(["ours\n", "ours\n"]);
@@ -173,13 +173,13 @@ test.each([
     "from a branch",
     ["git checkout -qb work", MINE, COMMIT, "git checkout -q main", "git pull -q", "git merge -q --no-edit work"],
   ],
-])("where Git joined others' work with the task's, an undo takes out the task's alone: %s", async (_, commands) => {
+])("if Git merged others' work with the task's, an undo removes only the task's: %s", async (_, commands) => {
   expect(await undoAfter(...commands)).toEqual(["site.css"]);
   expect(text("site.css")).toBe(numbered({ 1: "theirs" }));
 });
 
 test.each([["git pull -q --rebase --autostash 2>&1"], ["git stash -q", "git pull -q", "git stash pop -q"]])(
-  "what the person had not committed stays, where others' work joined it: %s",
+  "an undo preserves the person's uncommitted work after others' work was merged into it: %s",
   async (...commands) => {
     put("site.css", numbered({ 7: "ours" }));
     expect(await undoAfter(...commands)).toEqual([]);
@@ -187,7 +187,7 @@ test.each([["git pull -q --rebase --autostash 2>&1"], ["git stash -q", "git pull
   },
 );
 
-test("where both can't be told apart, an undo of all leaves them and says why", async () => {
+test("if the two can't be separated, “undo all” preserves the file and gives the reason", async () => {
   put("site.css", numbered({ 1: "ours" }));
   const settle = "sed -i '/^[<=>]\\{7\\}/d' site.css && git reset -q && git stash drop -q";
   expect(await undoAfter("git stash -q", "git pull -q", "git stash pop -q || true", settle)).toEqual(["site.css"]);
@@ -200,7 +200,7 @@ test("where both can't be told apart, an undo of all leaves them and says why", 
   expect(text("site.css")).toBe(numbered({ 1: "ours" }));
 });
 
-test("a file that the task or a colleague renamed is there once after an undo, with the work of both", async () => {
+test("after an undo, a file that the task or a colleague renamed exists once, with the colleague's work", async () => {
   run(
     "git pull -q && git mv index.html start.html && git commit -qm renamed && git push -q ../hub.git HEAD:main",
     join(base, "theirs"),
@@ -208,17 +208,17 @@ test("a file that the task or a colleague renamed is there once after an undo, w
   const rename = "git mv site.css main.css && git commit -qm renamed && git pull -q --rebase && git push -q";
   expect(await undoAfter(EDIT, COMMIT, rename)).toEqual(["index.html", "main.css"]);
   expect([text("start.html"), existsSync(join(dir, "index.html"))]).toEqual(["<h1>New</h1>\n", false]);
-  // Under its first name where that could be told from the pull.
+  // Under its original name, if that could be determined from the pull.
   expect(run("cat site.css main.css 2> /dev/null || true")).toBe(numbered({ 1: "theirs" }));
 });
 
-test("work that wasn't committed, and that Git wrote over, comes back", async () => {
+test("an undo restores uncommitted work that Git overwrote", async () => {
   put("site.css", "mine");
   expect(await undoAfter("git fetch -q && git reset -q --hard origin/main")).toEqual(["site.css"]);
   expect([text("site.css"), text("new/team.html")]).toEqual(["mine", "team\n"]);
 });
 
-test("a look at the changes on another branch, where a colleague's work joined the task's, spoils no undo on the first one", async () => {
+test("listing changes on another branch, where a colleague's work was merged, doesn't affect the undo on the first branch", async () => {
   await tracker.begin("ses_1", dir);
   for (const command of ["git checkout -qb work", MINE, COMMIT]) await tool(() => work(command), { command });
   await tracker.finish("ses_1");
@@ -230,7 +230,7 @@ test("a look at the changes on another branch, where a colleague's work joined t
   expect(text("site.css")).toBe(numbered());
 });
 
-test("a colleague's “executable” stays on a file of which the task's lines are undone", async () => {
+test("undoing a task's lines preserves the executable bit that a colleague set", async () => {
   await tracker.begin("ses_1", dir);
   await tool(() => work(MINE), { command: MINE });
   await tracker.finish("ses_1");
@@ -249,11 +249,11 @@ test.each([
     git pull -q --rebase || git checkout -q --theirs site.css && git add . && GIT_EDITOR=true git rebase --continue
     git rev-parse -q --verify REBASE_HEAD && mkdir old && echo old > old/page.html && git add . && git commit -qm page`,
   ],
-])("the next commit has nothing of what an undo took out, and what the person made ready for it: %s", async (_, before) => {
+])("the next commit contains what the person staged, and nothing that was undone: %s", async (_, before) => {
   run(before);
   put("mine.txt", "mine");
   run(`sed -i '6s/.*/ours/' site.css && git add . && sed -i '3s/.*/later/' site.css`);
-  // Without what Git has no earlier version of, and the task made ready anew.
+  // Without the files that the task staged and that are new in Git.
   const others = "cp .git/index .git/other && export GIT_INDEX_FILE=.git/other && git reset -q -- index.html logo.png old";
   const ready = run(`${others} && git write-tree`);
   await undoAfter(`${RENAMES} && echo x > more.txt && sed -i s/Old/New/ index.html && git add more.txt index.html`, MINE);

@@ -1,9 +1,8 @@
 /**
- * What Git brought into a folder: other people's commits with a clone, a pull or a merge, or another branch. It is no task's work,
- * whoever gave the order, and an undo leaves it: put back, it would be taken out of the project by the next commit.
- *
- * A change remembers how Git stood before it. What lies between that and now is asked of Git each time that it matters, so it makes
- * no difference when somebody looked at the folder. In doubt a file is kept.
+ * Separates what Git brought into a folder from the work of tasks: other people's commits after a clone, a pull or a merge, or another
+ * branch. An undo preserves these files, because reverting them would remove them from the project with the next commit.
+ * Each change stores the Git state before it. What has happened since is read from Git when needed, so the result doesn't depend on when
+ * the folder was scanned. If in doubt, a file is preserved.
  */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
@@ -27,21 +26,21 @@ import {
 } from "./git-history.ts";
 import { foldersAbove, type TaskChanges } from "./task-changes.ts";
 
-/** How Git stood where this file lies when the folder was last looked at. */
+/** Returns the Git state, at the last scan, of the repository that contains this file. */
 function standAt(path: string, seen: FolderSnapshot, now: FolderSnapshot): string {
   const folder = folderOf(path);
-  // A repository that came since stood nowhere.
+  // A repository that was created since the last scan had no state.
   return seen.git[folder] ?? (folder === "" || now.items.has(`${folder}/.git`) ? NOWHERE : standAt(folder, seen, now));
 }
 
-/** Git may have done something to it. */
+/** Whether Git may have changed this file. */
 const isTouched = (history: History, path: string) => history.ways?.all.has(insideOf(history, path)) ?? true;
 
 type Work = Pick<Change, "before" | "after" | "mode" | "newMode" | "from" | "brought" | "shared" | "stand">;
 
 /**
- * A change without what Git brought: what was there before is taken together with that, so an undo leaves it. Null when nothing else is
- * left. Where both can't be told apart, the change has a mark. `there`: what the file holds by now.
+ * Returns a change without what Git brought: that becomes a part of `before`, so an undo preserves it. Returns null if nothing else is
+ * left. If the two can't be separated, marks the change as `brought` and `shared`. `there`: current content of the file.
  */
 async function withoutBrought<T extends Work>(
   path: string,
@@ -61,14 +60,14 @@ async function withoutBrought<T extends Work>(
   let left = change;
   if (!holds(there, change.after, change.before)) {
     const after = await withBrought(history, path, way, change.after);
-    // Without the task's work, as on another branch: that may come back.
+    // The task's work is missing, as on another branch, and may come back.
     if (before !== null && after !== null && isSame(after, before)) return change;
     if (after === null || !(await isFrom(history, there, after))) return change.brought ? change : { ...change, brought: true };
     left = { ...change, after: there };
   }
-  // Work that wasn't committed, and that Git wrote over, comes back: only an undo leads to it.
+  // Git overwrote work that wasn't committed. Only an undo can restore it, so preserve the change.
   if (before === null) return (await isFrom(history, left.after, way.next)) ? left : joined;
-  // Both texts are now as Git stands, and it may go back: from here on the change is measured from this.
+  // Both texts now match the current Git state, which may be reverted. From here on, the change is compared with this state.
   const moved = { ...left, stand: history.stand };
   if (await isFrom(history, change.before, before)) return left === change ? change : moved;
   const { from, ...changed } = moved;
@@ -80,7 +79,7 @@ async function withoutBrought<T extends Work>(
   return { ...changed, before: text, mode } as T;
 }
 
-/** Where a file that was committed here came from, if the same commit only gave it another name. */
+/** Returns the original path of a file that was committed here, if the same commit only renamed it. */
 function firstNameOf(path: string, history: History): string | undefined {
   const inside = insideOf(history, path);
   for (const ways of history.ways?.made ?? []) {
@@ -92,8 +91,8 @@ function firstNameOf(path: string, history: History): string | undefined {
 }
 
 /**
- * What happened between two looks, without what Git alone did, and the paths of that. While a command is at work, Git may not be done
- * with what it touches: that counts as it was before until then.
+ * Returns the differences between two scans without what only Git changed, and the paths of the latter. While a command is running, Git may
+ * not have finished: `now` then keeps the earlier state of these paths.
  */
 export async function gitChangesBetween(
   dir: string,
@@ -107,7 +106,7 @@ export async function gitChangesBetween(
   const brought: string[] = [];
   for (const difference of differences) {
     const { path, before, after } = difference;
-    // The link from a second work tree, or a repository within this one, to where Git keeps it.
+    // The `.git` file of a linked worktree or of an inner repository.
     if (path.endsWith("/.git") && after !== null) continue;
     const stand = standAt(path, seen, now);
     const history = isTorn(before) ? null : await historyOf(path, stand);
@@ -116,7 +115,7 @@ export async function gitChangesBetween(
     else left.push({ ...difference, stand });
   }
   const held = isMidway ? [...brought, ...foldersAbove(brought)] : [];
-  // It may have changed since then.
+  // The next scan must find changes since the earlier snapshot.
   if (held.length > 0) now.at = seen.at;
   for (const path of held) {
     const item = seen.items.get(path);
@@ -129,7 +128,7 @@ export async function gitChangesBetween(
   return { own: await withRemoved(dir, own, { seen, now, historyOf }), brought };
 }
 
-/** Adds what Git brought and the same command moved or removed: no look ever met it. */
+/** Adds files that Git brought and that the same command moved or removed: no scan has ever found them. */
 async function withRemoved(
   dir: string,
   own: Difference[],
@@ -140,7 +139,7 @@ async function withRemoved(
     const pathOf = (inside: string) => (home ? `${home}/${inside}` : inside);
     const history = await historyOf(pathOf(".git"), stand);
     const last = new Map<string, Kept | undefined>();
-    // The command may have committed that it removed it.
+    // The command may have committed the removal.
     for (const ways of history?.ways?.made.toReversed() ?? []) for (const [inside, { old }] of ways) last.set(inside, old);
     for (const [inside, { next }] of history?.ways?.all ?? []) if (next) last.set(inside, next);
     const missing = [...last].flatMap(([inside, next]) => {
@@ -149,7 +148,7 @@ async function withRemoved(
       return next && isGone ? [{ path, inside, next }] : [];
     });
     if (!history || missing.length === 0) continue;
-    // Some people have only a part of the project in their folder.
+    // With a sparse checkout, only a part of the project is in the folder.
     const left = (await readGit(history.folder, ["ls-files", "-t", "-z"])).stdout.split("\0");
     const isLeftOut = new Set(left.filter((line) => line.startsWith("S ")).map((line) => line.slice(2)));
     for (const [at, { path, inside, next }] of missing.entries()) {
@@ -160,7 +159,7 @@ async function withRemoved(
         if (!seen.items.has(path)) removed.push({ path, before, after: null, mode, since: seen.at, at: now.at, stand });
         continue;
       }
-      // It can't be had again, so it stays under its new name.
+      // The original can't be restored from Git, so an undo preserves the file under its new name.
       for (const one of own)
         if (one.before === null && (await isFrom(history, one.after, next))) Object.assign(one, { brought: true, shared: true });
     }
@@ -169,8 +168,8 @@ async function withRemoved(
 }
 
 /**
- * Takes what Git brought out of a task's changes: it may say so only after it has written the files. `wholeOnly`: nothing else of them
- * is touched, since more is to be added. Gives whether something was.
+ * Removes what Git brought from a task's changes. Needed again later, because Git may log an operation only after it has written the files.
+ * `wholeOnly`: changes that are only partly Git's stay as they are, since more differences will be added. Returns whether anything changed.
  */
 export async function leaveBrought({ dir, entries, folders }: TaskChanges, wholeOnly = false): Promise<boolean> {
   const historyOf = createHistories(dir);
@@ -189,7 +188,7 @@ export async function leaveBrought({ dir, entries, folders }: TaskChanges, whole
     if (left === change || (left && wholeOnly)) continue;
     isChanged = true;
     const first = left?.brought && left.before === null && left.from === undefined ? firstNameOf(path, history) : undefined;
-    // Both names are one file, which stays or goes back as a whole.
+    // Both names belong to one file, which is preserved or restored as a whole.
     const isRenamed = first !== undefined && entries.get(first)?.after === null;
     if (left) entries.set(path, isRenamed ? { ...left, from: first } : left);
     else gone.push(path);
@@ -197,7 +196,7 @@ export async function leaveBrought({ dir, entries, folders }: TaskChanges, whole
   for (const path of gone) entries.delete(path);
   for (const [path, { from, ...change }] of gone.length > 0 ? [...entries] : [])
     if (from !== undefined && gone.includes(from)) entries.set(path, change);
-  // A folder goes with its files.
+  // Folders of these files came from Git, too.
   for (const folder of foldersAbove(gone)) folders.delete(folder);
   return isChanged;
 }

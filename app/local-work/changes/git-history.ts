@@ -1,4 +1,7 @@
-/** Where Git led the repositories in a folder, as their logs and commits tell it: nothing of it hangs on when somebody looks. */
+/**
+ * Finds out from Git's logs and commits what Git did in the repositories of a folder. The result doesn't depend on when the folder is
+ * scanned.
+ */
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
@@ -10,39 +13,41 @@ import { stateFolderOf, tablesIn } from "./git-branch.ts";
 import { mergeTexts } from "./merge-texts.ts";
 
 /**
- * How Git stands in each repository, by its folder; "" for the one at or above the whole folder. That is its commit; while a merge is
- * open, the tree that Git made of both sides, with the marks of its conflicts; and from where and when it came to the commit, since it
- * may come there again.
+ * Git state of each repository, by its folder; "" is the repository that contains the whole folder. A state consists of the commit, the
+ * tree that Git created if a merge is open, including conflict markers, and the log entry that led to the commit, since Git may reach the
+ * same commit again.
  */
 export type Stands = Record<string, string>;
 type State = { log: string; merge: string };
-/** From one commit or tree to another. */
+/** Two commits or trees to compare. */
 type Step = { from: string; to: string };
-/** `text`: it was put together here, and Git doesn't have it. */
+/** A version of a file in Git. `text`: the version was merged here, and Git doesn't have it. */
 export type Kept = { mode: string; id: string; text?: string };
 export type Way = { old: Kept | undefined; next: Kept | undefined };
 type Ways = ReadonlyMap<string, Way>;
 /**
- * What became of a repository's files, by path from its folder on: all of it, and of that what was committed here, or taken away by a
- * reset, the oldest first. Null where Git can't tell.
+ * How a repository's files changed, by path inside the repository. `all`: everything. `made`: the part that was committed here or removed
+ * by a reset, oldest first. `ways` is null if Git can't tell.
  */
 export type History = { home: string; folder: string; stand: string; isOpen: boolean; ways: { all: Ways; made: Ways[] } | null };
 
 const OPEN = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "rebase-merge", "rebase-apply"];
-/** What Git LFS keeps in place of a large file. */
+/** Git LFS pointer: the text that Git stores in place of a large file. */
 const POINTER = /^version https:\/\/git-lfs.*^size (\d+)$/ms;
 const LONGEST_POINTER = 1_024;
-/** These make a commit of what lies in the folder, and bring nothing. */
+/** Log entries of commands that commit the folder's own files, and bring none from others. */
 const COMMITS = /^(?:commit(?: \((?:amend|initial)\))?|revert):/;
 const SETTLES = /^commit \(merge\):/;
 const EMPTY_TREES = new Map([
   [40, "4b825dc642cb6eb9a060e54bf8d69288fbee4904"],
   [64, "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321"],
 ]);
-/** So many answers of Git are kept. Of as many files that it brought and a command removed, the texts are fetched from it. */
+/** Maximum number of cached results of Git. Also the maximum number of removed files whose text is read from Git. */
 export const MAX_KNOWN = 100;
 
-/** What Git keeps under an id never changes, and matters at each look. */
+/**
+ * Caches results by key: objects in Git never change, and every scan needs them. `isTold`: whether a result is valid and may stay cached.
+ */
 function askOnce<Asked extends unknown[], T>(ask: (...asked: Asked) => Promise<T>, isTold: (answer: T) => boolean = () => true) {
   const known = new Map<string, Promise<T>>();
   return (key: string, ...asked: Asked): Promise<T> => {
@@ -50,7 +55,7 @@ function askOnce<Asked extends unknown[], T>(ask: (...asked: Asked) => Promise<T
     known.delete(key);
     known.set(key, answer);
     if (known.size > MAX_KNOWN) known.delete(known.keys().next().value!);
-    // Git may have been too busy.
+    // Don't cache failures: Git may have been busy.
     void answer.then((told) => !isTold(told) && known.delete(key));
     return answer;
   };
@@ -68,7 +73,7 @@ async function stateOf(folder: string): Promise<State | null> {
   return { log, merge: merge?.stdout.trim() ?? "" };
 }
 
-/** The same lines as other repositories have in a file. */
+/** Returns the log of a repository in the reftable format, in the format of `logs/HEAD`. */
 const logInTables = askOnce(async (folder: string) => {
   const said = await readGit(folder, ["reflog", "show", "--date=raw", "--format=%H %gd%x09%gs", "HEAD"]);
   const lines = said.stdout.split("\n").filter(Boolean).reverse();
@@ -102,7 +107,7 @@ export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastInd
 const isNothing = (id: string) => /^0*$/.test(id);
 const DIFFER = ["-r", "-z", "--no-renames", "--relative"];
 
-/** Reads what Git says of the differences in several steps. */
+/** Parses the output of `git diff-tree` for one or more steps. */
 function waysIn(said: string): Ways[] {
   const steps: Map<string, Way>[] = [];
   const keptAs = (mode: string, id: string) => (isNothing(id) ? undefined : { mode, id });
@@ -120,7 +125,7 @@ async function waysBetween(folder: string, { from, to }: Step): Promise<Ways | n
   return found.code === 0 ? (waysIn(found.stdout)[0] ?? new Map()) : null;
 }
 
-/** The same for any number of commits, which Git tells in one go. */
+/** Like `waysBetween`, but for any number of commits with one Git process. */
 async function waysOfCommits(folder: string, steps: readonly Step[]): Promise<Ways[] | null> {
   if (steps.length === 0) return [];
   const asked = steps.map(({ from, to }) => (isNothing(from) ? to : `${to} ${from}`));
@@ -128,7 +133,7 @@ async function waysOfCommits(folder: string, steps: readonly Step[]): Promise<Wa
   return found.code === 0 ? waysIn(found.stdout) : null;
 }
 
-/** What Git makes of the two sides of a merge, before anybody settles its conflicts. */
+/** Returns the tree that Git creates from both sides of a merge, before conflicts are resolved. */
 async function joinedBy(folder: string, { from, to }: Step): Promise<string> {
   const joined = await readGit(folder, ["merge-tree", "--write-tree", from, `${to}^2`]);
   return joined.code === 0 || joined.code === 1 ? joined.stdout.split("\n")[0]! : to;
@@ -148,7 +153,7 @@ const waysSince = askOnce(
       if (COMMITS.test(line.what)) commits.push(line);
       else if (SETTLES.test(line.what)) await take({ from: open || (await joinedBy(folder, line)), to: line.to });
       else if (line.what.startsWith("reset:") && !open) {
-        // It may also bring something. What it takes away of earlier commits comes back with an undo.
+        // A reset may also bring commits of others. The commits that it removes count as made here, so that an undo restores them.
         const shared = (await readGit(folder, ["merge-base", line.from, line.to])).stdout.trim();
         if (shared && shared !== line.from) await take({ from: line.from, to: shared });
       }
@@ -161,16 +166,16 @@ const waysSince = askOnce(
   (ways) => ways !== null,
 );
 
-/** Where Git led a repository since it stood so. Null when it brought nothing. */
+/** Returns what Git did in a repository since the state `stand`, or null if it brought nothing. */
 async function historySince(home: string, folder: string, stand: string, state: State | null): Promise<History | null> {
   const now = state && standIn(state);
   if (!now || now === stand) return null;
   const [head = "", merge = "", ...came] = stand.split(" ");
   const log = linesIn(state.log);
-  // Git tidies its log now and then, so the line that led to the commit may be gone.
+  // Git prunes its log, so the entry that led to the commit may be missing.
   const last = log.findIndex((line) => line.to === head && line.came === came.join(" "));
   const at = head === "" ? 0 : last + 1 || log.findIndex(({ from }) => from === head);
-  // Another repository is there now.
+  // The log doesn't contain the state: another repository is there now.
   if (at < 0) return null;
   const lines = log.slice(at);
   const step = { from: merge || head || (lines[0]?.from ?? ""), to: state.merge || (lines.at(-1)?.to ?? head) };
@@ -179,7 +184,7 @@ async function historySince(home: string, folder: string, stand: string, state: 
   return { home, folder, stand: now, isOpen: state.merge !== "", ways };
 }
 
-/** Tells in which folder's repository a file lies. */
+/** Returns a function that finds the folder of the repository in which a file is. */
 export function homesIn(dir: string) {
   const homes = new Map<string, string>([["", ""]]);
   function homeOf(folder: string): string {
@@ -190,7 +195,7 @@ export function homesIn(dir: string) {
   return (path: string) => homeOf(folderOf(path));
 }
 
-/** Asks each repository once. */
+/** Returns a function that reads histories. The state of each repository is read only once. */
 export function createHistories(dir: string) {
   const homeOf = homesIn(dir);
   const states = new Map<string, Promise<State | null>>();
@@ -228,7 +233,10 @@ function idOf(text: string, { length }: string): string {
   return hash.update(`blob ${bytes.length}\0`).update(bytes).digest("hex");
 }
 
-/** Whether this is what Git wrote there, or would keep of it. Of what isn't kept as text only the size is known. */
+/**
+ * Whether Git would store this content as the version `kept`. Ignores line endings. If the content isn't stored as text, only the size is
+ * compared.
+ */
 export async function isFrom(history: Repository, content: Content | null, kept: Kept | undefined): Promise<boolean> {
   if (content === null || !kept) return content === null && !kept;
   if (isCopied(content)) return sizeIn(content) === (await sizeById(`${history.folder} ${kept.id}`, history, kept));
@@ -236,7 +244,7 @@ export async function isFrom(history: Repository, content: Content | null, kept:
   return text !== null && [text, text.replaceAll("\r\n", "\n")].some((words) => idOf(words, kept.id) === kept.id);
 }
 
-/** What Git would keep of a file: one of the `likely`, where it is that. */
+/** Returns the version that Git would store for a content: one of `likely` if equal, otherwise a new one. */
 async function asKept(history: History, content: Content | null, likely: (Kept | undefined)[]): Promise<Kept | undefined> {
   for (const kept of likely) if (await isFrom(history, content, kept)) return kept;
   if (isMark(content)) return { mode: "", id: content.mark };
@@ -244,14 +252,16 @@ async function asKept(history: History, content: Content | null, likely: (Kept |
   return content === null ? undefined : { mode: "100644", id: idOf(content, id), text: content };
 }
 
-/** A text of Git's, where that is all it takes to have the file again. */
+/**
+ * Returns the text of a version in Git, or null if the text isn't enough to restore the file, such as for links, LFS pointers and secrets.
+ */
 export async function plainTextOf(history: Repository, path: string, kept: Kept): Promise<string | null> {
   if (!kept.mode.startsWith("100")) return null;
   const text = await textOf(history, kept);
   return !POINTER.test(text) && !looksSecret(path, text) && (await isFrom(history, text, kept)) ? text : null;
 }
 
-/** A file with what two versions of it changed of a third; null where that can't be one. */
+/** Three-way merge of versions in Git: the common ancestor and two versions. Returns null on a conflict. */
 async function joinKept(history: History, path: string, all: (Kept | undefined)[]): Promise<Kept | undefined | null> {
   const [first, ours, theirs] = all;
   if (isSame(first, ours)) return theirs;
@@ -261,7 +271,7 @@ async function joinKept(history: History, path: string, all: (Kept | undefined)[
   return text === null ? null : { mode: theirs!.mode, id: idOf(text, theirs!.id), text };
 }
 
-/** What others did to a file: all that Git did, without what was committed here. Null where that can't be told apart. */
+/** Returns what others changed in a file: all of Git's changes without the commits made here. Null if they can't be separated. */
 export async function broughtInto(history: History, path: string): Promise<Way | null> {
   const inside = insideOf(history, path);
   const { all, made } = history.ways!;
@@ -274,12 +284,12 @@ export async function broughtInto(history: History, path: string): Promise<Way |
   return left === null ? null : { old, next: left };
 }
 
-/** What a file would be if Git had brought the same into it, and what it was otherwise; null where that can't be told. */
+/** Applies the changes that Git brought to another version of the file. Returns null on a conflict. */
 export async function withBrought(history: History, path: string, { old, next }: Way, content: Content | null) {
   return joinKept(history, path, [old, await asKept(history, content, [old, next]), next]);
 }
 
-/** What is ready for the next commit, by path from the folder on. Nothing while a merge is open: there it settles the conflicts. */
+/** Returns staged files, by path inside the repository. Empty while a merge is open, because staging then means resolving conflicts. */
 export async function readyIn(folder: string): Promise<Ways> {
   const place = await stateFolderOf(folder);
   if (!place || OPEN.some((name) => existsSync(join(place, name)))) return new Map();

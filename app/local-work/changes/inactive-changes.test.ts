@@ -7,10 +7,10 @@ const undo = async (task = "ses_1") => (await tracker.reject(task, dir, null)).f
 const rename = (from: string, to: string) => renameSync(join(dir, from), join(dir, to));
 
 test.each([
-  ["nobody looks meanwhile", false, ["B", "A"]],
-  ["somebody looks meanwhile", true, ["B", "A"]],
+  ["without a scan in between", false, ["B", "A"]],
+  ["with a scan in between", true, ["B", "A"]],
   ["the first one is undone too early", false, ["A", "B", "A"]],
-])("two tasks, the second of which took the first one's work back, can both be undone: %s", async (_, isLookedAt, order) => {
+])("if one task reverted another's work, both can be undone: %s", async (_, isLookedAt, order) => {
   for (const path of ["theme.css", "gone.txt", "old.txt"]) put(path, path);
   put("old.png", Buffer.from("only copy\0"));
   const before = everything();
@@ -38,14 +38,14 @@ test.each([
   expect([await listed("A"), await listed("B")]).toEqual([[], []]);
 });
 
-/** What Git does: files are never changed in place, and a renamed folder is another one. */
+/** Simulates a checkout: Git never changes files in place, and a renamed folder is a new one. */
 function bring(files: Record<string, string>) {
   for (const path of Object.keys(everything())) if (existsSync(join(dir, path))) remove(path);
   for (const [path, content] of Object.entries(files)) if (content !== "folder") put(path, content);
 }
 
 test.each([false, true])(
-  "work that Git takes away and brings again is the task's as before, looked at meanwhile: %s",
+  "work that Git removes and restores is still attributed to the task; listed in between: %s",
   async (look) => {
     for (const path of ["a.txt", "edited.txt", "docs/a.txt", "docs/b.txt"]) put(path, "old\n");
     const before = everything();
@@ -58,7 +58,7 @@ test.each([false, true])(
     expect(rows).toHaveLength(6);
     bring(before);
     if (look) expect([await listed(), await undo(), everything()]).toEqual([[], [], before]);
-    // Git may be set up to write the line ends of Windows.
+    // Git may be configured to write CRLF line endings.
     bring({ ...work, "a.txt": "task\r\n", "new.txt": "task\r\n" });
     if (look) expect(await listed()).toEqual(rows);
     expect(await undo()).toMatchObject([{ path: "edited.txt" }, { path: "made.txt" }]);
@@ -66,7 +66,7 @@ test.each([false, true])(
   },
 );
 
-test("what was put back and is there again can be undone again, and what was not put back never counts as that", async () => {
+test("an undone change that is in the folder again can be undone again; a change that wasn't undone never counts as undone", async () => {
   const names = Array.from({ length: 40 }, (_, at) => `${at}.txt`);
   const putAll = (content: string, paths = names) => {
     for (const path of paths) put(path, content);
@@ -99,7 +99,7 @@ test("what was put back and is there again can be undone again, and what was not
   expect([await undo(), await seen(), new Set(names.map(text))]).toEqual([[], [0, 40], new Set(["old"])]);
 });
 
-test("a folder that has its first name again is no change, whoever gave it that, until it has the task's name", async () => {
+test("a renamed folder counts as a change only while it has the task's name, whoever renamed it", async () => {
   put("docs/a.txt", "a");
   const before = everything();
   await turn(() => rename("docs", "texts"), "A");
@@ -120,7 +120,7 @@ test("a folder that has its first name again is no change, whoever gave it that,
   }
 });
 
-test("pictures that Git takes away and brings again are known by what they hold", async () => {
+test("images that Git removes and restores are recognised by their content", async () => {
   const picture = (what: string) => Buffer.from(`${what}\0`);
   const pictures = ["drawn.png", "edited.png", "old.png", "redrawn.png"];
   const bringPictures = (files: Record<string, string>) => {
@@ -163,8 +163,8 @@ test("pictures that Git takes away and brings again are known by what they hold"
 
 test.each([
   ["its own work again", "task", "old"],
-  ["what the person had made of it", "mine", "mine"],
-])("a task that goes on with a file whose change is at rest, and finds %s", async (_, found, expected) => {
+  ["the person's version of it", "mine", "mine"],
+])("a task changes a file whose earlier change is inactive, and finds %s", async (_, found, expected) => {
   const putBoth = (content: string) => {
     for (const path of ["a.txt", "b.txt"]) put(path, content);
   };
@@ -175,7 +175,7 @@ test.each([
   put("a.txt", found);
   await tracker.begin("ses_1", dir);
   await tool(() => put("a.txt", "more"), { paths: ["a.txt"] });
-  // Cut off: this is known from the lines that follow the record.
+  // After a crash, this is known from the lines after the stored record.
   restart();
   expect(await listed()).toEqual(["modified a.txt"]);
   expect([await undo(), text("a.txt")]).toEqual([[], expected]);
@@ -183,7 +183,7 @@ test.each([
   expect(await listed()).toEqual(["modified b.txt"]);
 });
 
-test("who accepts everything keeps all of the task's work, also what comes back only later", async () => {
+test("accepting everything includes inactive changes that become active later", async () => {
   for (const path of ["a.txt", "old.txt"]) put(path, "old");
   await turn(() => {
     for (const path of ["a.txt", "made.txt", "there.txt"]) put(path, "task");
@@ -200,7 +200,7 @@ test("who accepts everything keeps all of the task's work, also what comes back 
 test.each([
   ["a text", ""],
   ["a picture", "\0"],
-])("what a task made of a file on several branches of Git is its own on each: %s", async (_, kind) => {
+])("different versions of a file on several Git branches are all attributed to the task: %s", async (_, kind) => {
   const paint = async (what: string) => {
     await tracker.begin("ses_1", dir);
     await tracker.keepFirst("ses_1", { command: "sh paint.sh" });
@@ -216,7 +216,7 @@ test.each([
   const branches = [await paint("first")];
   for (const what of ["second", "third"]) {
     bring(before);
-    // The last one begins with files that were put back.
+    // The last branch begins with undone files.
     if (what === "third") bring(branches[1]!);
     if (what === "third") expect([await undo(), everything()]).toEqual([[], before]);
     branches.push(await paint(what));
@@ -238,7 +238,7 @@ test.each([
   ["", "mine", [], "mine"],
   ["task", "", ["modified a.txt"], "old"],
   ["task", "mine", ["modified a.txt (edited)"], "mine"],
-])("a renamed file that got its first name again; the task wrote %j into it, the person %j", async (task, mine, rows, left) => {
+])("a renamed file gets its original name back; the task wrote %j into it, the person %j", async (task, mine, rows, left) => {
   const write = (path: string, content: string) => content && put(path, content);
   put("a.txt", "old");
   await turn(() => {
@@ -259,7 +259,7 @@ test.each([
   expect([await listed(), await undo(), everything()]).toEqual([["modified a.txt"], [], { "a.txt": left }]);
 });
 
-test("an undo leaves what somebody wrote into a file that the task moved, and what it moved before another one had the name", async () => {
+test("an undo preserves edits of a file that the task moved, and a moved file whose old name is taken", async () => {
   for (const path of ["a.txt", "notes.txt"]) put(path, path);
   await turn(() => {
     rename("a.txt", "b.txt");

@@ -1,7 +1,7 @@
 /**
- * Looking changes nothing of what is kept: whether a change is listed follows from what lies in the folder at that moment. One of
- * which nothing is there rests, since another task or the person took it back, or Git has another branch there. What was put back
- * and is there again is a change like before.
+ * Decides which changes are listed, depending on what is in the folder now. This never modifies the stored changes.
+ * A change is inactive while nothing of it is in the folder: the person or another task reverted it, or another Git branch is checked out.
+ * An undone change whose content is in the folder again becomes a normal change.
  */
 import { type Change, hasNewMode, holds, isFolderMark, isNone, movedPath, sameContent } from "./change.ts";
 import type { Difference, Step } from "./compare.ts";
@@ -11,7 +11,7 @@ import { type ChangesByPath, isAside, type TaskChanges, targetsIn, withPartners 
 
 type Found = {
   states: ReadonlyMap<string, State>;
-  /** The ways back of renamed folders that have their first names again, inner ones first. */
+  /** Renames that were reverted: folders that have their original names again, inner ones first. */
   away: readonly Step[];
 };
 
@@ -30,7 +30,7 @@ async function findNow(dir: string, changes: ChangesByPath, copies: FileBackups)
   return { away, states: new Map([...changes.keys()].map((path, at) => [path, states[at]!])) };
 }
 
-/** Those of which nothing is there. Files that got their names from each other rest together. */
+/** Returns the inactive changes. Files that took each other's names are inactive only together. */
 function restingIn(changes: ChangesByPath, { states, away }: Found): ChangesByPath {
   const targets = targetsIn(changes);
   function rests(path: string | undefined): boolean {
@@ -44,8 +44,8 @@ function restingIn(changes: ChangesByPath, { states, away }: Found): ChangesByPa
 }
 
 /**
- * Those of which something is there. Where somebody gave a file its first name again and has gone on with it, what the task wrote
- * into it is left of the change.
+ * Returns the active changes. If the person gave a file its original name back and continued editing it, only the task's edits of its
+ * content remain.
  */
 function thereIn(changes: ChangesByPath, found: Found): ChangesByPath {
   const resting = restingIn(changes, found);
@@ -64,7 +64,7 @@ function thereIn(changes: ChangesByPath, found: Found): ChangesByPath {
   return there;
 }
 
-/** The change that takes this one back. `from`: the new path of the file, if the change moved it. */
+/** Returns the reverse of a change. `from`: new path of the file, if the change moved it. */
 export const wayBack = (
   { before, after, mode, newMode, savedBetween, doubtful, moreInTrash, others }: Change,
   from: string | undefined,
@@ -80,7 +80,7 @@ export const wayBack = (
   ...(from !== undefined && { from }),
 });
 
-/** Moves changes that rest from one list to the other, each turned round. */
+/** Moves inactive changes from one list to the other, in reverse. */
 function turn(changes: TaskChanges, list: "entries" | "undone", resting: ChangesByPath, away: Found["away"] = []) {
   const targets = targetsIn(resting);
   const place = (path: string) => away.reduce(movedPath, path);
@@ -93,7 +93,7 @@ function turn(changes: TaskChanges, list: "entries" | "undone", resting: Changes
   }
 }
 
-/** Where Git brought back another text that the task had written into a file, the change is about that text from now on. */
+/** If Git restored another text that the task had written into a file, updates the change to this text. */
 function followTexts(changes: TaskChanges, states: Found["states"]) {
   for (const [list, own] of [["entries", "after"] as const, ["undone", "before"] as const]) {
     for (const [path, change] of changes[list]) {
@@ -106,12 +106,12 @@ function followTexts(changes: TaskChanges, states: Found["states"]) {
   }
 }
 
-/** What was put back in a folder, by all its tasks. */
+/** Returns the undone changes of all tasks in a folder. */
 export type UndoneIn = (dir: string) => Promise<readonly ChangesByPath[]>;
 
 /**
- * What was put back and is there again is a change once more, unless an undo made it so: where one task took another's work back and
- * both are undone, neither has done anything. Gives those.
+ * Moves undone changes whose content is in the folder again back to `entries`. Returns the exceptions, which another undo caused: if a task
+ * reverted another task's work and both are undone, neither has changed anything.
  */
 export async function takeUp(changes: TaskChanges, copies: FileBackups, undoneIn: UndoneIn): Promise<ChangesByPath> {
   const several = [...changes.entries, ...changes.undone].filter(([path, { others }]) => others && !isAside(path));
@@ -132,7 +132,7 @@ export async function takeUp(changes: TaskChanges, copies: FileBackups, undoneIn
   return new Map([...resting].filter(([path]) => putBack.has(path)));
 }
 
-/** Finds out what an undo had done when it was cut off before it could note that. */
+/** Crash recovery: finds out which changes an interrupted undo had already reverted. */
 export async function noteUndone(changes: TaskChanges, copies: FileBackups) {
   const found = await findNow(changes.dir, changes.entries, copies);
   turn(changes, "entries", restingIn(changes.entries, found), found.away);
@@ -141,7 +141,7 @@ export async function noteUndone(changes: TaskChanges, copies: FileBackups) {
 export const findThere = async (dir: string, changes: ChangesByPath, copies: FileBackups) =>
   thereIn(changes, await findNow(dir, changes, copies));
 
-/** The changes as a person sees them now, with what their paths hold. */
+/** Returns the changes as the person sees them now, with the current state of their paths. */
 export async function presentOf(
   kept: TaskChanges,
   copies: FileBackups,
@@ -153,7 +153,10 @@ export async function presentOf(
   return { ...changes, entries: thereIn(changes.entries, found), states: found.states };
 }
 
-/** Before a task's new changes are added: they go on from what the task found, be it its own work that is there again. */
+/**
+ * Called before new differences of a task are added. Updates earlier changes of the same files to what the task found, which may be its own
+ * restored work.
+ */
 export function goOnFrom(changes: TaskChanges, differences: readonly Difference[], seen: FolderSnapshot) {
   const paths = differences.map(({ path }) => path);
   const states = new Map<string, State>();
@@ -173,7 +176,7 @@ export function goOnFrom(changes: TaskChanges, differences: readonly Difference[
   const isPutBack = (path: string, { before, after }: Change) =>
     !renamed.has(path) && holds(states.get(path)!.content, after, before);
   turn(changes, "undone", new Map([...undone].filter(([path, change]) => again.has(path) || isPutBack(path, change))));
-  // Once the task writes a file anew, an earlier undo of it can't be undone any more.
+  // Once the task writes a file again, an earlier undo of this file can't be redone.
   for (const path of undone.keys()) changes.undone.delete(path);
 
   const entries = touchedIn(changes.entries);
@@ -193,10 +196,10 @@ export function goOnFrom(changes: TaskChanges, differences: readonly Difference[
   }
 }
 
-/** Both names of each file or folder that got another one. */
+/** Returns both names of each renamed file or folder. */
 const renamedIn = (changes: ChangesByPath) => new Set([...targetsIn(changes)].flat());
 
-/** The task changes a file again whose earlier change is gone. What it had written is remembered: Git may bring it back. */
+/** Restarts an inactive change, because the task changes the file again. Stores its earlier text, since Git may bring it back. */
 function beginAnew({ after, others = [], ...change }: Change, { content, mode }: State): Change {
   const last = sameContent(after, content) ? [] : [after];
   return { ...change, before: content, after: content, mode, newMode: mode, others: [...last, ...others] };

@@ -1,6 +1,6 @@
 /**
- * Notes of how a folder was when it was last looked at and who works there. They are there for a run that is cut off: the next
- * one finds out what was changed until then, and has the earlier texts.
+ * Crash recovery journal: the last snapshot of each watched folder, and the tool calls that are running there. After a crash, the next
+ * start finds what had changed, and has the original texts.
  */
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
@@ -11,10 +11,10 @@ import { emptySnapshot, type FolderSnapshot, type Item } from "./folder-snapshot
 
 const ALIVE_MS = 500;
 const BLOCK_BYTES = 1024 * 1024;
-/** A journal grows with each change; past this it is written anew. */
+/** Maximum number of bytes that are appended to a journal. Above it, the journal is rewritten. */
 const MAX_GROWTH = 64 * 1024 * 1024;
 
-/** What a run that was cut off was watching. */
+/** What a crashed run was tracking. */
 export type LeftWork = { file: string; dir: string; seen: FolderSnapshot; tasks: string[]; writings: Writing[] };
 export type Journal = ReturnType<ReturnType<typeof createJournals>["of"]>;
 
@@ -26,12 +26,15 @@ type State = Pick<FolderSnapshot, "at" | "truncated" | "git"> & { unknown?: stri
 
 export function createJournals(stateDir: string) {
   const folder = join(stateDir, "open");
-  /** Notes of earlier runs that nobody went through yet, with what is known of them. Unset until the first look for them. */
+  /**
+   * Journals of earlier runs that aren't processed yet. The value is null until the journal was read. Undefined until the folder was
+   * listed.
+   */
   let left: Map<string, Pick<LeftWork, "dir" | "tasks"> | null> | undefined;
 
   function of(dir: string) {
     const file = join(folder, `${randomUUID()}.log`);
-    /** What the file says; null when there is none, or none that can be gone on with. */
+    /** The snapshot in the file. Null if there is no file or a write failed: the next write then starts a new file. */
     let kept: FolderSnapshot | null = null;
     let grown = 0;
     let alive: NodeJS.Timeout | undefined;
@@ -40,7 +43,7 @@ export function createJournals(stateDir: string) {
     function inOrder(work: () => Promise<unknown>): Promise<unknown> {
       last = last.then(work).catch((error) => {
         kept = null;
-        console.warn("[velmo] notes for after a crash:", (error as Error).message);
+        console.warn("[velmo] could not write the crash recovery journal:", (error as Error).message);
       });
       return last;
     }
@@ -87,14 +90,14 @@ export function createJournals(stateDir: string) {
     };
 
     return {
-      /** Who works in the folder now. */
+      /** Records which tasks and tool calls are running in the folder. */
       note(tasks: string[], writings: Writing[]) {
         clearInterval(alive);
-        // The file's time tells until when this run lived.
+        // The file's mtime tells until when this run was alive.
         if (tasks.length > 0) alive = setInterval(() => void touch(file), ALIVE_MS).unref();
         void inOrder(async () => kept && (await write({ tasks, writings })));
       },
-      /** The folder was looked at. */
+      /** Records a new snapshot of the folder. */
       follow: (now: FolderSnapshot, tasks: string[], writings: Writing[]) =>
         inOrder(async () => {
           await follow(now);
@@ -115,8 +118,8 @@ export function createJournals(stateDir: string) {
   return {
     of,
     /**
-     * What runs before this one left behind, each told once. Where its folder is away, it waits until somebody asks for that `dir`
-     * again: a drive that doesn't answer must hold up nothing else.
+     * Returns what earlier runs left, each journal once. If its folder is missing, the journal waits until this is called with that `dir`:
+     * a drive that doesn't respond must not block anything else.
      */
     async left(dir?: string): Promise<LeftWork[]> {
       left ??= new Map((await readdir(folder).catch(() => [])).map((name) => [join(folder, name), null]));
@@ -134,9 +137,9 @@ export function createJournals(stateDir: string) {
       }
       return found;
     },
-    /** All that notes tell is known. */
+    /** Deletes a journal after everything in it was processed. */
     forget,
-    /** A task was deleted: what waits for its folder has no use without it. */
+    /** Called when a task was deleted. Deletes journals that wait for their folder and concern only this task. */
     async forgetTask(task: string) {
       for (const [file, known] of left ?? []) {
         if (!known?.tasks.every((one) => one === task)) continue;
@@ -162,7 +165,7 @@ async function read(file: string): Promise<LeftWork | null> {
   let note: Note = { tasks: [], writings: [] };
   for (let at = 0; at < bytes.length; ) {
     const end = bytes.indexOf("\n", at);
-    // The last words of a run may be cut off.
+    // The last record may be incomplete.
     if (end < 0) break;
     const record = JSON.parse(bytes.toString("utf8", at, end));
     at = end + 1;
@@ -184,8 +187,8 @@ async function read(file: string): Promise<LeftWork | null> {
 }
 
 /**
- * Its commands may have gone on without it, and a tool may have begun that it never heard of. But for what the commands did that ran
- * around the end, all this may as well be the person's.
+ * Returns who may have written files around and after a crash. Commands may have continued, and a tool call may have started without being
+ * recorded. Except for changes by commands that were running at the end, all later changes may also be the person's.
  */
 function writingsUntil({ tasks, writings }: Note, dir: string, aliveUntil: number): Writing[] {
   const known = writings.map(({ paths, end, ...writing }) => ({

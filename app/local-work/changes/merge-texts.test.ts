@@ -6,12 +6,8 @@ const onWindows = (text: string) => text.replaceAll("\n", "\r\n");
 const MIXED = LINES.replace("c", "c\r");
 
 test.each([
-  ["of Git's texts on Windows", [LINES, onWindows(LINES.replace("a", "ours")), LINES], onWindows],
-  [
-    "where one line alone ends as on Windows",
-    [MIXED, MIXED.replace("a", "ours"), MIXED],
-    (text: string) => text.replace("c", "c\r"),
-  ],
-])("a joined text ends its lines as before: %s", (_, [first, ours, last], ended) => {
+  ["a text with CRLF", [LINES, onWindows(LINES.replace("a", "ours")), LINES], onWindows],
+  ["a text with CRLF in a single line", [MIXED, MIXED.replace("a", "ours"), MIXED], (text: string) => text.replace("c", "c\r")],
+])("a merged text keeps its line endings: %s", (_, [first, ours, last], ended) => {
   expect(mergeTexts(first!, ours!, last!.replace("e", "theirs"))).toBe(ended("ours\nb\nc\nd\ntheirs\n"));
 });

@@ -1,8 +1,8 @@
 import { changedLines } from "../../common/changed-lines.ts";
 
-/** A text with what two others changed in it; null where both changed the same lines, or neighbours, to something else. */
+/** Three-way merge of texts. Returns null on a conflict: both sides changed the same or adjacent lines differently. */
 export function mergeTexts(first: string, ours: string, theirs: string): string | null {
-  // A text in which only some lines end as on Windows keeps them.
+  // If only some lines of a text end with CRLF, each line keeps its ending.
   const [end, ends] = /(?<!\r)\n/.test(ours) || !ours.includes("\r") ? ["\n", "\n"] : [/\r?\n/, "\r\n"];
   const [lines, own, others] = [first, ours, theirs].map((text) => text.split(end)) as [string[], string[], string[]];
   const changes = [own, others]

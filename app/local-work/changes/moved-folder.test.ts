@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { base, dir, everything, listed, put, remove, restart, tool, tracker } from "./fixture.ts";
 
-test("a task's changes go along when its folder was renamed, back too, and stay where the folder still is", async () => {
+test("a task's changes move with its renamed folder, also back again, but stay if the old folder still exists", async () => {
   const [renamed, other] = [join(base, "renamed"), join(base, "other")];
   mkdirSync(other);
   put("a.txt", "old");

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { base, dir, everything, put, restart, text, tool, tracker, trash } from "./fixture.ts";
 
-/** The same history for the same number. */
+/** Returns a random number generator. The same seed gives the same history. */
 function chanceFrom(seed: number) {
   let state = seed * 2654435761;
   return (below: number) => {
@@ -14,13 +14,16 @@ function chanceFrom(seed: number) {
 
 const NAMES = ["a.txt", "b.txt", "photo.png", ".env", "lib/c.txt", "lib/d.png"];
 
-/** Whatever the person wrote, and did not replace or remove themselves, has to be in the folder or in the trash at the end. */
+/**
+ * Simulates tasks and the person in one folder. At the end, everything that the person wrote and didn't replace themselves must be in the
+ * folder or in the trash.
+ */
 async function live(seed: number) {
   const chance = chanceFrom(seed);
   const history: string[] = [];
   const persons = new Set<string>();
   let written = 0;
-  /** Each text there is only once. A picture has no text that could be kept. */
+  /** Writes a unique text. Images contain binary data, so they aren't stored as text. */
   const write = (who: string, path: string) => {
     const content = `${who} ${++written} ${path};`;
     put(path, path.endsWith(".png") ? Buffer.from(`${content}\0`) : content);
@@ -30,7 +33,7 @@ async function live(seed: number) {
   const contentAt = (path: string) => text(path).replace("\0", "");
   const pick = <T>(list: readonly T[]) => list[chance(list.length)]!;
   const ownWrite = (path: string) => {
-    // What they replace themselves is theirs to lose.
+    // The person may lose what they replace themselves.
     if (existsSync(join(dir, path))) persons.delete(contentAt(path));
     persons.add(write("mine", path));
   };
@@ -52,7 +55,7 @@ async function live(seed: number) {
           else write("task", action === 2 ? pick(NAMES) : path);
         }
         if (chance(3) > 0) return;
-        // What nobody looks at between two saves, nobody can bring back.
+        // A version that is never scanned between two saves can't be restored.
         await tracker.refresh(who);
         ownWrite(pick(NAMES));
         await tracker.refresh(who);
@@ -96,11 +99,11 @@ async function live(seed: number) {
   return { lost, history };
 }
 
-/** Each of these lost something once. `VELMO_HISTORIES=200` tries as many others. */
+/** Each of these histories once lost something. `VELMO_HISTORIES=200` runs 200 random ones instead. */
 const SEEDS = [48752, 4, 5, 8, 13, 17, 21, 53, 922];
 const others = Number(process.env.VELMO_HISTORIES ?? 0);
 test.each(others ? Array.from({ length: others }, () => Math.floor(Math.random() * 1e6)) : SEEDS)(
-  "whatever is decided, in whatever order, nothing of the person's is lost: history %i",
+  "no order of decisions loses anything of the person's: history %i",
   async (seed) => {
     const { lost, history } = await live(seed);
     expect({ lost, history: lost.length ? history : [], base }).toEqual({ lost: [], history: [], base });

@@ -1,4 +1,4 @@
-/** What agents do every day, each undone by one press while the person and other programs go on saving. */
+/** Everyday work of agents. One click must undo each, while the person and other programs continue to save files. */
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
@@ -9,18 +9,18 @@ import { base, tracker } from "./fixture.ts";
 
 type Situation = {
   command: string;
-  /** What the person saves, and how long after the command's beginning. */
+  /** Files that the person saves, with the delay in ms after the command's start. */
   mine?: Record<string, number>;
-  /** What the task leaves: the branch that it switched to, with its files. */
+  /** The task switches to this branch, which stays with its files. */
   branch?: string;
-  /** So does what it committed. */
+  /** The task's commit stays, too. */
   commits?: boolean;
 };
 const node = (code: string) => `node -e '${code}'`;
 const wait = "const wait = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);";
 const eachFile = (work: string) =>
   node(`${wait} for (const name of fs.readdirSync("src")) { const file = "src/" + name; ${work} }`);
-/** It lies in each folder, and takes its time for each thing that it makes. */
+/** A script in each folder, which needs some time for each file that it creates. */
 const REPORT = `const fs = require("node:fs");
 ${wait}
 const home = fs.readFileSync("pages/home.js");
@@ -89,7 +89,7 @@ const SITUATIONS: Record<string, Situation> = {
   },
 };
 
-test("one press leaves nothing of the task behind, and everything of the person's", async () => {
+test("one click undoes everything of the task and preserves everything of the person", async () => {
   const contents = (dir: string) =>
     Object.fromEntries(
       readdirSync(dir, { recursive: true, withFileTypes: true })

@@ -1,4 +1,4 @@
-/** What is kept of files as they were before a task, and what is not. */
+/** Which original contents are stored, and which aren't. */
 import {
   appendFileSync,
   existsSync,
@@ -37,7 +37,7 @@ beforeEach(() => {
   put("b.txt", "\uFEFFb\r\n");
 });
 
-test("nothing readable is kept of secrets, and nothing at all of what tools make", async () => {
+test("secrets are stored only encrypted, and generated files not at all", async () => {
   const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
   const hidden = [".env", "key.txt", "node_modules/x.js", ".git/config", "link"];
   const change = (mark: string) => {
@@ -62,14 +62,14 @@ test("nothing readable is kept of secrets, and nothing at all of what tools make
   expect(statSync(join(backups, "ses_1.json")).mode & 0o777).toBe(0o600);
 });
 
-test("a folder that a task made goes with an undo, also after a Mac's own window has shown it", async () => {
+test("an undo removes a folder that the task created, also if Finder has put a .DS_Store into it", async () => {
   await turn(() => put("report/pages/1.txt", "task"));
   for (const folder of ["report", "report/pages"]) put(`${folder}/.DS_Store`, "\0");
   await tracker.reject("ses_1", dir, null);
   expect(readdirSync(dir).sort()).toEqual(["a.txt", "b.txt"]);
 });
 
-test("rejecting everything in a folder too large to read whole removes no file that was there", async () => {
+test("“undo all” in a folder above the scan limit removes no file that existed before", async () => {
   restart({ limits: { files: 50 } });
   for (let n = 0; n < 60; n++) put(`many/${n}.txt`, `${n}`);
   const paths = readdirSync(join(dir, "many"));
@@ -86,7 +86,7 @@ test("rejecting everything in a folder too large to read whole removes no file t
   expect(await tracker.list("ses_1", dir)).toMatchObject({ truncated: false, changes: [] });
 });
 
-test("in a folder too large to read whole, what the task's own tools name is tracked all the same", async () => {
+test("in a folder above the scan limit, files that tool calls name are still tracked", async () => {
   restart({ limits: { files: 50 } });
   for (let n = 0; n < 50; n++) put(`many/${n}.txt`, `${n}`);
   put("many/zz/last.txt", "old");
@@ -120,7 +120,7 @@ test("in a folder too large to read whole, what the task's own tools name is tra
   expect(["zy/old.txt", "zz/last.txt", "zz/other.txt"].map((path) => text(`many/${path}`))).toEqual(["old", "old", "old"]);
 });
 
-test("the earlier text of a file that is no text any more is kept; what nobody has a copy of is only counted", async () => {
+test("the earlier text of a file that became binary is stored; files without a backup are only listed as lost", async () => {
   const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
   put("film.mp4", "");
   truncateSync(join(dir, "film.mp4"), 1100 * 1024 * 1024);
@@ -153,7 +153,7 @@ test("the earlier text of a file that is no text any more is kept; what nobody h
   expect(trashed()).toEqual(["a.txt", "b.txt", "grows.txt", "link.txt", "new.png"]);
 });
 
-test("a picture, a long text or a secret that a tool replaces comes back, and so does the task's work on it", async () => {
+test("an image, a long text or a secret that a tool replaces is restored by an undo, and the task's version by a redo", async () => {
   const photo = Buffer.from("only copy\0");
   const long = "line\n".repeat(200_000);
   const bytes = (path: string) => readFileSync(join(dir, path));
@@ -204,7 +204,7 @@ test("a picture, a long text or a secret that a tool replaces comes back, and so
   expect(everything()).toEqual(before);
 });
 
-test("of a deleted task nothing is kept; its work stays, and what nobody else has of the files before it lies in the trash", async () => {
+test("deleting a task deletes its records; its work stays, and originals that exist nowhere else go to the trash", async () => {
   put("shots/one.png", Buffer.from("only copy\0"));
   await tracker.begin("ses_1", dir);
   await tracker.keepFirst("ses_1", { command: "rm -rf shots" });
@@ -239,7 +239,7 @@ test.each([
   "git checkout -- . && git clean -fd",
   "./tidy.sh",
   "rm IMG\\ 1.png shots/2.png && shred long.txt",
-])("pictures and long texts come back after %j", async (command) => {
+])("images and long texts are restored after %j", async (command) => {
   put("IMG 1.png", Buffer.from("only copy\0"));
   put("shots/2.png", Buffer.from("another\0"));
   put("long.txt", "line\n".repeat(200_000));
@@ -259,7 +259,7 @@ test.each([
   expect(everything()).toEqual(before);
 });
 
-test("two years of exports that a script cleans in place come back, each as it was", async () => {
+test("two years of exports that a script rewrites in place are all restored", async () => {
   const years = ["data/2025.csv", "data/2026.csv"];
   for (const path of years) {
     put(path, `${path};town\n`.repeat(1_000));
@@ -277,7 +277,7 @@ test("two years of exports that a script cleans in place come back, each as it w
   expect(contents()).toEqual(before);
 });
 
-test("a large file that a task changes again and again takes the room of one copy, and comes back", async () => {
+test("a large file that a task changes repeatedly needs only one backup, and is restored", async () => {
   const size = 20 * 1024 * 1024;
   put("shop.db", "");
   truncateSync(join(dir, "shop.db"), size);
@@ -295,7 +295,7 @@ test("a large file that a task changes again and again takes the room of one cop
   expect(statSync(join(dir, "shop.db")).size).toBe(size + 15);
 });
 
-test("what is too large for a copy is told before a command runs", async () => {
+test("files that are too large for a backup are reported before a command runs", async () => {
   put("video.mp4", "");
   truncateSync(join(dir, "video.mp4"), 1100 * 1024 * 1024);
   put("keys.csv", `AKIA${"A".repeat(16)}\n`.repeat(1_000));
@@ -308,7 +308,7 @@ test("what is too large for a copy is told before a command runs", async () => {
   await tracker.finish("ses_1");
 });
 
-test("who lists changes whose earlier texts the disk does not take is told, until it does", async () => {
+test("the list of changes warns while original texts can't be written to the disk", async () => {
   writeFileSync(backups, "in the way");
   await turn(() => put("a.txt", "task"));
   expect(await tracker.list("ses_1", dir)).toMatchObject({ unsaved: true, changes: [{ path: "a.txt" }] });
@@ -319,7 +319,7 @@ test("who lists changes whose earlier texts the disk does not take is told, unti
   expect(text("a.txt")).toBe("one\ntwo\n");
 });
 
-test("a person's files in a folder called out or build come back; what a project builds is left alone, and that is told", async () => {
+test("the person's files in a folder named out or build are restored; a project's build output isn't backed up, which is reported", async () => {
   put("out/letter.txt", "dear all");
   put("build/photo.png", Buffer.from("only copy\0"));
   put("app/package.json", "{}");
@@ -336,7 +336,7 @@ test("a person's files in a folder called out or build come back; what a project
   expect(everything()).toEqual({ ...before, "app/dist/app.js": "built again" });
 });
 
-test("what a command may remove without a way back is told: Git's records, and what a large folder has besides", async () => {
+test("what a command may remove without a backup is reported: Git's data, and files beyond the scan limit", async () => {
   for (const path of ["old-site/.git/HEAD", "old-site/page.html", ".git/HEAD", "big/a.txt", "big/b.txt"]) put(path, "x");
   const COMMANDS: Record<string, string[]> = {
     "rm -rf old-site": ["old-site/.git"],
@@ -358,13 +358,13 @@ test("what a command may remove without a way back is told: Git's records, and w
     expect(await tracker.keepFirst("ses_1", { command })).toContain("big/");
 });
 
-test("a text that is kept does not keep the pictures beside it in memory", async () => {
+test("a cached text doesn't keep images from the same read in memory", async () => {
   for (let n = 0; n < 5; n++) put(`${n}.png`, new Uint8Array(100_000));
   const { items } = await snapshotFolder(dir);
   expect(items.get("a.txt")!.bytes!.buffer.byteLength).toBeLessThan(1_000);
 });
 
-test("however many files a task changed, all can be put back after a restart; a broken backup is an empty list", async () => {
+test("any number of changed files can be restored after a restart; a damaged record gives an empty list", async () => {
   await turn(() => {
     for (let n = 0; n < 600; n++) put(`many/${n}.txt`, "new");
   });
@@ -377,7 +377,7 @@ test("however many files a task changed, all can be put back after a restart; a 
   expect(await listed()).toEqual([]);
 });
 
-test("what somebody saves while a command works is in the folder or the trash after an undo, though the command replaced it", async () => {
+test("a file that the person saves during a command and the command replaces is in the folder or the trash after an undo", async () => {
   put("notes.md", "old");
   await tracker.begin("ses_1", dir);
   const save = async (path: string, content: string) => {
@@ -405,7 +405,7 @@ test("what somebody saves while a command works is in the folder or the trash af
   expect(decisions[0]!.files[0]).toEqual({ path: "notes.md", status: "modified", moreInTrash: true });
 });
 
-test("what somebody saves after the turn outlives the programs that the task left running, however they replace it", async () => {
+test("a file that the person saves after the turn is never lost to the task's background processes", async () => {
   for (const path of ["first.txt", "second.txt", "third.txt"]) put(path, "old");
   await turn(() => put("second.txt", "of the agent"));
   tracker.toolBegan({ id: "left", task: "ses_1", dir, start: Date.now(), paths: null, command: "", inBackground: true });

@@ -4,14 +4,14 @@ import { lineDiff } from "../../common/line-diff.ts";
 import { type Change, type Content, hasNewMode, isMark, sameContent } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
 
-/** Whatever else the shell does waits no longer than this while texts are compared. */
+/** Maximum time in ms of comparing texts before other events are processed, so that the application doesn't freeze. */
 const IN_ONE_GO_MS = 10;
 const NOT_SHOWN = "(Not shown: it is no text, too large, or looks like a secret)";
 const EMPTY = "(An empty file)";
 const PERMISSIONS = "(Permissions changed)";
 const LINE_ENDS = "(Line ends changed)";
 
-/** What a person sees when they open a change. */
+/** Returns the text that the person sees when they open a change. */
 function patchOf(before: string | null, after: string | null): string {
   if ((before ?? after) === "" && (before === null || after === null)) return EMPTY;
   if (after === null) {
@@ -21,12 +21,12 @@ function patchOf(before: string | null, after: string | null): string {
   if (before === null) return lineDiff(null, after);
   const ends = [lineEndsOf(before), lineEndsOf(after)];
   if (ends.includes(null) || ends[0] === ends[1]) return lineDiff(before, after);
-  // Every line would be one that was taken out and put in again.
+  // Compare without CR: otherwise every line would be shown as removed and added again.
   const [old, now] = [before.replaceAll("\r\n", "\n"), after.replaceAll("\r\n", "\n")];
   return old === now ? LINE_ENDS : `${LINE_ENDS}\n${lineDiff(old, now)}`;
 }
 
-/** How all lines of a text end; null for a text of one line, or with both. */
+/** Returns the line ending of a text, or null if the text has only one line or mixed endings. */
 function lineEndsOf(text: string): "\n" | "\r\n" | null {
   if (!text.includes("\r")) return text.includes("\n") ? "\n" : null;
   const lines = text.split("\n").length - 1;
@@ -61,7 +61,7 @@ function describe({ change, before }: Asked): Described {
   };
 }
 
-/** Changes in words and numbers, each worked out once. */
+/** Describes changes for the list: status, patch and numbers of lines. Results are cached. */
 export async function describeChanges(list: readonly Asked[]): Promise<Described[]> {
   const answers: Described[] = [];
   let began = performance.now();

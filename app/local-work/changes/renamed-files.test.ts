@@ -14,7 +14,7 @@ const bringBack = async (task = "ses_1") => (await tracker.restore(task, dir)).f
 test.each<[when: string, restarts: boolean]>([
   ["in the same run", false],
   ["after a restart", true],
-])("a file that somebody renamed after the task is undone under its new name: %s", async (_, restarts) => {
+])("a file that the person renamed after the task is undone under its new name: %s", async (_, restarts) => {
   await turn(() => {
     put("a.txt", "task");
     rename("b.txt", "c.txt");
@@ -32,7 +32,7 @@ test.each<[when: string, restarts: boolean]>([
   expect([await bringBack(), everything()]).toEqual([[], { "2025": "folder", "a.txt": "task", "d.txt": "other" }]);
 });
 
-test("while another task works, too", async () => {
+test("renames are followed while another task is working", async () => {
   await turn(() => put("a.txt", "task"));
   await tracker.begin("ses_2", dir);
   rename("a.txt", "mine.txt");
@@ -56,7 +56,7 @@ test.each<[first: string, rows: Record<string, string>]>([
   expect(everything()).toEqual(after);
 });
 
-test("a file that another task moved and wrote is undone under its first name once that is undone", async () => {
+test("a file that another task moved and edited is undone under its original name, after that task was undone", async () => {
   const before = everything();
   await turn(() => put("a.txt", "first"));
   await turn(() => {
@@ -69,7 +69,7 @@ test("a file that another task moved and wrote is undone under its first name on
   expect([await undo("ses_2"), await undo(), everything()]).toEqual([[], [], before]);
 });
 
-test("what is gone and was not found under another name is told as made again", async () => {
+test("a removed file is restored, also if it was moved to the drive's trash folder", async () => {
   await turn(() => {
     for (const path of ["a.txt", "b.txt"]) put(path, "task");
   });
@@ -81,10 +81,10 @@ test("what is gone and was not found under another name is told as made again", 
   expect(everything()).toMatchObject({ "a.txt": "old", "b.txt": "other", ".Trash-1000/files/b.txt": "task" });
 });
 
-test("a task that renames a file after somebody else did goes on from that", async () => {
+test("a task that renames a file after the person did continues from the person's name", async () => {
   await turn(() => put("a.txt", "task"));
   rename("a.txt", "mine.txt");
-  // As before each message.
+  // As the application does before each message.
   await tracker.ready(dir);
   await tracker.begin("ses_1", dir);
   await tool(() => rename("mine.txt", "c.txt"));
@@ -92,7 +92,7 @@ test("a task that renames a file after somebody else did goes on from that", asy
   expect([await undo(), everything()]).toEqual([[], { "b.txt": "other", "mine.txt": "old" }]);
 });
 
-test("what may be somebody else's is left under the name by which it can be undone after all", async () => {
+test("a file that may be the person's is preserved, and listed under the name by which it can still be undone", async () => {
   put("lib/a.txt", "old");
   for (const task of ["ses_1", "ses_2"]) await tracker.begin(task, dir);
   await tool(() => rename("lib", "vendor"));
@@ -104,7 +104,7 @@ test("what may be somebody else's is left under the name by which it can be undo
   expect(everything()).toMatchObject({ "lib/a.txt": "old" });
 });
 
-test("after a renamed folder, too, each file comes back by its name", async () => {
+test("after a folder was renamed, each file is restored under its own name", async () => {
   for (const path of ["src/a.txt", "src/b.txt", "c.txt"]) put(path, "old");
   const before = everything();
   await turn(() => {

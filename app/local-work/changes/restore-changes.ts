@@ -1,4 +1,4 @@
-/** Makes files again what they were. Nothing is destroyed: what is removed or replaced lies in the trash. */
+/** Undoes and redoes changes of a task. No content is lost: removed and replaced files go to the trash. */
 import { readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { RejectedChange } from "../../bridge/records.ts";
@@ -39,17 +39,17 @@ const LEFT = "Velmo was closed before this file was put back.";
 type Options = {
   trash: Trash;
   copies: FileBackups;
-  /** True as soon as the application ends: what is not done yet can be done after the next start. */
+  /** Whether the application is quitting. Remaining changes can be undone after the next start. */
   isEnding: () => boolean;
-  /** Every task's changes in this folder: they follow a folder that gets its old name again. */
+  /** The changes of all tasks in this folder. Their paths are updated when a folder gets its old name back. */
   inFolder: () => Iterable<TaskChanges>;
-  /** Told of each folder that gets another name. */
+  /** Called for each folder that is renamed. */
   onMove: (step: Step) => void;
 };
 
 /**
- * Takes back a task's changes, or with "undone" what was taken back before. Null stands for all but those that may be somebody
- * else's. What is done goes to the other list, turned round.
+ * Undoes a task's changes, or redoes undone ones (`from` is "undone"). `asked` null: all except changes that may not be the task's. Each
+ * restored change moves to the other list, in reverse.
  */
 export async function restoreChanges(
   changes: TaskChanges,
@@ -78,7 +78,7 @@ export async function restoreChanges(
   const all = [...given.keys()].filter((path) => !shared.has(path) && !lost.has(path));
   const wanted = withPartners(given, asked ?? all);
   const folders = [...wanted].filter((path) => isFolderMark(given.get(path)!.after));
-  // A file can't go where a folder still lies: that has to be moved first.
+  // A file can't be restored while a renamed folder has its path: first rename the folder.
   const taken = isSecondTry ? new Set<string>() : foldersAbove(folders);
   const late = withPartners(
     given,
@@ -103,13 +103,13 @@ export async function restoreChanges(
     if (failed) return;
     if (change.from !== undefined && change.before === null) namesBack.set(path, change.from);
     changes[from].delete(path);
-    // It had its first name again.
+    // The file already had its original name again: the change at that name is done, too.
     const lastName = lastNames.get(path);
     if (lastName !== undefined && resting.delete(lastName)) changes[from].delete(lastName);
     changes[to].set(path, wayBack({ ...change, before: put, newMode: mode }, targets.get(path)));
   }
 
-  /** What is removed for now may be wanted again. */
+  /** Moves a file to the trash, with a backup, since a redo may need it. */
   async function remove(abs: string, content: Content) {
     if (isCopied(content)) await copies.keep(content, abs);
     await trash(abs);
@@ -120,12 +120,12 @@ export async function restoreChanges(
     settle(path!, change, await setContent(dir, path!, { ...change, remove, copies }));
   }
 
-  /** Files that took each other's names: either all of them get their old ones again, or none does. */
+  /** Files that took each other's names: either all get their old names back, or none. */
   async function together(paths: readonly string[]) {
     const group: ChangesByPath = new Map(paths.map((path) => [path, given.get(path)!]));
     const outcomes = await restoreFileNames(dir, group, { remove, copies, hasCopy });
     for (const [path, change] of group) settle(path, change, outcomes.get(path)!);
-    // If only some of them are back, an undo can't be undone.
+    // If only some of them were restored, the undo can't be redone.
     const failed = paths.filter((path) => outcomes.get(path)!.failed);
     if (failed.length > 0 && failed.length < paths.length) for (const path of paths) changes[to].delete(path);
   }
@@ -134,7 +134,7 @@ export async function restoreChanges(
   const groups = renamedTogether(files, hasCopy).map((group) => [...group]);
   const grouped = new Set(groups.flat());
   const rest = [...wanted].filter((path) => !grouped.has(path) && !folders.includes(path));
-  // A folder that a task made where a file was must be empty before the file can come back.
+  // If a task replaced a file with a folder, the folder must be empty before the file can be restored. So new files are removed first.
   const isNew = (path: string) => given.get(path)!.before === null;
   const folderWork = await foldersFor(changes, { isRedo, asked, wanted });
   async function inTurn(work: readonly string[][], step: (paths: readonly string[]) => Promise<void>, atOnce = 1) {
@@ -150,7 +150,7 @@ export async function restoreChanges(
       alone,
       FILES_AT_ONCE,
     );
-    // Folders are empty by now, and may stand in the way of a file.
+    // Folders that are empty now may occupy the path of a file.
     if (!isEnding()) await folderWork.remove();
   }
   await eachAlone(rest.filter(isNew));
@@ -158,7 +158,7 @@ export async function restoreChanges(
   await eachAlone(rest.filter((path) => !isNew(path)));
   if (!isEnding()) {
     for (const [path, failed] of await folderWork.make()) report(path, failed);
-    // An empty folder may stand in the way of one that gets its old name back.
+    // An empty folder may occupy the old name of another folder.
     await folderWork.remove();
   }
   const steps: Step[] = [];
@@ -184,12 +184,12 @@ export async function restoreChanges(
     for (const { path, ...result } of more) results.set(path, result);
   }
   const inOrder = [...new Set([...given.keys(), ...results.keys()])].filter((path) => results.has(path));
-  // The folders have their old names back, and so the paths of what is left changed.
+  // Folders have their old names back, which changed the paths of the remaining changes.
   const nameNow = (path: string) => (asked ? path : steps.reduce(followFile, path));
   return (asked ?? inOrder).map((path) => ({ path: nameNow(path), ...(results.get(path) ?? gone) }));
 }
 
-/** What a run that was cut off had begun to write beside the files that it put back. */
+/** Crash recovery: deletes temporary files that an interrupted undo left beside the restored files. */
 export async function removeUnfinished({ dir, entries, undone }: TaskChanges) {
   await returnSteppedAside(dir, [entries, undone]);
   const folders = new Set([...entries.keys(), ...undone.keys()].map((path) => dirname(path)));

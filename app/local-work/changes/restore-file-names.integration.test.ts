@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { backups, base, dir, restart, tool, tracker, trashed } from "./fixture.ts";
 
-/** Nothing but what they are on the disk tells these files apart: all have one size and one time. */
+/** Creates files of equal size and time: only their identity on disk distinguishes them. */
 function put(names: string) {
   for (const [at, name] of names.split(" ").entries()) {
     mkdirSync(dirname(join(dir, name)), { recursive: true });
@@ -23,19 +23,19 @@ const everything = () =>
       }),
   );
 
-/** One command after the other, as an agent runs them. */
+/** Runs one command after the other, like an agent. */
 async function run(commands: readonly string[], task = "ses_1") {
   await tracker.begin(task, dir);
   for (const command of commands) await tool(() => execFileSync("sh", ["-c", command], { cwd: dir }), { task, command });
   await tracker.finish(task);
 }
-/** A new file that looks like all others. */
+/** Returns the command that creates another such file. */
 const make = (name: string) => `printf 'photo 9\\0' > ${name} && touch -d @1700000000 ${name}`;
 const undo = async (paths: string[] | null = null) => (await tracker.reject("ses_1", dir, paths)).filter(({ ok }) => !ok);
 
 const RENUMBERED = [5, 4, 3, 2, 1].map((n) => `mv IMG_${n}.jpg IMG_${n + 1}.jpg`);
 
-/** `trash`: what an undo and its way back put there, since it was made anew, or went from a text to a secret. */
+/** `trash`: what the undo and the redo put into the trash. */
 test.each<[what: string, files: string, commands: string[], trash?: string]>([
   ["renumbered", "IMG_1.jpg IMG_2.jpg IMG_3.jpg IMG_4.jpg IMG_5.jpg", RENUMBERED],
   ["a chain", "new.jpg cover.jpg cover2.jpg", ["mv cover2.jpg cover3.jpg", "mv cover.jpg cover2.jpg", "mv new.jpg cover.jpg"]],
@@ -48,10 +48,15 @@ test.each<[what: string, files: string, commands: string[], trash?: string]>([
   ["secrets at once", ".env .env.production", ["mv .env .env.old && mv .env.production .env"]],
   ["an old name taken again", "a.jpg", [`mv a.jpg old.jpg && ${make("a.jpg")}`], "a.jpg"],
   ["an old name taken again later", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg")], "a.jpg"],
-  ["a new file that went on", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg"), "mv a.jpg new.jpg"], "new.jpg"],
-  ["a secret that went on as a text", ".env", ["mv .env b.txt", `mv b.txt a.txt && ${make("b.txt")}`], ".env a.txt b.txt"],
+  ["a new file that was renamed again", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg"), "mv a.jpg new.jpg"], "new.jpg"],
+  [
+    "a secret that was renamed to a text file",
+    ".env",
+    ["mv .env b.txt", `mv b.txt a.txt && ${make("b.txt")}`],
+    ".env a.txt b.txt",
+  ],
   ["a new file in a chain", "a.jpg b.jpg", [`mv b.jpg c.jpg && mv a.jpg b.jpg && ${make("a.jpg")}`], "a.jpg"],
-])("files that took each other's names have their own again after an undo: %s", async (_, files, commands, trash) => {
+])("files that took each other's names get their own back after an undo: %s", async (_, files, commands, trash) => {
   put(files);
   const before = everything();
   await run(commands);
@@ -70,36 +75,42 @@ test.each<[what: string, commands: string[]]>([
   ["one after the other", ["mv site site-old", "mv site-new site"]],
   ["a swap", ["mv site other && mv site-new site && mv other site-new"]],
   ["a swap, one after the other", ["mv site other", "mv site-new site", "mv other site-new"]],
-  ["what was in a removed one", ["rm -rf site/drafts", "mv site/photos site/drafts", "chmod 600 site/drafts/*"]],
-  ["one put into a new one of its name", ["mkdir other && mv site other/old && mv other site"]],
+  ["a folder from a removed one", ["rm -rf site/drafts", "mv site/photos site/drafts", "chmod 600 site/drafts/*"]],
+  ["a folder moved into a new one of its own name", ["mkdir other && mv site other/old && mv other site"]],
   ["the same, one after the other", ["mkdir other", "mv site other/old", "mv other site"]],
-  ["one in place of one that was just made", ["mkdir other", "mv -T site other"]],
-  ["one in place of a removed one", ["rmdir site/empty && mv site-new site/empty"]],
+  ["a folder in place of one that was just created", ["mkdir other", "mv -T site other"]],
+  ["a folder in place of a removed one", ["rmdir site/empty && mv site-new site/empty"]],
   ["the same, one after the other", ["rmdir site/empty", "mv site-new site/empty"]],
   [
-    "one that took the name of a removed file, in one of two that were swapped",
+    "a folder that took the name of a removed file, in one of two swapped folders",
     ["rm site/drafts/a.txt && mv site t && mv site-new site && mv t site-new && mv more site-new/drafts/a.txt"],
   ],
-  ["the same, in the other one", ["rm site-new/d.txt && mv site t && mv site-new site && mv t site-new && mv more site/d.txt"]],
-  ["one that took a file's name", ["rm site/drafts/a.txt && mv site-new site/drafts/a.txt"]],
   [
-    "a file that took the name of one with others in it",
+    "the same, in the other swapped folder",
+    ["rm site-new/d.txt && mv site t && mv site-new site && mv t site-new && mv more site/d.txt"],
+  ],
+  ["a folder that took a file's name", ["rm site/drafts/a.txt && mv site-new site/drafts/a.txt"]],
+  [
+    "a file that took the name of a folder with files in it",
     ["mv site/photos . && rm -r site/drafts && mv site-new/b.jpg site/drafts"],
   ],
-  ["a file put into one of its own name", ["mv site-new/b.jpg t && mkdir site-new/b.jpg && mv t site-new/b.jpg/b.jpg"]],
-  ["one that took the name of a file that lies in it now", ["mv site-new/b.jpg site/photos", "mv site/photos site-new/b.jpg"]],
-  ["an empty one in place of a renamed one", ["mv site other", "mkdir site"]],
-  ["one whose new name a new one has", ["mv site/drafts old", "rm -r old && mkdir old && echo new > old/a.txt"]],
-  ["one whose new name a file took later", ["mv site/drafts old", "rm -r old && mv site-new/b.jpg old"]],
+  ["a file moved into a folder of its own name", ["mv site-new/b.jpg t && mkdir site-new/b.jpg && mv t site-new/b.jpg/b.jpg"]],
+  ["a folder that took the name of a file that is in it now", ["mv site-new/b.jpg site/photos", "mv site/photos site-new/b.jpg"]],
+  ["an empty folder in place of a renamed one", ["mv site other", "mkdir site"]],
   [
-    "one put into itself and taken out again",
+    "a renamed folder whose new name another folder took",
+    ["mv site/drafts old", "rm -r old && mkdir old && echo new > old/a.txt"],
+  ],
+  ["a renamed folder whose new name a file took", ["mv site/drafts old", "rm -r old && mv site-new/b.jpg old"]],
+  [
+    "a folder moved into one of its name and out again",
     ["mkdir t && mv site t/site && mv t site", "mv site/site t && rmdir site && mv t site"],
   ],
-  ["one that was removed under its new name", ["mv site/drafts old", "rm -r old"]],
-  ["empty and private ones", ["rm -rf site/drafts site/empty"]],
-  ["an empty one alone", ["rmdir site/empty"]],
+  ["a folder that was removed after its rename", ["mv site/drafts old", "rm -r old"]],
+  ["empty and private folders", ["rm -rf site/drafts site/empty"]],
+  ["only an empty folder", ["rmdir site/empty"]],
   ["permissions", ["chmod go-rwx site-new site-new/b.jpg", "mv site-new/b.jpg c.jpg"]],
-])("folders have their names, permissions and all that lies in them again after an undo: %s", async (_, commands) => {
+])("an undo restores names, permissions and contents of folders: %s", async (_, commands) => {
   put(
     "site/photos/a.jpg site/drafts/a.txt site/node_modules/a.js site-new/b.jpg site-new/node_modules/b.js more/c.txt site-new/d.txt",
   );
@@ -117,7 +128,7 @@ test.each<[what: string, commands: string[]]>([
   expect([await undo(), everything()]).toEqual([[], before]);
 });
 
-test("the new folder that took an old one's name goes, and the old one has it again", async () => {
+test("an undo removes a new folder that took an old one's name, and the old folder gets its name back", async () => {
   put("site/a.jpg");
   const before = everything();
   await run(["mv site site-old", "mkdir -p site/parts && echo new > site/a.jpg && cp site-old/a.jpg site/parts"]);
@@ -129,14 +140,14 @@ test("the new folder that took an old one's name goes, and the old one has it ag
   expect([await undo(), everything()]).toEqual([[], before]);
 });
 
-test("a text comes back also where something of its size was written into the file before that was renamed", async () => {
+test("a text is restored although a text of the same size was written into the file before its rename", async () => {
   put("a.txt");
   const before = everything();
   await run(["printf 'KEY=\\0' > a.txt && mv a.txt b.bin"]);
   expect([await undo(), everything(), trashed()]).toEqual([[], before, ["b.bin"]]);
 });
 
-test("undone one by one, folders are as before as well", async () => {
+test("folders are restored, too, if changes are undone one by one", async () => {
   put("a.jpg");
   mkdirSync(join(dir, "empty"));
   const before = everything();
@@ -145,7 +156,7 @@ test("undone one by one, folders are as before as well", async () => {
   expect(everything()).toEqual(before);
 });
 
-test("the backup of a secret has its name again, and the new secret comes back when that is taken back", async () => {
+test("an undo gives a renamed secret its name back, and a redo restores the secret that replaced it", async () => {
   put(".env");
   const before = everything();
   await run(["mv .env .env.old && echo KEY=2 > .env"]);
@@ -155,7 +166,7 @@ test("the backup of a secret has its name again, and the new secret comes back w
   expect(everything()).toEqual(after);
 });
 
-test("a secret of which no copy could be kept has its name again, also where it went on as a text", async () => {
+test("a secret without a backup gets its name back, also if its new name is that of a text", async () => {
   const full = () => Promise.reject(new Error("The disk is full."));
   restart({ sealing: { seal: full, unseal: (bytes) => bytes } });
   put(".env");
@@ -164,7 +175,7 @@ test("a secret of which no copy could be kept has its name again, also where it 
   expect([await undo(), everything(), trashed()]).toEqual([[], before, []]);
 });
 
-test("a picture and the secret that had its name are each themselves again when the undo is taken back", async () => {
+test("a redo restores both an image and the secret that had its name", async () => {
   put("a.jpg");
   const before = everything();
   await run(["echo KEY=2 > new.txt", "mv new.txt a.jpg", "mv a.jpg .env"]);
@@ -174,7 +185,7 @@ test("a picture and the secret that had its name are each themselves again when 
   expect(everything()).toEqual(after);
 });
 
-test("where one of them was replaced since, all stay as they are, and come back once it is there again", async () => {
+test("if one file of a group was replaced since, none is renamed; all are restored once it is there again", async () => {
   put("IMG_1.jpg IMG_2.jpg IMG_3.jpg IMG_4.jpg IMG_5.jpg other.jpg");
   const before = everything();
   await run([...RENUMBERED, "printf more >> IMG_6.jpg"]);
@@ -190,10 +201,10 @@ test("where one of them was replaced since, all stay as they are, and come back 
 });
 
 test.each<[what: string, renames: string[]]>([
-  ["all stepped aside", ["a .a", "b .b", "c .c"]],
-  ["one has its name", ["a .a", "b .b", "c .c", ".b a"]],
-  ["one is left", ["a .a", "b .b", "c .c", ".b a", ".c b"]],
-])("an undo that was cut off loses nothing, and the next one ends it: %s", async (_, renames) => {
+  ["all have temporary names", ["a .a", "b .b", "c .c"]],
+  ["one has its old name back", ["a .a", "b .b", "c .c", ".b a"]],
+  ["one is left to rename", ["a .a", "b .b", "c .c", ".b a", ".c b"]],
+])("a crash during an undo loses nothing, and the next undo completes it: %s", async (_, renames) => {
   put("a.jpg b.jpg c.jpg");
   const before = everything();
   await run(["mv c.jpg d.jpg", "mv b.jpg c.jpg", "mv a.jpg b.jpg", "mv d.jpg a.jpg"]);
@@ -205,7 +216,7 @@ test.each<[what: string, renames: string[]]>([
   expect([await undo(), everything(), trashed()]).toEqual([[], before, []]);
 });
 
-test("an undo that was cut off after folders had their names again goes on from there", async () => {
+test("an undo that crashed after it renamed folders can be continued", async () => {
   put("src/img/a.jpg src/b.txt");
   const before = everything();
   await run(["mv src/img src/pics && mv src lib && echo new > lib/b.txt"]);
@@ -220,7 +231,7 @@ test("an undo that was cut off after folders had their names again goes on from 
   expect(everything()).toEqual(after);
 });
 
-test("a folder that two tasks renamed has its first name again once both are undone, in any order", async () => {
+test("a folder that two tasks renamed gets its original name back once both are undone, in any order", async () => {
   put("src/a.jpg");
   const before = everything();
   for (const order of [

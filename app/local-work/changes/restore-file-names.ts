@@ -1,6 +1,6 @@
 /**
- * Gives files that a task renamed their old names again, also where they took each other's. Where each has to go is worked out
- * first, and none that was there before the task is ever removed to make room.
+ * Gives files that a task renamed their old names back, also if files took each other's names. The moves are planned first. No file from
+ * before the task is deleted to free a name.
  */
 import { randomBytes } from "node:crypto";
 import { readdir } from "node:fs/promises";
@@ -16,18 +16,18 @@ const ASIDE = ".velmo-aside-";
 
 type Options = { remove: (abs: string, content: Content) => Promise<void>; copies: FileBackups; hasCopy: HasCopy };
 
-/** A name beside a path, for what has to make room for a while. */
+/** Returns a temporary name beside a path, for an item that has to free its name. */
 export const asideOf = (path: string) =>
   posix.join(posix.dirname(path), `.${posix.basename(path)}${ASIDE}${randomBytes(4).toString("hex")}`);
 
 const isSameFile = (a: Content | null, b: Content | null) => isCopied(a) && isCopied(b) && fileIn(a) === fileIn(b);
-/** Of a secret nothing is read until it has the name of a text. */
+/** Compares a secret with a text by size: files whose names look like secrets aren't read. */
 const isSecretAsText = (secret: Content | null, text: Content | null) =>
   isCopied(secret) && typeof text === "string" && sizeIn(secret) === Buffer.byteLength(text);
 
 /**
- * By present path, the old name of each file that only got another one, or of which there is no copy as it was. Any other file comes back
- * by its text or copy.
+ * Returns old names by present path, for files that were only renamed and files without a backup of their original. All other files are
+ * restored from their text or backup.
  */
 function namesToGive(changes: ChangesByPath, hasCopy: HasCopy): Map<string, string> {
   const names = new Map<string, string>();
@@ -40,7 +40,10 @@ function namesToGive(changes: ChangesByPath, hasCopy: HasCopy): Map<string, stri
   return names;
 }
 
-/** Files that have to get their old names again, each with those that took its name or gave it theirs, or stand where it needs a folder. */
+/**
+ * Groups files that must be renamed together: files that took each other's names, and files that occupy the path of a folder that another
+ * one needs.
+ */
 export function renamedTogether(changes: ChangesByPath, hasCopy: HasCopy): Set<string>[] {
   const names = namesToGive(changes, hasCopy);
   const files = new Set([...names].flat());
@@ -54,7 +57,7 @@ export function renamedTogether(changes: ChangesByPath, hasCopy: HasCopy): Set<s
   return [...new Set(groups.values())].filter((group) => [...group].some((path) => names.has(path)));
 }
 
-/** Either all of them get their names back, or none does. Gives what became of each. */
+/** Either all files get their names back, or none. Returns the outcome for each path. */
 export async function restoreFileNames(dir: string, group: ChangesByPath, { remove, copies, hasCopy }: Options) {
   const paths = [...group.keys()];
   const found = new Map((await copies.statesOf(dir, [...group])).map((item, at) => [paths[at]!, item]));
@@ -63,11 +66,11 @@ export async function restoreFileNames(dir: string, group: ChangesByPath, { remo
   const isBack = (path: string) => holds(contentOf(path), group.get(path)!.before, group.get(path)!.after);
   const isLeft = (path: string) => {
     const [now, { before, after }] = [contentOf(path), group.get(path)!];
-    // Whatever was written into a file since, it is the one that has to get its name again.
+    // A file gets its old name back even if its content has changed since.
     const isRenamed = isSameFile(now, after) || (typeof now === "string" && typeof after === "string");
     return holds(now, after, before) || (names.has(path) && isRenamed);
   };
-  // If a file is back already, only the change still knows which permissions it had until then.
+  // If a file is already restored, only the change still contains its previous permissions.
   const modeOf = (path: string) => (isBack(path) ? group.get(path)!.newMode : undefined) ?? found.get(path)!.mode;
   const outcomes = new Map<string, Outcome>(paths.map((path) => [path, { failed: null, mode: modeOf(path) }]));
 
@@ -97,7 +100,7 @@ export async function restoreFileNames(dir: string, group: ChangesByPath, { remo
   const places = new Map([...moves.keys()].map((path) => [path, path]));
   for (const [path, name] of moves) {
     if (moves.size === 1 && !foldersAbove([path, name]).has(path.length < name.length ? path : name)) continue;
-    // It may lie in a folder that has its name.
+    // The file may be in a folder that has the file's old name.
     const aside = asideOf(path.startsWith(`${name}/`) ? name : path);
     const failed = await move(path, aside);
     if (failed) return giveUp(path, failed);
@@ -109,7 +112,7 @@ export async function restoreFileNames(dir: string, group: ChangesByPath, { remo
     const { failed } = await setContent(dir, name, { before: null, after: contentOf(name), remove, copies });
     if (failed) return giveUp(name, failed);
   }
-  // A folder has to be empty before a file gets its name.
+  // A folder must be empty before a file can get its name.
   const leftFolders = foldersAbove(moves.keys());
   const inOrder = [...moves].sort(([, a], [, b]) => Number(leftFolders.has(a)) - Number(leftFolders.has(b)));
   for (const [path, name] of inOrder) {
@@ -127,7 +130,7 @@ export async function restoreFileNames(dir: string, group: ChangesByPath, { remo
   return outcomes;
 }
 
-/** After a crash: what had stepped aside for another file goes where it belongs, or else where it was. */
+/** Crash recovery: moves items with temporary names to their old names, or else back to where they were. */
 export async function returnSteppedAside(dir: string, lists: readonly ChangesByPath[]) {
   const paths = new Set(lists.flatMap((changes) => [...changes.keys()]));
   const names = new Map(lists.flatMap((changes) => [...targetsIn(changes)].map(([name, path]) => [path, name] as const)));
@@ -139,7 +142,7 @@ export async function returnSteppedAside(dir: string, lists: readonly ChangesByP
     }
   }
   const isFree = async (path: string) => (await contentsAt(dir, [path]))[0]!.content === null;
-  // Where another file has its name by now, it goes on to its own, which may make another one go on.
+  // If another file has the item's name, the item moves on to its old name, which may free the way for another item.
   for (let before = -1; before !== left.length; ) {
     before = left.length;
     const still: typeof left = [];

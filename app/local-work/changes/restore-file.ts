@@ -1,4 +1,4 @@
-/** Makes one path hold what it held before, or gives it another name. */
+/** Restores the content, the permissions or the name of a single path. */
 import { randomBytes } from "node:crypto";
 import { chmod, lstat, rename, rmdir, symlink, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -7,7 +7,7 @@ import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } 
 import { type Change, type Content, holds, isMark, linkTarget } from "./change.ts";
 import type { FileBackups } from "./file-backups.ts";
 
-/** Null when it went well. */
+/** Null on success. */
 export type Failure = { error: string; conflict: boolean } | null;
 
 export const UNFINISHED = ".velmo-save-";
@@ -24,12 +24,14 @@ type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode" | "brought"> 
 };
 
 /**
- * What became of a path. `mode`: the permissions that it had until then; where nothing was there, only the change still knew them.
- * `put`: what holds there now, where a copy was put back: that is another file on the disk.
+ * Result for a path. `mode`: permissions before the restore; if nothing was there, those that the change had stored. `put`: content of a
+ * restored backup, which is a new file on disk.
  */
 export type Outcome = { failed: Failure; mode?: number; put?: Content | null };
 
-/** Makes a path hold what it held before, while it is as the task left it, or nothing is there and Git didn't take it away. */
+/**
+ * Restores the previous content of a path. Fails if the file isn't as the task left it. A missing file is restored, unless Git removed it.
+ */
 export async function setContent(
   dir: string,
   path: string,
@@ -43,7 +45,7 @@ export async function setContent(
   }
   if ((content !== null || brought) && !holds(content, after, before)) return { failed: CHANGED };
   const lastMode = content === null ? newMode : now!.mode;
-  // Permissions that somebody else gave it since stay.
+  // Preserve permissions that were changed since.
   const nextMode = newMode === undefined || lastMode === undefined || lastMode === newMode ? mode : lastMode;
   const link = linkTarget(before);
   const copy = await copies.read(before);
@@ -67,7 +69,7 @@ export async function setContent(
       mode: nextMode,
       overwrite: false,
       temporary: join(dirname(at.abs), `.${basename(at.abs)}${UNFINISHED}${randomBytes(4).toString("hex")}`),
-      // The new text is whole on the disk by now, so that a full one costs nothing.
+      // The new content is completely on disk by now, so a full disk can't cause a loss.
       async beforeMove(temporary) {
         await chmod(temporary, nextMode);
         if (copy) await utimes(temporary, copy.atime, copy.mtimeMs / 1_000);
@@ -96,7 +98,7 @@ function placeProblem(at: Awaited<ReturnType<typeof placeItem>>): Failure {
   return leadsIntoGit(at) ? { error: "Files inside .git are left alone: Git runs what is in them.", conflict: false } : null;
 }
 
-/** Gives a file or folder another name, and never that of something else. */
+/** Renames a file or folder. Never replaces another item. */
 export async function renameItem(dir: string, path: string, name: string): Promise<Failure> {
   await makeFoldersFor(dir, name.split("/"));
   const [at, target] = [await placeItem(dir, path.split("/")), await placeItem(dir, name.split("/"))];
@@ -105,7 +107,7 @@ export async function renameItem(dir: string, path: string, name: string): Promi
   const [from, to] = [at as Place, target as Place];
   if (!from.exists) return { error: "It is not there any more.", conflict: true };
   try {
-    // An emptied folder may be left in its place.
+    // An emptied folder may still have this name.
     if (to.exists && (await lstat(to.abs)).isDirectory()) await rmdir(to.abs);
     else if (to.exists) return { error: `${name} is taken by another file.`, conflict: true };
     await rename(from.abs, to.abs);

@@ -1,4 +1,4 @@
-/** Gives folders that a task renamed their old names again, with all that lies in them, also where they took each other's. */
+/** Gives folders that a task renamed their old names back, with everything in them, also if folders took each other's names. */
 import { isFolderMark, movedPath, sameContent } from "./change.ts";
 import type { Step } from "./compare.ts";
 import { folderAt } from "./folder-snapshot.ts";
@@ -9,15 +9,15 @@ import { asideIn, followFolder, isAside, setAside, type TaskChanges } from "./ta
 
 type Options = {
   isRedo: boolean;
-  /** The folders that are made and removed at the same time. */
+  /** Folders that are created and removed by the same undo. */
   folderWork: Awaited<ReturnType<typeof foldersFor>>;
-  /** Every task's changes in this folder: they follow a folder that gets its old name again. */
+  /** The changes of all tasks in this folder. Their paths are updated when a folder gets its old name back. */
   inFolder: () => Iterable<TaskChanges>;
   report: (path: string, failure: Failure) => void;
-  /** Told of each folder that gets another name. */
+  /** Called for each folder that is renamed. */
   onMove: (step: Step) => void;
 };
-/** `home` is the path that a folder has, unless it was only moved aside to make room. */
+/** `home`: the folder's path without temporary renames. `now`: its current path. */
 type Item = { path: string; home: string; now: string };
 
 export async function restoreFolderNames(
@@ -26,7 +26,7 @@ export async function restoreFolderNames(
   { isRedo, folderWork, inFolder, report, onMove }: Options,
 ) {
   const [from, to] = isRedo ? (["undone", "entries"] as const) : (["entries", "undone"] as const);
-  // Inner ones first: they are found by their outer folder's present name.
+  // Inner folders first: they are found by the present name of their outer folder.
   let left = [...paths].sort((a, b) => b.length - a.length).map((path): Item => ({ path, home: path, now: path }));
   const nameOf = ({ now }: Item) => changes[from].get(now)!.from!;
   async function move(item: Item, name: string): Promise<Failure> {
@@ -51,11 +51,11 @@ export async function restoreFolderNames(
     const item = next ?? left[0]!;
     const { path, home } = item;
     const { from: name, after } = changes[from].get(item.now)!;
-    // One that was put into a new folder of its own name, or has to go back into one.
+    // The folder was moved into a new folder of its own name, or has to move back into one.
     const outer = [item.now, name!].find((place, at, both) => both[1 - at]!.startsWith(`${place}/`));
     const aside = outer && asideOf(outer);
     if (aside && !(await move(item, aside))) {
-      // Moving it aside changed where it comes from, but not where it goes.
+      // The temporary rename updated `from`, but the target name is still the same.
       changes[from].set(aside, { ...changes[from].get(aside)!, from: name! });
       await folderWork.remove();
       continue;
@@ -74,14 +74,14 @@ function noteFolderMove(changes: TaskChanges, step: Step, { isRedo, inFolder }: 
   const isOverlaid = changes[isRedo ? "undone" : "entries"].get(step.from)?.by !== undefined;
   if (!isRedo) setAside(changes, step.to);
   for (const other of inFolder()) {
-    // If another task had renamed it after this one, that name is gone, too.
+    // If another task renamed the folder after this one, that name is gone, too.
     if (isOverlaid && other !== changes && isFolderMark(other.entries.get(step.from)?.after ?? null))
       other.entries.delete(step.from);
     followFolder(other, step);
   }
 }
 
-/** Folders that a run had given their old names before it was cut off, and could not note. */
+/** Crash recovery: records folders that an interrupted undo had already renamed. */
 export async function noteFoldersBack(changes: TaskChanges, inFolder: Options["inFolder"]) {
   for (const [from, to] of [["entries", "undone"] as const, ["undone", "entries"] as const]) {
     const isRedo = from === "undone";

@@ -1,4 +1,4 @@
-/** Folders are again as they were before the task, or as it left them. Only those in which people see nothing are ever removed. */
+/** Undoes and redoes the creation, removal and permissions of folders. Only folders that look empty to the person are removed. */
 import { lstat, mkdir, readdir, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/resolve-path.ts";
@@ -9,13 +9,13 @@ import { foldersAbove, isAside, isFolderRow, isMade, type TaskChanges } from "./
 
 type Options = {
   isRedo: boolean;
-  /** The rows that a person chose; null for all of them. */
+  /** Paths that the person selected; null for all. */
   asked: readonly string[] | null;
-  /** The files that are put back with them. */
+  /** Files that are restored by the same undo. */
   wanted: ReadonlySet<string>;
 };
 
-/** To be asked before the files are put back, since that makes folders too. */
+/** Plans the work on folders. Call this before files are restored, since restoring files also creates folders. */
 export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }: Options) {
   const { dir } = changes;
   const from = isRedo ? "undone" : "entries";
@@ -26,7 +26,7 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
   const outerFirst = ours.sort(([a], [b]) => a.length - b.length);
 
   const toMake: { path: string; mode: number }[] = [];
-  /** They can be made only once another folder has given up their names. */
+  /** Folders that can be created only after another folder has given up their name. */
   const late = new Set<FolderChange>();
   for (const [path, change] of outerFirst) {
     const mode = change[then];
@@ -38,14 +38,14 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
   const removed = new Set<FolderChange>();
 
   return {
-    /** It was empty, and is gone again. */
+    /** Whether an empty folder was removed. */
     isRemoved: (path: string) => removed.has(changes.folders.get(path)!),
 
-    /** Gives what became of those that a person sees as a change. */
+    /** Creates folders and sets permissions. Returns the results for folders that the person sees as a change. */
     async make(): Promise<Map<string, Failure>> {
       const failures = new Map<string, Failure>();
       for (const { path } of toMake) failures.set(path, await makeFolder(dir, path));
-      // Only now, since nothing can be made in a folder that is read-only.
+      // Set permissions last: nothing can be created in a read-only folder.
       for (const { path, mode } of [...toMake].reverse()) {
         if (!failures.get(path)) failures.set(path, await setMode(dir, path, mode));
       }
@@ -53,28 +53,29 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
       return new Map(rows.map(([path]) => [path, failures.get(path) ?? null]));
     },
 
-    /** `isLast`: nothing is left to be put back after this. */
+    /** Creates the folders whose names were still taken before. */
     async makeLate() {
-      // Their paths may have changed since they were noted.
+      // Paths may have changed since the folders were planned.
       for (const [path, change] of changes.folders) {
         if (late.has(change) && !(await makeFolder(dir, path))) await setMode(dir, path, change[then]!);
       }
     },
 
+    /** Removes empty folders. `isLast`: nothing is left to be restored after this. */
     async remove({ isLast = false } = {}) {
       if (isLast) for (const change of changes.folders.values()) if (isMade(change) && !removed.has(change)) toRemove.add(change);
       const gone = [...changes.folders].filter(([, change]) => toRemove.has(change));
       for (const [path, change] of gone.sort(([a], [b]) => b.length - a.length)) {
         const at = await placeOf(dir, path);
         if (!at?.exists) continue;
-        // A Mac's own window leaves a note in each folder that it showed, also in an empty one.
+        // Finder creates `.DS_Store` in each folder that it displays, also in empty ones.
         const left = await readdir(at.abs).catch(() => []);
         if (left.join() === ".DS_Store") await rm(join(at.abs, ".DS_Store"), { force: true }).catch(() => {});
         const isGone = await rmdir(at.abs).then(
           () => true,
           () => false,
         );
-        // If a folder of this name appears again, it is another one.
+        // If a folder of this name appears again, it is another one, and must not be removed.
         if (isGone) removed.add(change);
         if (isGone) toRemove.delete(change);
       }

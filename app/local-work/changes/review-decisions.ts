@@ -1,4 +1,4 @@
-/** What the person decided on a task's changes, and how nothing of theirs is lost by it. */
+/** The person's decisions about a task's changes. No decision loses a content that may be the person's. */
 import type { ChangeDecision, FileChange } from "../../bridge/records.ts";
 import { comparePaths } from "../files/walk.ts";
 import { type Change, type Content, isCopied, isFolderMark, isMark, type Mark } from "./change.ts";
@@ -16,21 +16,21 @@ import {
   withPartners,
 } from "./task-changes.ts";
 
-/** Changes that the person accepted at one time. */
+/** Changes that the person accepted at the same time. */
 export type Accepted = { at: number; entries: ChangesByPath; folders: Map<string, FolderChange> };
-/** An earlier content of a file that no decision leads back to any more. */
+/** An earlier content of a file that no undo leads back to. */
 export type Dropped = {
   path: string;
   content: string | Mark;
-  /** It lay there while a command worked, which replaced it: the person may have saved it. */
+  /** The content was there while a command was running, which replaced it. The person may have saved it. */
   meanwhile?: boolean;
 };
 
-/** Of a file that is written again and again, the ten latest contents are kept, and as many more texts as have room in so many characters. */
+/** Quota in characters for replaced contents of one file. Each counts as at most a tenth, so at least the ten latest are stored. */
 const ROOM_MEANWHILE = 1_000_000;
 const MAX_ROOM = ROOM_MEANWHILE / 10;
 
-/** These changes (null: all) need no decision any more. What the files were before stays known. */
+/** Accepts changes (`paths` null: all). The original contents stay stored. */
 export function accept(changes: TaskChanges, paths: readonly string[] | null) {
   const { entries, folders } = changes;
   const accepted: Accepted = { at: Date.now(), entries: new Map(), folders: new Map() };
@@ -49,7 +49,7 @@ export function accept(changes: TaskChanges, paths: readonly string[] | null) {
   if (accepted.entries.size + accepted.folders.size > 0) changes.accepted.push(accepted);
 }
 
-/** The changes that were accepted last wait for a decision again, with what the task did to the same files since. */
+/** Reverts the last acceptance. Its changes are to be reviewed again, merged with what the task has done to the same files since. */
 export function takeBack(changes: TaskChanges) {
   const last = changes.accepted.pop();
   if (!last) return;
@@ -74,7 +74,7 @@ export function takeBack(changes: TaskChanges) {
 }
 
 type Original = { path: string; content: Content | null; isDoubtful?: boolean };
-/** What some changes replaced, and what they left, as far as that may be the person's. */
+/** Returns the contents that changes replaced, and those that they left, if these may be the person's. */
 export const originalsIn = (list: ChangesByPath): Original[] =>
   [...list].flatMap(([path, { before, after, doubtful }]) => [
     { path, content: before },
@@ -82,7 +82,7 @@ export const originalsIn = (list: ChangesByPath): Original[] =>
   ]);
 const allOriginals = ({ entries, accepted, undone }: TaskChanges): Original[] => [
   ...[entries, ...accepted.map((decision) => decision.entries)].flatMap(originalsIn),
-  // An undone change is turned round: what was there before the task is its `after`.
+  // Undone changes are stored in reverse: `after` is the content before the task.
   ...[...undone].flatMap(([path, { before, after, doubtful }]) => [
     { path, content: after },
     ...(doubtful ? [{ path, content: before }] : []),
@@ -90,7 +90,10 @@ const allOriginals = ({ entries, accepted, undone }: TaskChanges): Original[] =>
 ];
 const keyOf = (content: Content) => (isMark(content) ? `\0${content.mark}` : content);
 
-/** Runs what alters a task's changes. Earlier contents that they would forget by it are kept until the task is deleted. */
+/**
+ * Runs an operation that alters a task's changes. Original contents that would be lost by it are stored in `dropped` until the task is
+ * deleted.
+ */
 export async function withoutLoss<T>(
   changes: TaskChanges,
   work: () => T | Promise<T>,
@@ -125,7 +128,7 @@ function keepMeanwhile(changes: TaskChanges, { path, content }: Dropped) {
   if (tooMany.length > 0) changes.dropped = changes.dropped.filter((item) => !tooMany.includes(item));
 }
 
-/** Keeps a text that was replaced after the task's turn, unless the task itself wrote it or the new text only adds to it. */
+/** Stores a text that was replaced after the task's turn, unless the task wrote it or the new text only appends to it. */
 export function keepReplaced(changes: TaskChanges, { path, before, after }: { path: string } & Pick<Change, "before" | "after">) {
   const entry = changes.entries.get(path);
   if (!entry || typeof before !== "string" || before === "" || entry.before === before) return;
@@ -135,7 +138,7 @@ export function keepReplaced(changes: TaskChanges, { path, before, after }: { pa
   if (!isOwn && !hasGrown && !isKept) keepMeanwhile(changes, { path, content: before });
 }
 
-/** What somebody saved into these files counts as the task's from here on: they agreed to undo that too. */
+/** Attributes later edits of these files to the task: the person agreed to undo these, too. */
 export async function takeAsSaved({ dir, entries }: TaskChanges, paths: readonly string[]) {
   for (const [path, { content, mode }] of await statesAt(dir, paths)) {
     const change = entries.get(path);
@@ -143,7 +146,7 @@ export async function takeAsSaved({ dir, entries }: TaskChanges, paths: readonly
   }
 }
 
-/** What the person decided, the latest first. */
+/** Returns the person's decisions, latest first. */
 export function decisionsOf({ undone, accepted }: Pick<TaskChanges, "undone" | "accepted">): ChangeDecision[] {
   const found: ChangeDecision[] = accepted.map(({ at, entries, folders }) => ({
     kind: "accepted",
@@ -158,7 +161,7 @@ export function decisionsOf({ undone, accepted }: Pick<TaskChanges, "undone" | "
   for (let left = undone; left.size > 0; ) {
     const last = lastUndone(left);
     const at = Math.max(...[...last.values()].map(({ undoneAt = 0 }) => undoneAt));
-    // An undone change is turned round: its `before` is the task's work.
+    // Undone changes are stored in reverse: `before` is the task's work.
     const files = filesOf(last, ({ before, after }) => (after === null ? "added" : before === null ? "deleted" : "modified"));
     found.push({ kind: "undone", at, files });
     left = new Map([...left].filter(([path]) => !last.has(path)));

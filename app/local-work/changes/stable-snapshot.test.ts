@@ -4,12 +4,12 @@ import { dir, listed, put, text, tool, tracker } from "./fixture.ts";
 import { snapshotFolder } from "./folder-snapshot.ts";
 import { takeStableSnapshot } from "./stable-snapshot.ts";
 
-test("a file that is just being written anew is never taken to be empty", async () => {
+test("a file that is being rewritten never counts as empty", async () => {
   put("report.txt", "old");
   for (const task of ["ses_1", "ses_2"]) await tracker.begin(task, dir);
   await tool(async () => {
     put("report.txt", "");
-    // The other task's command begins and ends meanwhile.
+    // A command of the other task starts and ends in the meantime.
     await tool(() => put("other.txt", "new"), { task: "ses_2" });
     await pause(200);
     put("report.txt", "new");
@@ -20,11 +20,11 @@ test("a file that is just being written anew is never taken to be empty", async 
   expect(text("report.txt")).toBe("old");
 });
 
-test("a file found empty counts as that only once its time says so", async () => {
+test("an empty file counts as empty only after its time has changed", async () => {
   put("notes.txt", "");
   const seen = await snapshotFolder(dir);
   const empty = seen.items.get("notes.txt")!;
-  // So the disk answers between the two steps of emptying a file that was written a while ago.
+  // What the disk returns between the two steps of emptying a file that was written a while ago.
   const written = { ...empty, size: 5, bytes: Buffer.from("notes"), hash: "other", readAt: empty.ctimeMs + 1_000 };
   const look = async (ctimeMs: number) => {
     const items = new Map(seen.items).set("notes.txt", { ...written, ctimeMs });

@@ -1,24 +1,27 @@
 /**
- * Looking at a folder takes a while, and what gets another name meanwhile may be met under both names or under neither. So nothing
- * counts as gone, or as moved, before a second look says the same.
+ * Takes a snapshot that is consistent although files change during the scan. An item that is renamed meanwhile may be found under both
+ * names or under neither, so an item counts as removed or moved only if a second scan agrees.
  */
 import { type FolderSnapshot, type Item, identityOf, isKnown, type LookOptions, snapshotFolder } from "./folder-snapshot.ts";
 
-/** In a folder that never rests, what is still in doubt waits for the next time. */
+/** Maximum number of scans. If the folder keeps changing, undecided paths are left for the next snapshot. */
 const MAX_LOOKS = 5;
 const LONGEST_MS = 5_000;
-/** What happens to a file within this time may leave it with one and the same time. */
+/** Resolution of file times in ms: two writes within this time may have the same time. */
 const CLOCK_TICK_MS = 20;
 
-/** `unsettled`: something stands as it was before, and the folder should be looked at again. */
+/** `unsettled`: some paths still have their earlier state, so the folder should be scanned again. */
 type Steady = { now: FolderSnapshot; unsettled: boolean };
 
 type Options = Omit<LookOptions, "reuse"> & {
-  /** Somebody writes there just now. Whoever writes a file anew empties it first: its text stands until there is another one. */
+  /**
+   * Whether a program is writing there now. Programs empty a file before they rewrite it, so the earlier text of an empty file is preserved
+   * until new content appears.
+   */
   isAtWork: boolean;
 };
 
-/** The folder as it is now, after `seen`. */
+/** Returns a snapshot of the folder. `seen` is the previous one. */
 export async function takeStableSnapshot(
   dir: string,
   seen: FolderSnapshot | null,
@@ -47,18 +50,21 @@ export async function takeStableSnapshot(
     else now.items.delete(path);
     now.missing.delete(path);
   }
-  // What is found to be gone later may have been so since then.
+  // Items that the next scan finds missing may have been removed since the earlier snapshot.
   now.at = seen.at;
   return { now, unsettled: true };
 }
 
 const isEmptied = (before: Item, now: Item | undefined) => before.size > 0 && now?.kind === "file" && now.size === 0;
 
-/** Linux empties a file a moment before it changes the file's time: until then this looks like somebody's earlier save. */
+/** Linux empties a file shortly before it updates the file's time. Until then, the change looks like an earlier save by the person. */
 const isBeforeItsTime = (before: Item, now: Item) =>
   now.ctimeMs === before.ctimeMs && before.readAt - before.ctimeMs > CLOCK_TICK_MS;
 
-/** What was there and is not, what went while it was looked at, and what is there under a new name as well as the old one. */
+/**
+ * Returns paths that need a second scan: missing items, items that disappeared during the scan, and items that were found under their old
+ * and a new name.
+ */
 function doubtsAbout(seen: FolderSnapshot, now: FolderSnapshot): Set<string> {
   const doubts = new Set(now.vanished);
   const names = new Map<string, string>();

@@ -1,4 +1,4 @@
-/** What one task changed in one folder and nobody has decided on yet, and how further changes join it. */
+/** The changes of a task in a folder that are still to be reviewed, and how new changes are merged into them. */
 import {
   type Change,
   type Content,
@@ -19,32 +19,32 @@ import type { Accepted, Dropped } from "./review-decisions.ts";
 
 export type ChangesByPath = Map<string, Change>;
 
-/** Every content that some way back may need. */
+/** Returns every content that an undo or redo may need. */
 export const contentsOf = ({ entries, undone, accepted, dropped }: TaskChanges) => [
   ...[entries, undone, ...accepted.map((decision) => decision.entries)].flatMap((list) => [...list.values()].flatMap(contentsIn)),
   ...dropped.map(({ content }) => content),
 ];
 
-/** The new name of each file or folder that got another one. */
+/** Returns the new names of renamed files and folders, by old name. */
 export const targetsIn = (changes: ChangesByPath) =>
   new Map([...changes].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));
 export type TaskChanges = {
   dir: string;
   truncated: boolean;
-  /** The path recorded first in front. Some may rest, which nobody sees: `inactive-changes.ts` knows. */
+  /** In the order in which paths were first recorded. Includes inactive changes, which aren't shown: see `inactive-changes.ts`. */
   entries: ChangesByPath;
-  /** Folders that the task made, removed, or gave other permissions; also while that is put back. */
+  /** Folders that the task created, removed, or gave other permissions. Entries stay while these changes are undone. */
   folders: Map<string, FolderChange>;
-  /** What was put back, turned round: putting these back brings the task's work again. */
+  /** Undone changes, stored in reverse: reverting these redoes the task's work. */
   undone: ChangesByPath;
-  /** What the person accepted, the latest last: each can be taken back. */
+  /** Changes that the person accepted, latest last. Each acceptance can be reverted. */
   accepted: Accepted[];
   dropped: Dropped[];
-  /** The task left the folder on another branch of Git. */
+  /** Set if the task left the folder on another Git branch. */
   branch?: { from: string; to: string };
-  /** The latest that the task committed to Git. */
+  /** Id of the task's latest Git commit. */
   commit?: string;
-  /** Files were being put back when this was kept. One may be in the trash whose earlier text is not in place yet. */
+  /** An undo was running when this was stored. After a crash, a file may be in the trash whose earlier version isn't restored yet. */
   undoing: boolean;
 };
 
@@ -59,7 +59,7 @@ export const noChanges = (dir: string): TaskChanges => ({
   undoing: false,
 });
 
-/** The path at which the task found what now lies at this one; undefined for what the task made itself. */
+/** Returns the path at which the task found the file that is now at `path`, or undefined if the task created the file. */
 function originOf(
   entries: ChangesByPath,
   moved: ReadonlySet<string | undefined>,
@@ -67,13 +67,13 @@ function originOf(
   content: Content | null,
 ): string | undefined {
   const entry = entries.get(path);
-  // Somebody else has written into it since: an undo brings it back to this path, with their text.
+  // The person has edited the file since: an undo moves it back to this path, with the new text.
   if (entry && !sameContent(entry.after, content)) return path;
-  // If the file that was here first was renamed, the task made the one that is here now.
+  // If the original file was renamed, the task created the one that is here now.
   return entry?.from ?? (entry?.before === null || moved.has(path) ? undefined : path);
 }
 
-/** The task moved a file, and somebody else put another one in its old place: theirs stays there, the moved one where it is. */
+/** If the task moved a file and the person put another one in its old place, an undo leaves both where they are. */
 function leaveMoved(entries: ChangesByPath, differences: readonly Difference[]) {
   const targets = targetsIn(entries);
   for (const { path, before, after } of differences) {
@@ -81,7 +81,7 @@ function leaveMoved(entries: ChangesByPath, differences: readonly Difference[]) 
     if (!first || target === undefined || sameContent(first.after, before)) continue;
     const { from, ...moved } = entries.get(target)!;
     if (moved.before !== null || isFolderMark(moved.after)) continue;
-    // A run that was cut off had found it already.
+    // A run that crashed had recorded this already.
     if (sameContent(first.before, before) && sameContent(first.after, after)) continue;
     const next = { ...moved, before: first.before, mode: first.mode };
     if (isNone(next)) entries.delete(target);
@@ -89,7 +89,7 @@ function leaveMoved(entries: ChangesByPath, differences: readonly Difference[]) 
   }
 }
 
-/** Joins what a task did at one time to what it did before. */
+/** Merges new differences into a task's changes. */
 export function addDifferences(
   { entries }: TaskChanges,
   differences: readonly (Difference & Pick<Change, "shared" | "by" | "doubtful" | "whileRunning">)[],
@@ -106,14 +106,14 @@ export function addDifferences(
   const movedOn = new Set(differences.map(({ from }) => from));
   for (const { path, before, after, mode, newMode, from, shared, by, doubtful, whileRunning, brought, stand } of differences) {
     const entry = entries.get(path);
-    // A run that was cut off had found it already.
+    // A run that crashed had recorded this already.
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
     if (isSame && from === entry.from && newMode === entry.newMode) continue;
-    // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
+    // Preserve what the person wrote in between: an undo of the task's next change restores their version, not an older one.
     const isOwn = entry && (!entry.shared || (entry.whileRunning && whileRunning) || isTorn(entry.after));
     const known = isOwn && sameContent(entry.after, before) ? entry : null;
     const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);
-    // A moved file does not take along what the task did to others under its earlier name.
+    // A moved file doesn't inherit the history of another file that had its name before.
     const last = movedOn.has(path) || from !== undefined ? null : known;
     const origin = from === undefined ? last?.from : origins.get(path);
     const next: Change = {
@@ -138,7 +138,7 @@ export function addDifferences(
   }
 }
 
-/** The same changes under other names. */
+/** Returns the same changes with renamed paths. */
 const withNames = (list: ChangesByPath, nameOf: (path: string, change?: Change) => string): ChangesByPath =>
   new Map(
     [...list].map(([path, change]) => [
@@ -147,19 +147,22 @@ const withNames = (list: ChangesByPath, nameOf: (path: string, change?: Change) 
     ]),
   );
 
-/** Whatever stands in a task's changes goes along with its files. */
+/** Applies a function to all lists of a task's changes. */
 function eachList(changes: TaskChanges, follow: (list: ChangesByPath) => ChangesByPath) {
   changes.entries = follow(changes.entries);
   changes.undone = follow(changes.undone);
   for (const decision of changes.accepted) decision.entries = follow(decision.entries);
 }
 
-/** Moves along what lies in the folder. A change of the folder's own path is about something else, which had that name before. */
+/**
+ * Returns a path as it is after a folder was moved. The folder's own path stays, because a file change at this path is about an earlier
+ * file of that name.
+ */
 export const followFile = (path: string, move: Step) => (path === move.from ? path : movedPath(path, move));
 
 /**
- * Somebody gave files other names: their changes go along. What a task made itself, and somebody else renamed, is not the task's any
- * more.
+ * Called after files were renamed outside of tasks: updates the paths of their changes. A file that the task created and the person renamed
+ * isn't the task's any more.
  */
 export function followFiles(changes: TaskChanges, nameOf: (path: string, file: string | undefined) => string | undefined) {
   eachList(changes, (list) => {
@@ -174,7 +177,7 @@ export function followFiles(changes: TaskChanges, nameOf: (path: string, file: s
   });
 }
 
-/** Notes which files on the disk the changes are about, to know them again under other names. */
+/** Stores the identity on disk of each changed file, so that the file is found after a rename. */
 export function noteFiles(changes: TaskChanges, { items }: FolderSnapshot) {
   eachList(changes, (known) => {
     const list = [...known].map(([path, change]): [string, Change] => {
@@ -186,7 +189,7 @@ export function noteFiles(changes: TaskChanges, { items }: FolderSnapshot) {
   });
 }
 
-/** A folder has another name now, whoever gave it: everything in it goes on under that. */
+/** Updates all paths in a folder after the task, another task or the person has renamed it. */
 export function followFolder(changes: TaskChanges, move: Step) {
   const nameOf = (path: string, isFolder: boolean) => (isFolder ? movedPath : followFile)(path, move);
   eachList(changes, (list) => withNames(list, (path, change) => nameOf(path, isFolderMark(change?.after ?? null))));
@@ -195,34 +198,34 @@ export function followFolder(changes: TaskChanges, move: Step) {
   }
 }
 
-/** An undo took back the name that the task gave a folder, and somebody now gives it that name again: the change counts again. */
+/** If an undo reverted the rename of a folder and the person now renames the folder in the same way, the change becomes active again. */
 export function takeUpFolder({ entries, undone }: TaskChanges, { from, to }: Step) {
   const change = undone.get(from);
   if (!change || !isFolderMark(change.after) || change.from !== to) return;
   undone.delete(from);
-  // The task may have renamed it anew, or have changed what had that name.
+  // Unless the task has renamed the folder again, or changed an item with the old name.
   if (!entries.has(from) && !entries.has(to)) entries.set(to, { before: null, after: change.after, from });
 }
 
 export const isMade = (change: FolderChange | undefined) => change !== undefined && change.mode === undefined;
-/** Whether a person decides on it by itself. All others go with what lies in them. */
+/** Whether the person decides on this folder separately. All other folders are decided together with their content. */
 export const isFolderRow = ({ mode, newMode, isEmpty }: FolderChange) => mode !== undefined && (newMode !== undefined || isEmpty);
 
 export function addFolderChange({ entries, folders }: TaskChanges, path: string, { mode, newMode, isEmpty }: FolderChange) {
   const known = folders.get(path);
   const first = known && known.newMode === mode ? known.mode : mode;
-  // Its files may be gone since an earlier command.
+  // Files in the folder may have been removed by an earlier command.
   const wasEmpty = isEmpty && ![...entries].some(([inside, { before }]) => before !== null && inside.startsWith(`${path}/`));
   if (first === newMode) folders.delete(path);
   else folders.set(path, { mode: first, newMode, ...(wasEmpty && { isEmpty }) });
 }
 
-/** Marks the name of what is set aside: no real path holds it. */
+/** Marks temporary names. No real path contains a NUL character. */
 const ASIDE = "\0";
 
 /**
- * Before a folder gets its old name back: what a task had made in another one of that name is put back by now, and can only be
- * there again once the name is free. Until then it is kept under a name of its own.
+ * Called before a folder gets its old name back. Undone changes in another folder of that name can be redone only when the name is free.
+ * Until then, they are stored under a temporary name.
  */
 export function setAside(changes: TaskChanges, name: string) {
   const aside = (path: string) => (path === name ? name + ASIDE : asideIn(name, path));
@@ -232,7 +235,7 @@ export function setAside(changes: TaskChanges, name: string) {
 export const asideIn = (name: string, path: string) =>
   path.startsWith(`${name}/`) ? name + ASIDE + path.slice(name.length) : path;
 export const isAside = (path: string) => path.includes(ASIDE);
-/** Gives what was set aside its name again. False when there is nothing. */
+/** Reverts `setAside`. Returns false if there are no temporary names. */
 export function takeUpAside(changes: TaskChanges): boolean {
   const paths = [...changes.undone].flatMap(([path, { from = "" }]) => [path, from]);
   if (![...paths, ...changes.folders.keys()].some(isAside)) return false;
@@ -242,13 +245,13 @@ export function takeUpAside(changes: TaskChanges): boolean {
   return true;
 }
 
-/** Every folder above these paths. */
+/** Returns every folder that contains one of these paths. */
 export const foldersAbove = (paths: Iterable<string>): Set<string> =>
   new Set([...paths].flatMap((path) => path.split("/").map((_, at, names) => names.slice(0, at).join("/"))));
 
 /**
- * Tells whether a file of this name, or something that lay in a folder of it, is known by that name, once other folders were
- * renamed: it is not the one, or in the one, that gets the name now.
+ * Returns a function that tells whether the changes already know a file or folder by this name, after other folders were renamed. If so,
+ * the folder that gets the name now is a different one.
  */
 export function knownFolders(all: Iterable<TaskChanges>): (name: string, steps: readonly Step[]) => boolean {
   let known: Set<string> | undefined;
@@ -263,7 +266,7 @@ export function knownFolders(all: Iterable<TaskChanges>): (name: string, steps: 
   };
 }
 
-/** The task gave a folder its new name, which everything in it follows already. */
+/** Records that the task renamed a folder. Paths in the folder were updated before. */
 export function addMovedFolder(
   { entries, folders }: TaskChanges,
   { from, path, after, shared }: { from: string; path: string; after: Content; shared: boolean },
@@ -275,8 +278,8 @@ export function addMovedFolder(
 }
 
 /**
- * A folder that the task had renamed is not there any more, and something else may have its name: what was in it goes by its first
- * name again.
+ * Called when a folder that the task had renamed is gone, and another item may have its name. Changes in the folder get its original name
+ * back.
  */
 export function forgetMove(changes: TaskChanges, { from, to }: Step) {
   const isInside = (path: string) => path.startsWith(`${to}/`);
@@ -309,7 +312,7 @@ export function forgetMove(changes: TaskChanges, { from, to }: Step) {
   }
 }
 
-/** The paths with those that their files were moved from or to: they are decided together. */
+/** Returns the paths, and those that their files were moved from or to: they are decided together. */
 export function withPartners(entries: ChangesByPath, paths: Iterable<string>): Set<string> {
   const targets = targetsIn(entries);
   const all = new Set<string>();
@@ -323,14 +326,14 @@ export function withPartners(entries: ChangesByPath, paths: Iterable<string>): S
   return all;
 }
 
-/** What was put back last. Where folders had other names by then, only all of it together can be taken back. */
+/** Returns the changes of the last undo. If folders were renamed, returns all undone changes, because they can be redone only together. */
 export function lastUndone(undone: ChangesByPath): ChangesByPath {
   const hasFolders = [...undone].some(([path, { after, from = "" }]) => isFolderMark(after) || isAside(path) || isAside(from));
   const last = [...undone.values()].reduce((latest, { undoneAt = 0 }) => Math.max(latest, undoneAt), 0);
   return hasFolders ? undone : new Map([...undone].filter(([, { undoneAt = 0 }]) => undoneAt === last));
 }
 
-/** What was changed or removed for good: nothing of it was kept, and it did not only get another name. */
+/** Returns files that can't be restored: they were changed or removed without a backup, and not only renamed. */
 export function lostFiles(entries: ChangesByPath, hasCopy: HasCopy): Set<string> {
   const moved = targetsIn(entries);
   const isLost = ([path, { before, after }]: [string, Change]) =>
@@ -338,7 +341,7 @@ export function lostFiles(entries: ChangesByPath, hasCopy: HasCopy): Set<string>
   return new Set([...entries].filter(isLost).map(([path]) => path));
 }
 
-/** What a person sees as one change: a file that has another name now is not also a removed one. */
+/** Returns the paths that the person sees as changes. The old name of a renamed file isn't one of them. */
 export function rowsOf(entries: ChangesByPath): string[] {
   const moved = targetsIn(entries);
   return [...entries].filter(([path, { after }]) => !(after === null && moved.has(path))).map(([path]) => path);

@@ -13,10 +13,10 @@ import { keepSaved, trashOriginals } from "./trash-originals.ts";
 
 type Collaborators = { stateDir: string; trash: Trash; sealing: Sealing; isEnding: () => boolean };
 
-/** What each task changed in each folder: in memory, in its backup, and in copies of what no text can hold. */
+/** The changes of each task in each folder: cached in memory, stored on disk, and with backups of files that aren't stored as text. */
 export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collaborators) {
   const backups = createChangeStore(stateDir);
-  // By folder too: a task's texts are never listed for, or written into, another folder.
+  // The key includes the folder: a task's texts must never be listed for, or written into, another folder.
   const records = new Map<string, { task: string; changes: TaskChanges }>();
   const keyOf = (task: string, dir: string) => `${task}\n${folderKey(dir)}`;
 
@@ -47,7 +47,7 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
       return changes;
     },
 
-    /** Copies that nothing needs any more. */
+    /** Deletes backups that aren't needed any more. */
     async tidy(task: string, changes: TaskChanges) {
       const copies = copiesOf(task, changes.dir);
       const hasCopy = await copies.all();
@@ -56,7 +56,7 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
       await copies.note(changes.dir, changes.entries);
     },
 
-    /** What somebody may have saved at these paths while a command worked, which replaced it, is in the trash after it. Gives those paths. */
+    /** Moves contents to the trash that a command replaced and that the person may have saved while it was running. Returns their paths. */
     async trashSaved(task: string, changes: TaskChanges, isMeant: (path: string) => boolean): Promise<string[]> {
       const saved = changes.dropped.filter(({ path, meanwhile }) => meanwhile && isMeant(path));
       if (saved.length === 0) return [];
@@ -65,12 +65,12 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
         changes.dropped = changes.dropped.filter((item) => !saved.includes(item));
         return saved.map(({ path }) => path);
       } catch (error) {
-        console.warn("[velmo] replaced texts stay out of the trash for now:", (error as Error).message);
+        console.warn("[velmo] could not move replaced texts to the trash:", (error as Error).message);
         return [];
       }
     },
 
-    /** The task's folder is `to` by now. */
+    /** Updates the records after the task's folder was moved to `to`. */
     async move(task: string, changes: TaskChanges, to: string) {
       const from = changes.dir;
       const copies = copyFolderOf(task, from);
@@ -80,7 +80,7 @@ export function createTaskRecords({ stateDir, trash, sealing, isEnding }: Collab
       records.set(keyOf(task, to), { task, changes });
     },
 
-    /** The task was deleted: what only Velmo still has of the files before it goes to the trash. */
+    /** Called when a task was deleted. Original contents that only Velmo still has go to the trash. */
     async forget(task: string) {
       const known = [...records.values()].filter((record) => record.task === task).map(({ changes }) => changes);
       const others = (await backups.all(task)).filter(({ dir }) => !known.some((changes) => sameFolder(changes.dir, dir)));

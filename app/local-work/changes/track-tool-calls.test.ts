@@ -22,7 +22,7 @@ async function runInBackground(script: string) {
   return commands;
 }
 
-test("what a command left in the background changes between the task's tools is listed, and can be undone", async () => {
+test("changes by a background process between tool calls are listed, and can be undone", async () => {
   put("bundle.js", "old");
   const commands = await runInBackground("sleep 3; echo built > bundle.js; sleep 30");
   while (text("bundle.js") === "old") await pause(100);
@@ -34,7 +34,7 @@ test("what a command left in the background changes between the task's tools is 
   expect(text("bundle.js")).toBe("old");
 });
 
-test("what changes after the turn, while such a program still runs, is told apart and stays when all is undone", async () => {
+test("changes by a background process after the turn are marked, and “undo all” preserves them", async () => {
   for (const name of ["orders.json", "notes.md", "bundle.js"]) put(name, "old");
   const commands = await runInBackground(
     "echo 1 > bundle.js; until [ -e ../over ]; do sleep 0.1; done; for n in 2 3; do sleep 1; echo $n | tee bundle.js orders.json new.log; done; touch ../done; sleep 30",
@@ -71,7 +71,7 @@ test("what changes after the turn, while such a program still runs, is told apar
 test.each([
   ["within the task's folder", () => dir],
   ["and the folder itself was moved, with a link in its place", () => join(base, "link")],
-])("a file that a tool writes by the name of a link can be undone, too, %s", async (_where, folderOf) => {
+])("a file that a tool writes through a symbolic link can be undone, too, %s", async (_where, folderOf) => {
   symlinkSync(dir, join(base, "link"));
   const folder = folderOf();
   let tell = (_event: unknown) => {};
@@ -96,7 +96,7 @@ test.each([
   expect(await listed("ses_1", folder)).toEqual(["modified releases/1/menu.txt"]);
 });
 
-test("while a program of an earlier turn still runs, a tool's work is its own, however late it is heard of", async () => {
+test("while a background process of an earlier turn is running, a tool call gets its own changes, even if its event is late", async () => {
   put("menu.txt", "old");
   await turn(() => {});
   tracker.toolBegan({ id: "left", task: "ses_1", dir, start: Date.now(), paths: null, command: "", inBackground: true });

@@ -1,4 +1,4 @@
-/** Tells the change tracker when a tool of a task works, and what it may write meanwhile. */
+/** Tells the change tracker when tool calls of a task run, and which files they may write. */
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
@@ -10,18 +10,18 @@ import { followPath } from "../../engine/permissions/path-access.ts";
 import type { ChangeTracker } from "./change-tracker.ts";
 import { pathIn } from "./write-targets.ts";
 
-/** Tools that change no file. Commands are told of when they really run, which is after their questions and before their answers. */
+/** Tools that change no files, and `bash`: `followCommand` reports when commands really run, without the time of permission prompts. */
 const READERS = new Set(
   "bash read grep glob list ls codesearch lsp webfetch websearch todowrite todoread question skill task invalid plan_exit".split(
     " ",
   ),
 );
-/** Of the tools that Velmo lends, only these start programs in the folder. */
+/** The only tools served by Velmo that start programs in the folder. */
 const STARTERS = ["velmo_preview_run", "velmo_build_start"];
 const isReader = (tool: string) =>
   READERS.has(tool) || (!STARTERS.includes(tool) && MCP_KEYS.some((key) => tool.startsWith(`${key}_`)));
 
-/** Looked at so often: whether what a command left in the background still runs, during its task's turn and after it. */
+/** Interval in ms for checking whether a command's background processes still run: during the task's turn, and after it. */
 const LEFT_MS = 2_000;
 const LONG_LEFT_MS = 10_000;
 
@@ -33,7 +33,7 @@ export type ToolWatch = Pick<
 type Part = Extract<EventProperties<"message.part.updated">["part"], { type: "tool" }>;
 
 export function trackToolCalls({ feed, changes }: Collaborators) {
-  /** From a question for permission to the call that waits for it. */
+  /** From the id of a permission request to the tool call that waits for it. */
   const questions = new Map<string, string>();
 
   function take({ type, properties, directory }: EngineEvent) {
@@ -67,7 +67,7 @@ export function trackToolCalls({ feed, changes }: Collaborators) {
         paths: writtenPaths(tool, state.input)?.map((path) => writtenThrough(dir, path)) ?? null,
         command: JSON.stringify(state.input),
       });
-      // The question may be heard of before the call.
+      // The event of the permission request may arrive before that of the call.
       if ([...questions.values()].includes(id)) changes.toolWaits(id);
     } else if (state.status === "completed" || state.status === "error") {
       const isNew = file !== null && state.metadata?.exists === false;
@@ -82,7 +82,7 @@ export function trackToolCalls({ feed, changes }: Collaborators) {
     const id = `command ${++runs}`;
     const call = { task: feed.turns.taskOf(session), dir, paths: writes?.map((path) => asSeenFrom(dir, path)) ?? null, command };
     changes.toolBegan({ ...call, id, start });
-    /** What it left in the background works on between the task's tools, and after the turn. */
+    /** Tracks background processes of the command, between the task's tool calls and after the turn. */
     async function followLeft() {
       const left = `${id} in the background`;
       const from = Date.now();
@@ -103,9 +103,9 @@ export function trackToolCalls({ feed, changes }: Collaborators) {
   feed.on("command", followCommand);
 }
 
-/** A file that is named by a link changes where that leads. */
+/** Resolves symbolic links: writing to a link changes its target. */
 const writtenThrough = (dir: string, path: string) => asSeenFrom(dir, followPath(path, dir) ?? resolve(dir, path));
-/** The task's own folder keeps the name that it has for the task, also where that became a link to another disk. */
+/** Returns a path below the folder's name as the task knows it, even if that name became a link to another disk. */
 function asSeenFrom(dir: string, path: string): string {
   const inside = pathIn(realFolder(dir), path);
   return inside ? join(dir, inside) : path;
@@ -113,7 +113,7 @@ function asSeenFrom(dir: string, path: string): string {
 
 const idOf = ({ messageID, callID }: { messageID: string; callID: string }) => `${messageID} ${callID}`;
 
-/** All that a call writes, where it names that; null for one that may write anything. */
+/** Returns all paths that a tool call writes, or null if it may write anything. */
 export function writtenPaths(tool: string, input: Record<string, unknown>): string[] | null {
   if (["write", "edit", "multiedit"].includes(tool)) return typeof input.filePath === "string" ? [input.filePath] : null;
   if (tool !== "patch" && tool !== "apply_patch") return null;

@@ -1,4 +1,4 @@
-/** What only Velmo still has of somebody's files, and no undo leads back to, goes to the trash. */
+/** Moves original contents to the trash that only Velmo still has and no undo leads to. */
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { buffer } from "node:stream/consumers";
@@ -9,11 +9,11 @@ import type { Trash } from "./restore-changes.ts";
 import { type Dropped, originalsIn } from "./review-decisions.ts";
 import { type TaskChanges, targetsIn } from "./task-changes.ts";
 
-/** `room` is for the files until they are in the trash. */
+/** `room`: folder that contains the files until they are in the trash. */
 type Places = { copies: FileBackups; trash: Trash; room: string };
 type Original = { path: string; content: Content | null; other?: string };
 
-/** The task was deleted: nobody can undo its changes any more. Fails when the trash does not take the files before them. */
+/** Called when a task was deleted, so that its changes can't be undone any more. Throws if the files can't be moved to the trash. */
 export async function trashOriginals({ dir, entries, accepted, dropped }: TaskChanges, places: Places) {
   const lists = [entries, ...accepted.map((decision) => decision.entries)];
   const originals = [
@@ -26,7 +26,7 @@ export async function trashOriginals({ dir, entries, accepted, dropped }: TaskCh
   await moveToTrash(dir, originals, `${basename(dir)} before a deleted task`, places);
 }
 
-/** What a command replaced that somebody may have saved while it worked: nothing else leads there. */
+/** Moves contents to the trash that a command replaced and that the person may have saved while it was running. */
 export async function keepSaved({ dir }: TaskChanges, saved: readonly Dropped[], places: Places) {
   await moveToTrash(dir, saved, `${basename(dir)} replaced by a command`, places);
 }
@@ -35,7 +35,7 @@ async function moveToTrash(dir: string, originals: readonly Original[], name: st
   const places = [...new Set(originals.flatMap(({ path, other }) => [path, other ?? path]))];
   const now = new Map((await contentsAt(dir, places)).map(({ content }, at) => [places[at]!, content]));
 
-  /** Two small pictures may have one size and time. */
+  /** Whether this content is still at a path. Compares bytes, since two small images can have the same size and time. */
   async function isAt(place: string | undefined, content: Content): Promise<boolean> {
     const there = now.get(place ?? "") ?? null;
     if (sameContent(there, content)) return true;

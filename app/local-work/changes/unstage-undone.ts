@@ -12,8 +12,8 @@ import { isWithin } from "./write-targets.ts";
 const BUSY_MS = 1_000;
 
 /**
- * After an undo: what was made ready of these files and folders would bring the task's work into the project with the next commit, so it
- * stays only where it is what lies there again, or has nothing of that work. `undone`: the ways back.
+ * Called after an undo. Unstages files that would bring the task's work into the next commit. A staged file stays if it equals the restored
+ * file, or contains nothing of the task's work. `undone`: the undone changes, in reverse.
  */
 export async function unstageUndone(dir: string, undone: ReadonlyMap<string, Change>) {
   const homeOf = homesIn(dir);
@@ -37,7 +37,7 @@ export async function unstageUndone(dir: string, undone: ReadonlyMap<string, Cha
     const filters = wrong.length > 0 ? await withoutFilters(repository.folder) : [];
     if (!Array.isArray(filters)) continue;
     const leave = () => unstage(repository.folder, wrong, [], [...NO_HOOKS, ...filters]);
-    // An editor or another Git may be at work there for a moment.
+    // Retry once: an editor or another Git process may hold the index lock.
     if (!(await leave())) {
       await setTimeout(BUSY_MS);
       await leave();

@@ -1,4 +1,4 @@
-/** What a tool is about to write, as far as that can be told before. */
+/** Finds out what a tool call is going to write, as far as its input tells. */
 import { readdir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, relative, resolve } from "node:path";
 import { matchesRule } from "../../common/command-pattern.ts";
@@ -10,30 +10,30 @@ import { isMadeByTools, mayHoldWork, walkFolder } from "../files/walk.ts";
 import { isNamed } from "./attribution-rules.ts";
 import type { FolderSnapshot } from "./folder-snapshot.ts";
 
-/** What a command names is looked at before all else each time. */
+/** Maximum number of paths that count as named by a command. These are scanned first each time. */
 const MAX_NAMED = 2_000;
 const LONGEST_WALK_MS = 1_000;
 
-/** A path as the folder's snapshots know it; null for one outside. */
+/** Returns a path relative to the folder, as snapshots contain it, or null if it is outside. */
 export function pathIn(dir: string, path: string): string | null {
   const inside = slashed(relative(dir, path));
   return inside && isInsideFolder(inside) ? inside : null;
 }
 
-/** Whether a command speaks of a file, of a folder that it lies in, or of its kind. */
+/** Whether a command names a file, a folder that contains it, or its type, such as `*.txt`. */
 export const isMeant = (path: string, command: string) =>
   path.split("/").some((_, at, names) => isNamed(names.slice(0, at + 1).join("/"), command)) ||
   command.includes(`*${/\.\w+$/.exec(path)?.[0] ?? "."}`);
 
 const textsOf = ({ words, reads, writes, given = "" }: ShellCommand) =>
   [...words, ...reads, ...writes].map(({ text }) => text).concat(given);
-/** What a command may name, also within a program or a value. */
+/** Returns everything in a command that may be a path, also within a script or an option's value. */
 const namesIn = (command: ShellCommand) =>
   textsOf(command)
     .flatMap((text) => [text, ...text.split("="), ...text.split(/[\s'"`=;|&<>()]+/)])
     .filter((name) => /^(?!-)[^\0\n]+$/.test(name));
 
-/** The paths in a folder that a call names, whether something is there or not. */
+/** Returns the paths in a folder that a tool call names, whether they exist or not. */
 export async function pathsNamedBy(
   dir: string,
   { paths, command = "", cwd = "." }: Intent,
@@ -46,13 +46,13 @@ export async function pathsNamedBy(
     const inside = pathIn(root, path);
     if (inside && named.size < MAX_NAMED) named.add(inside);
   };
-  // A link is written through.
+  // Writing to a symbolic link changes its target.
   for (const path of paths ?? []) add(await realpath(resolve(root, path)).catch(() => resolve(root, path)));
 
   const words = [...new Set(commands.flatMap(namesIn))];
   const isFolder = async (path: string) => (await stat(path).catch(() => null))?.isDirectory() === true;
   const from = new Set([root, resolve(root, cwd)]);
-  // It may go there first.
+  // The command may first change to one of the folders that it names.
   for (const word of words)
     if (pathIn(root, resolve(root, cwd, word)) && (await isFolder(resolve(root, cwd, word)))) from.add(resolve(root, cwd, word));
   for (const folder of from) {
@@ -74,16 +74,16 @@ export async function pathsNamedBy(
 }
 
 const REMOVES = /(?:^|[\s;&|("'])(?:rm|mv|shred|trash|rsync|find)\s/;
-/** What Git itself forgets by these is in no file of the folder. */
+/** Git commands that delete data which is in no file of the folder. */
 const FORGETS =
   /\bgit\b.*\s(?:stash\s+(?:drop|clear)|branch\s.*(?:-D|--delete)|tag\s+-d|reflog\s+(?:expire|delete)|gc\s.*--prune|filter-branch|update-ref\s+-d)\b/;
-/** They change what they name, and nothing else. */
+/** Commands that change only what they name. */
 const NAMES_ALL = /^(?:cd|ls|echo|rm|rmdir|mv|cp|mkdir|touch|shred|trash)$/;
 
 export const isWithin = (path: string, paths: ReadonlySet<string>) =>
   path.split("/").some((_, at, names) => paths.has(names.slice(0, at + 1).join("/")));
 
-/** What a command may change or remove of which nobody has a copy: Git's own records, and what a large folder has besides. */
+/** Returns what a command may change or remove without a backup: Git's own data, and the part of a large folder that wasn't scanned. */
 export async function withoutCopy(
   { items, unknown, truncated }: FolderSnapshot,
   dir: string,
@@ -109,7 +109,7 @@ export async function withoutCopy(
     if (isMadeByTools(path) || mayHoldWork(path)) return false;
     return isWithin(path, named) ? !isAllRead : !namesAll;
   });
-  // By their outermost folders: what is allowed for good is not asked again for each new file.
+  // Return the outermost folders: a permanent permission then also covers new files.
   const outermost = new Set(unread.map((path) => path.split("/")[0]!));
   return [...histories, ...[...outermost].map((path) => (items.get(path)?.kind === "folder" ? `${path}/` : path))];
 }

@@ -1,47 +1,47 @@
 import { missingValue } from "./missing-values.ts";
 import { isPlain, type Picture } from "./screenshot-diff.ts";
 
-/** What the script in the page sees of it. */
+/** Report of the script `page/visible-content.js`. */
 export type Look = {
   overlay: string | null;
-  /** How much text there is, and how many pictures, controls and frames. */
+  /** Length of the text, and number of images, controls and frames. */
   text: number;
   elements: number;
-  /** Those on the first screen that draw themselves. */
+  /** Number of canvases, videos and frames on the first screen. A screenshot may not contain them. */
   drawn: number;
-  /** Whether there is more further down. */
+  /** Whether there is text below the first screen. */
   below: boolean;
   title: string;
-  /** All that the page says, when it only asks for patience. */
+  /** The page's whole text, if that is only a loading message. */
   waiting: string | null;
-  /** A layer without content over the whole page. */
+  /** An element without content that covers the whole page. */
   cover: string | null;
-  /** A part of it that only asks for patience. */
+  /** A loading message in a part of the page. */
   stuck: string | null;
-  /** What it says where a value may be missing, such as "Total: NaN": the element's own words, and those around them. */
+  /** Texts that may contain a missing value, such as "Total: NaN": the element's own text, and the text around it. */
   noValue: { own: string; said: string }[];
-  /** A control that a layer lies over which nobody sees; `whole`: over all of the screen. */
+  /** A control under an invisible element, which gets its clicks. `whole`: the element covers the whole screen. */
   covered: { control: string; layer: string; whole: boolean } | null;
-  /** What keeps most of the first screen's text invisible. */
+  /** The transparent element that hides most of the text on the first screen. */
   faded: string | null;
 };
 
 type Seen = {
   look: Look;
-  /** Nothing is there at all. */
+  /** The page is empty. */
   blank: boolean;
-  /** Something is there and can't be seen. */
+  /** Why the page's content can't be seen. */
   problem: string | null;
-  /** What is wrong with parts of a page that can be seen; a sign alone is a doubt. */
+  /** Problems in parts of a visible page. Without proof, they are only doubts. */
   flaws: Flaw[];
 };
 type Flaw = { text: string; isSure: boolean };
 
-/** What tells a fault from words that only sound like one. */
+/** Tells real errors from texts that only look like errors. */
 export type Signs = {
-  /** The page still waits for data, or got none. */
+  /** Whether the page is still waiting for data, or its request has failed. */
   waits: () => boolean;
-  /** Whether somebody wrote these words as they stand. */
+  /** Whether the project's source contains this text literally. */
   isWritten: (text: string) => boolean;
 };
 
@@ -68,7 +68,7 @@ function flawsOf({ stuck, noValue, covered }: Look, { waits, isWritten }: Signs)
   return flaws;
 }
 
-/** What somebody who looks at the page finds: its content, nothing, or something that is there and hidden. */
+/** Decides what the person sees of the page: its content, nothing, or content that is hidden. */
 export function appearance(look: Look, picture: Picture | null, signs: Signs): Seen {
   const { text, elements, drawn, below, waiting, cover, faded } = look;
   const holds = text > 0 || elements > 0;

@@ -1,36 +1,36 @@
-/** What the errors of a page's console say about the page. */
+/** Classifies the errors in a page's console. */
 
 const IGNORED =
   /Download the React DevTools|favicon\.ico|\[vite\] connect|\[HMR\]|Electron Security Warning|ResizeObserver loop|ERR_BLOCKED_BY_CLIENT|ERR_SOCKS/i;
-/** What nobody is there to allow, choose or plug in. */
+/** Errors because the hidden window has no person, no permissions and no devices. */
 const NOBODY_THERE =
   /NotAllowedError|AbortError|Requested device not found|User denied|GeolocationPositionError|(?:Read|Write) permission denied/;
 const FATAL =
   /^Uncaught|Failed to load module script|Failed to fetch dynamically imported module|Unhandled Runtime Error|Minified React error|The above error occurred in/i;
-/** Wrong whatever a page got for an answer: a script that can't be read. */
+/** Errors in a script itself. No missing response can cause them. */
 const UNREADABLE =
   /^Uncaught (?:\(in promise\) )?SyntaxError: (?!Failed to execute)(?!.*JSON)|Failed to load module script|Failed to resolve module specifier/;
-/** Servers of apps with one page send that for whatever they don't have. */
+/** Servers of single-page apps return their HTML page for every missing file. */
 const PAGE_FOR_SCRIPT = /Failed to load module script: Expected a JavaScript.* MIME type of "text\/html"/;
-/** What a page says that waited for an answer and gave up before it was refused. */
+/** Errors of a page that stopped waiting before its request was blocked. */
 const GAVE_UP = /Failed to fetch|Network ?Error|\btime(?:d )?-?out/i;
-/** What the browser itself says of a request that a check refused. */
+/** The browser's own messages about a request that the check blocked. */
 const REFUSED = /^Failed to load resource|net::ERR_FAILED/i;
-/** A name that no answer brings. */
+/** An undefined name. No response could define it. */
 const UNKNOWN_NAME = /ReferenceError: .* is not defined/;
-/** What only the window of a desktop app has; its page is right all the same. */
+/** Errors because an API of a desktop app, such as Tauri or Electron, is missing. The page itself is correct. */
 const NEEDS_DESKTOP = /__TAURI|reading '(?:invoke|transformCallback)'|ipcRenderer/;
 
 type Missing = {
-  /** The page asked for something that it gets no answer to. */
+  /** The page has sent a request that gets no response. */
   lacks: boolean;
-  /** It was told so: what it says now may come of that. */
+  /** The page knows that a request has failed, so its errors may be a consequence. */
   goesWithout: boolean;
-  /** A script is among it. */
+  /** One of the requests without response is for a script. */
   lacksScript: boolean;
 };
 
-/** How an error counts, and what is told of it; null for one that says nothing about the page. */
+/** Returns the severity of an error and its text for the report. Null if the error says nothing about the page. */
 export function classifyConsoleError(
   message: string,
   source: string,

@@ -7,7 +7,7 @@ export const isData = ({ kind }: Pick<FailedRequest, "kind">) => kind === "xhr" 
 const pathOf = (url: string) => new URL(url).pathname;
 const each = (lines: string[]) => [...new Set(lines)];
 
-/** Stylesheets and scripts of the project that the page asked for in vain: without them it is not the page that was written. */
+/** Returns an error for each stylesheet or script of the project that failed to load. */
 export function missingFiles(failed: readonly FailedRequest[], isOwn: IsOwn): string[] {
   const missing = failed.filter(({ url, kind }) => (kind === "stylesheet" || kind === "script") && isOwn(url));
   return each(
@@ -19,9 +19,9 @@ export function missingFiles(failed: readonly FailedRequest[], isOwn: IsOwn): st
   );
 }
 
-/** Data that the page wants of the project, or of another program on this computer, and doesn't get. */
+/** Returns an error for each request for data that failed, at the project's server or another program on this computer. */
 export function missingData(failed: readonly FailedRequest[], isOwn: IsOwn, heard: readonly string[]): string[] {
-  // "Not there" may be an answer that the page knows how to take.
+  // A page may handle a 404 as a normal response. It is an error only if the page tried to parse the response.
   const fellOver = heard.some((error) => /is not valid JSON|end of JSON input/.test(error));
   const lines = failed.filter(isData).map(({ url, status = 0, error }) => {
     const asks = `The page asks for ${isOwn(url) ? pathOf(url) : url.split(/[?#]/)[0]}`;
@@ -33,17 +33,17 @@ export function missingData(failed: readonly FailedRequest[], isOwn: IsOwn, hear
   return each(lines.filter(Boolean));
 }
 
-/** What didn't arrive from the internet, and what a page may say because of it. */
+/** Resources that failed to load from the internet, and the errors that they explain. */
 export type Missing = ReturnType<typeof missingFromOutside>;
 
-/** What a page says when the names of a script are missing. */
+/** Errors because the names that a script defines are missing. */
 const NAMES =
   /is not defined|Cannot read properties of undefined|is not a (?:function|constructor)|Failed to (?:fetch dynamically imported|resolve) module/i;
-/** What every browser brings along is never missing for want of a script. */
+/** Built-in names. They are never missing because of a script that failed to load. */
 const BROWSERS_OWN = /\b(?:document|window|navigator|console|localStorage|Math|JSON|Object|Array)\.\w+ is not a function/;
 const REQUESTS = /Failed to fetch(?! dynamically)|NetworkError|Network Error|Load failed/i;
 
-/** `hasOutside`: something else did arrive from there, so an address that fails is the app's own mistake. */
+/** `hasOutside`: other resources did load from the internet, so a URL that fails is the app's own mistake. */
 export function missingFromOutside(failed: readonly FailedRequest[], isOwn: IsOwn, hasOutside: boolean) {
   const outside = failed.filter(({ url }) => /^https?:/.test(url) && !isOwn(url) && !isThisComputer(url));
   const unreached = outside.filter(({ error }) => error);
@@ -54,12 +54,12 @@ export function missingFromOutside(failed: readonly FailedRequest[], isOwn: IsOw
   return {
     isCutOff,
     addresses: each(unreached.map(({ url }) => url.split(/[?#]/)[0]!.slice(0, 160))),
-    /** Without it the page can't look as it should. */
+    /** Whether the page can't look as intended without these resources. */
     needed: lacksScript || lacksData || lacks("stylesheet"),
-    /** Whether an error may come of what is missing, and of nothing in the page. */
+    /** Whether the missing resources, and not the page, may have caused an error. */
     explains: (error: string) =>
       (lacksScript && NAMES.test(error) && !BROWSERS_OWN.test(error)) || (lacksData && REQUESTS.test(error)),
-    /** Scripts whose address is wrong, for a page that misses their names. */
+    /** Returns an error for each script with a wrong URL, if the page misses names. */
     wrongScripts: (errors: readonly string[]) =>
       isCutOff || !errors.some((error) => NAMES.test(error))
         ? []

@@ -7,41 +7,41 @@ import { createRequestGuard, isPage, type RequestGuard } from "./request-guard.t
 import { type Picture, readPicture } from "./screenshot-diff.ts";
 import { socketsThrough, startWebSocketProxy } from "./websocket-proxy.ts";
 
-/** How large the page is at first. */
+/** Initial size of the page in px. */
 const SIZE = { width: 1280, height: 800 };
 const PARTITION = "velmo-preview-verify";
 const WORLD = 1_401;
-/** How long after its window a page may still be ending, and sending what it keeps for that moment. */
+/** How long, in ms, requests are still blocked after the window has closed: a page may send stored data while it ends. */
 const ENDING_MS = 15_000;
-/** How long a busy computer may take to give a page its new size. Some windows keep a width of their own. */
+/** Timeout in ms for resizing the page on a busy computer. Some windows keep a width of their own. */
 const RESIZE_MS = 2_000;
-/** How long a busy computer may take to draw a page. Of some windows no picture ever comes. */
+/** Timeout in ms for a screenshot on a busy computer. Some windows never return one. */
 const PICTURE_MS = 10_000;
 const LAST_WORDS_MS = 200;
-/** A page that hangs doesn't leave by itself. */
+/** Timeout in ms for leaving the page: a page that hangs doesn't navigate. */
 const LEAVES_WITHIN_MS = 2_000;
-/** Partitions in use: each check has one to itself, and a name is used again rather than a new one made for every check. */
+/** Partitions in use. Each check has its own; names are reused, so that partitions don't accumulate. */
 const taken = new Set<string>();
 
 const placeOf = (url: string) => url.split(/[?#]/)[0]!;
 
 type Watchers = {
-  /** Every message of the page's console, by level, with the address of the script or resource that it is about. */
+  /** Called for each console message, with its level and the URL of the script or resource that it is about. */
   onConsole: (level: string, message: string, source: string) => void;
-  /** The page could not be loaded from an address, or its process has ended. */
+  /** Called if the page can't be loaded from a URL, or its process has ended. */
   onFailure: (sentence: string, url?: string) => void;
   onFailedRequest: (request: FailedRequest) => void;
-  /** Whether an address is served by the project itself. */
+  /** Whether the project itself serves a URL. */
   isOwn: (url: string) => boolean;
-  /** Whether it is served as files alone. */
+  /** Whether the project is served as static files only. */
   isPlain: boolean;
 };
 
 export type HiddenPage = Awaited<ReturnType<typeof openHiddenPage>>;
 
 /**
- * Opens a window that nobody sees, with nothing stored and no way to reach the person: no dialogs, popups, downloads,
- * sounds or permissions. What could change data somewhere is refused. The caller closes it.
+ * Opens a page in a hidden window. Nothing is stored, and nothing reaches the person: no dialogs, popups, downloads, sounds or permission
+ * prompts. Requests that could change data are blocked. The caller must close the page.
  */
 export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, isOwn, isPlain }: Watchers) {
   let partition = PARTITION;
@@ -71,7 +71,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   const { window, webContents, load } = openHiddenWindow({ partition, ...SIZE });
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
-    // A load that another one replaced is no failure.
+    // -3 is ERR_ABORTED: another navigation replaced this one.
     if (isMainFrame && code !== -3) onFailure(`${description} (${code}) loading ${url}`, url);
   });
   let arrive: (document: { url: string; status: number }) => void;
@@ -86,7 +86,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     arrive({ url, status });
     next = nextDocument();
   });
-  // A script's answer never comes once its page has gone, so whoever waits for one hears of the end instead.
+  // After the page's process has ended, `executeJavaScript` never settles. This promise then rejects instead.
   const ended = new Promise<never>((_resolve, reject) => {
     webContents.on("render-process-gone", (_event, { reason }) => {
       const sentence = `The page crashed (${reason}).`;
@@ -98,8 +98,8 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   ended.catch(() => {});
 
   /**
-   * Runs a script that only reads, beside those of the page, which may have changed what every script relies on, and answers its
-   * value. A dev server may reload the page under it, so it gets a second try on the new document.
+   * Runs a script that only reads, and returns its value. The script runs in an isolated world, because the page may have replaced built-in
+   * functions. If a dev server reloads the page meanwhile, the script runs again on the new document.
    */
   async function read(script: string): Promise<unknown> {
     const run = () => Promise.race([webContents.executeJavaScriptInIsolatedWorld(WORLD, [{ code: script }]), ended]);
@@ -114,14 +114,14 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   }
 
   return {
-    /** Settles when the page has loaded, and rejects when it cannot. */
+    /** Resolves when the page has loaded, and rejects if it can't be loaded. */
     load: (url: string) => Promise.race([load(url), ended]),
-    /** Runs a script as if the person had just clicked, and answers its value. */
+    /** Runs a script with user activation, as after a click, and returns its value. */
     run: (script: string): Promise<unknown> => Promise.race([webContents.executeJavaScript(script, true), ended]),
     read,
-    /** The next time the page itself goes to another document, with the status that it answered. */
+    /** Resolves at the page's next navigation, with the URL and HTTP status of the document. */
     nextDocument: () => next,
-    /** Gives the page a size; answers whether it had another. */
+    /** Resizes the page. Returns whether the size was different. */
     async resize(width: number, height: number): Promise<boolean> {
       if ((await read("innerWidth")) === width) return false;
       window.setContentSize(width, height);
@@ -129,34 +129,34 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
       while ((await read("innerWidth")) !== width && Date.now() < end) await pause(50);
       return true;
     },
-    /** The page as somebody would see it now; null where no picture can be had. */
+    /** Returns a screenshot, or null if none can be taken. */
     async look(): Promise<Picture | null> {
       const taken = webContents.capturePage(undefined, { stayHidden: true }).then((image) => readPicture(image.toPNG()));
       return Promise.race([taken, ended, pause(PICTURE_MS, null)]).catch(() => null);
     },
-    /** From here on nothing leaves that could carry what the check types in. */
+    /** Blocks all further requests that could contain what the check types. */
     holdBack: guard.holdBack,
-    /** What was refused since, and how many files the page wanted to save. */
+    /** What was blocked since then, and the number of downloads that the page started. */
     attempts: () => ({ held: guard.held(), downloads }),
-    /** What the page asked for and gets no answer to: whatever it doesn't show may come of that. */
+    /** Requests that get no response. Missing content may be caused by them. */
     lacking: guard.lacking,
-    /** Whether whatever the page says now may come of that, too. */
+    /** Whether new errors may be caused by these requests. */
     goesWithout: guard.goesWithout,
     lacksScript: guard.lacksScript,
-    /** Whether the page waits for data that it asked for. One that already had some from there only follows what is new. */
+    /** Whether the page is waiting for data. Ignores URLs that have returned data before: the page then only polls for updates. */
     awaitsData: () => [...awaited].some(([url, kind]) => isData({ kind }) && !brought.has(placeOf(url))),
-    /** Scripts of which no answer was seen: those of workers are between two pages. */
+    /** Scripts whose response wasn't observed. This happens with scripts of workers. */
     unseenScripts: () => [...awaited.keys()].filter((url) => /\.[cm]?js$/.test(placeOf(url))),
-    /** Whether anything from outside the project came through. */
+    /** Whether a response from outside the project has arrived. */
     hasOutside: () => guard.hasOutside(),
-    /** How many documents the page has been at. */
+    /** Number of documents that the page has loaded. */
     documents: () => documents,
-    /** The status that the page's document was answered with. */
+    /** HTTP status of the page's document. */
     status: () => answered,
     async close() {
       guard.end();
       gate.close();
-      // What the page and its service worker send as they end is refused only while the window is there.
+      // The page and its service worker may send requests while they end. These can be blocked only while the window exists.
       const leaves = load("about:blank").then(() => browsing.clearStorageData());
       await Promise.race([leaves.then(() => pause(LAST_WORDS_MS)), ended, pause(LEAVES_WITHIN_MS)]).catch(() => {});
       if (!window.isDestroyed()) window.destroy();
@@ -171,11 +171,11 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
 
 type RequestWatchers = {
   guard: RequestGuard;
-  /** The address that leaves a page where it is. */
+  /** URL to which blocked navigations are redirected. Its response keeps the page where it is. */
   stay: string;
-  /** What was asked for and hasn't come, with its kind. */
+  /** Pending requests: the resource type by URL. */
   awaited: Map<string, string>;
-  /** Where answers have come from. */
+  /** URLs that have returned a response. */
   brought: Set<string>;
   onFailed: (request: FailedRequest) => void;
   onDownload: () => void;
@@ -193,7 +193,7 @@ function watchRequests(browsing: Session, { guard, stay, awaited, brought, onFai
       answer(mayGo ? {} : isPage(request) ? { redirectURL: stay } : { cancel: true });
     });
   });
-  // From there on it is awaited at the address that it is sent to.
+  // After a redirect, the request is pending at its new URL.
   browsing.webRequest.onBeforeRedirect(({ url }) => awaited.delete(url));
   browsing.webRequest.onResponseStarted(({ url, statusCode }) => {
     if (statusCode < 400) brought.add(placeOf(url));
@@ -205,7 +205,7 @@ function watchRequests(browsing: Session, { guard, stay, awaited, brought, onFai
   });
   browsing.webRequest.onErrorOccurred(({ url, error, resourceType }) => {
     awaited.delete(url);
-    // A page ends requests itself when it moves on or no longer wants them.
+    // The page itself cancels requests when it navigates or doesn't need them any more.
     if (!/ERR_ABORTED|ERR_BLOCKED_BY_CLIENT|ERR_SOCKS/.test(error)) onFailed({ url, error, kind: resourceType });
   });
   return () => {

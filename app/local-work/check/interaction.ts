@@ -1,46 +1,46 @@
 import type { Interaction, InteractionFinding } from "../../bridge/runner-records.ts";
 import { isRecord } from "../../common/is-record.ts";
 
-/** What the script in the page found before it pressed anything. */
+/** Result of the script in the page, before it clicks the main button. */
 export type Prepared =
   | { found: false; skippedBecause: string }
   | {
       found: true;
       label: string;
-      /** Whether a pointer reaches it. */
+      /** Whether a pointer can click the button. */
       isPressable: boolean;
       filled: string[];
-      /** A field got words, and may want a number. */
+      /** A field was filled with text although it may expect a number. */
       guessed: boolean;
       restless: boolean;
       answersTyping: boolean;
     };
 
-/** What came of filling in the page's main form and pressing its button. */
+/** Result of filling in the page's main form and clicking its button. */
 export type InteractionReport =
   | { found: false; skippedBecause: string }
   | {
       found: true;
       label: string;
       filled: string[];
-      /** Whatever somebody would have noticed, in a few words each. */
+      /** Everything that the person would notice, in a few words each. */
       noticed: string[];
-      /** What the page's console called a fault. */
+      /** Errors in the page's console. */
       problems: string[];
-      /** Calls to the app's backend that were answered with a failure. */
+      /** Requests to the app's backend that failed. */
       failedCalls: string[];
-      /** Nothing that the press would have sent was refused. */
+      /** No request that the click caused was blocked. */
       isAnswered: boolean;
-      /** The page never stopped changing by itself. */
+      /** The page keeps changing by itself. */
       restless: boolean;
     };
 
-/** How a call that is no plain request speaks of itself. */
+/** Errors of backend calls that aren't plain HTTP requests. */
 const BACKEND = /\brpc\b|durable object|capnweb|cap'n web|websocket/i;
 
 /**
- * Judges the report. Errors that a press raises are faults; that nothing was seen to happen is only told, since a button may do
- * what no check can see. A check that exercised nothing counts as skipped.
+ * Evaluates the report. Errors caused by the click are faults. If nothing seems to happen, that is only a doubt, since a check can't see
+ * everything. A check that clicked nothing counts as skipped.
  */
 export function interpretInteraction(value: unknown): Interaction {
   if (!isRecord(value)) return { ok: true, skipped: true, findings: [] };
@@ -73,13 +73,13 @@ export function interpretInteraction(value: unknown): Interaction {
 export const interactionErrorLines = ({ findings }: Interaction) =>
   findings.map(({ text }) => `Interaction check failed: ${text}`);
 
-/** How many times in a row the agent may try to mend a main button that does not work. */
+/** Returns how many times in a row the agent may try to fix a main button that doesn't work. */
 export function fixRoundsFromEnv(env: NodeJS.ProcessEnv): number {
   const rounds = Number(env.VELMO_VERIFY_FIX_ROUNDS);
   return Number.isInteger(rounds) && rounds >= 1 ? rounds : 2;
 }
 
-/** Counts how often a project's main action failed in a row, each time after another edit of the agent's. */
+/** Counts how often in a row a project's main action failed. Only a failure after a new edit counts as another round. */
 export class InteractionRounds {
   readonly maxFixRounds: number;
   failures = 0;
@@ -89,12 +89,12 @@ export class InteractionRounds {
     this.maxFixRounds = maxFixRounds;
   }
 
-  /** What fails from here on was tried anew: another look at the same code is no further round. */
+  /** Records an edit: the next failure is a new round. Repeated checks of the same code aren't. */
   noteEdit() {
     this.#isEdited = true;
   }
 
-  /** Notes a check and answers what the agent is told about its remaining rounds. */
+  /** Records a check. Returns the message for the agent about its remaining rounds. */
   record(interaction: Interaction | undefined): string {
     if (!interaction || interaction.ok || interaction.skipped) {
       this.failures = 0;

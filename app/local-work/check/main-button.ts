@@ -9,22 +9,22 @@ import INTERACT from "./page/interact.js?raw";
 import LOOK from "./page/visible-content.js?raw";
 import { changedParts, type Picture } from "./screenshot-diff.ts";
 
-/** As `interact.js` calls it. */
+/** The same text as in `page/interact.js`. */
 const NEW_WINDOW = "a new window";
-/** What the page's console said: its faults, and what may come of something else. */
+/** What the page's console has reported: errors, and doubts that may have another cause. */
 export type Heard = {
   errors: string[];
   doubts: string[];
-  /** Takes what has another explanation out of the errors, from the given one on. */
+  /** Moves errors with another explanation to the doubts, beginning at this index. */
   setAside: (from: number) => void;
-  /** Whether somebody wrote these words as they stand. */
+  /** Whether the project's source contains this text literally. */
   isWritten: (text: string) => boolean;
-  /** Hears which button is pressed, and null once the page has answered. */
+  /** Called with the label of the button that is clicked, and with null after the page has responded. */
   onPress: (label: string | null) => void;
 };
 type Pressed = { noticed: string[]; mutated: boolean; failedCalls: string[] };
 
-/** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
+/** Fills in the page's main form, clicks its main button, and checks whether the person would notice any effect. */
 export async function pressMainButton(
   page: HiddenPage,
   { errors, doubts, setAside, isWritten, onPress }: Heard,
@@ -35,7 +35,7 @@ export async function pressMainButton(
   const prepared = (await page.run(INTERACT)) as Prepared;
   if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
   const { label, isPressable, filled, guessed, restless, answersTyping } = prepared;
-  /** What the page shows where a value is missing. */
+  /** Returns texts of the page that contain a missing value. */
   const missing = async () =>
     ((await page.read(LOOK)) as Look).noValue.filter(({ own }) => !isWritten(own)).map(({ said }) => said);
   const missedBefore = await missing();
@@ -46,7 +46,7 @@ export async function pressMainButton(
   if (!isPressable) doubts.push(`"${label}" can't be pressed by pointer or finger: its style has pointer-events: none.`);
 
   const before = await page.look();
-  // What moves by itself is known by another look before anything is pressed.
+  // A second screenshot before the click shows which parts move by themselves.
   const moving = changed(before, await page.look());
   const moved = page.nextDocument().then(({ url, status }) => ({
     noticed: ["another page"],
@@ -65,7 +65,7 @@ export async function pressMainButton(
   onPress(label);
   let pressed = await press();
   if (!pressed.noticed.length && !pressed.mutated && errors.length === earlier && !page.attempts().held.length) {
-    // A page that was made on the server may show its button a while before the button works.
+    // A page that was rendered on the server may show its button before the script behind the button has loaded.
     await pause(1_500);
     pressed = await press();
   }
@@ -75,7 +75,7 @@ export async function pressMainButton(
   if (downloads) noticed.push("a download");
   if (answersTyping) noticed.push("an answer to typing");
   if (pressed.mutated && !restless) noticed.push("a change of the page");
-  // The picture says what no script sees, such as a canvas.
+  // A screenshot shows changes that scripts don't see, such as in a canvas.
   if (!noticed.length) {
     const others = [...changed(before, await page.look())].filter((part) => !moving.has(part));
     if (others.length) noticed.push("another picture");
@@ -94,7 +94,7 @@ export async function pressMainButton(
     noticed,
     problems: errors.slice(earlier).map((error) => error.split(/\s+at __velmoPress/)[0]!),
     failedCalls: isExcused ? [] : pressed.failedCalls,
-    // A form that is left to the browser is held back in the page itself.
+    // Forms that the browser itself would send are blocked in the page.
     isAnswered: !heldBack.length && !noticed.includes("a form"),
     restless: restless || moving.size > 0,
   } satisfies InteractionReport);

@@ -1,12 +1,12 @@
 import type { QualityFinding } from "../../bridge/runner-records.ts";
 
-/** The window sizes at which a page is measured. */
+/** Window sizes at which a page is measured. */
 export const VIEWPORTS = [
   { name: "desktop", width: 1280, height: 800 },
   { name: "phone", width: 390, height: 844 },
 ] as const;
 
-/** What the page's own script collected at one window size. */
+/** Result of `page/measure.js` at one window size. */
 export type Measures = {
   width: number;
   pageWidth: number;
@@ -15,7 +15,7 @@ export type Measures = {
   noAlt: string[];
   deadLinks: string[];
   selfLinks: string[];
-  /** They send what is entered to the site itself. */
+  /** Forms that send their data to the site itself. */
   ownForms: string[];
   claims: string[];
   tinyText: string[];
@@ -25,10 +25,10 @@ export type Measures = {
   title: string;
 };
 
-/** A request that got no good answer; `kind` is what the page wanted it for, such as "script" or "image". */
+/** A request without a successful response. `kind`: resource type, such as "script" or "image". */
 export type FailedRequest = { url: string; status?: number; error?: string; kind?: string };
 
-/** What each check says of the measures; null when there is nothing to say. Most say it once, at the first size that shows it. */
+/** `detail` returns the finding, or null. Without `everywhere`, a finding is reported only for the first window size that has it. */
 const CHECKS: { check: string; everywhere?: true; detail: (measures: Measures) => string | null }[] = [
   {
     check: "overflow",
@@ -90,7 +90,7 @@ const CHECKS: { check: string; everywhere?: true; detail: (measures: Measures) =
 const listed = (before: string, items: string[], between: string, after = "") =>
   items.length ? before + items.join(between) + after : null;
 
-/** What to put right about a page, worded for the agent. The measures come by the name of their window size, in order. */
+/** Returns the problems of a page, worded for the agent. `measured`: results by name of the window size, in order. */
 export function qualityFindings(measured: Record<string, Measures | undefined>, failed: FailedRequest[]): QualityFinding[] {
   const findings: QualityFinding[] = [];
   for (const [where, measures] of Object.entries(measured)) {

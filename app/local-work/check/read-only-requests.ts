@@ -1,11 +1,11 @@
 import { isRecord } from "../../common/is-record.ts";
 
-/** What only reads although it is sent like something to be kept, by its content, and what changes data although it is not. */
+/** Recognises by their content POST requests that only read data, and GET requests that change data. */
 
 const TEXTS_AND_COMMENTS = /"""(?:\\"""|[\s\S])*?"""|"(?:\\.|[^"\\\n])*"|#.*/g;
 const ASKS = /^\s*(?:\{\s*\w|(?:query|fragment|subscription)\b)/;
 const FIELDS = /^(?:query|operationName|variables|extensions)$/;
-/** How a GraphQL socket is opened and kept. */
+/** Messages that open a WebSocket for GraphQL and keep it open. */
 const FRAME = /^(?:id|type|payload)$/;
 const KEEPS_SOCKET = /^(?:connection_init|connection_terminate|ping|pong|complete|stop)$/;
 
@@ -16,7 +16,7 @@ function isQuery(value: unknown): boolean {
   return Object.keys(value).every((key) => FIELDS.test(key)) && ASKS.test(code) && !/\bmutation\b/.test(code);
 }
 
-/** Whether the body of a request, or a message over a socket, is a GraphQL query that changes nothing. */
+/** Whether a request body or a WebSocket message is a GraphQL query that changes nothing. */
 export function isReadOnlyQuery(body: string | undefined): boolean {
   if (!body || !/^\s*[[{]/.test(body)) return false;
   try {
@@ -29,7 +29,7 @@ export function isReadOnlyQuery(body: string | undefined): boolean {
   }
 }
 
-/** Whether socket.io only opens or keeps its connection. Whatever an app says over it has other numbers. */
+/** Whether a socket.io request only opens the connection or keeps it open. The app's own messages have other packet types. */
 export const keepsConnection = (url: string, method: string, body = "") =>
   /[?&]EIO=\d/.test(url) &&
   (method === "GET" || body.split("\x1e").every((packet) => /^(?:[12356]|[23]probe|4[01].*)$/s.test(packet)));
@@ -37,10 +37,10 @@ export const keepsConnection = (url: string, method: string, body = "") =>
 const CHANGES = "(?:auto-?)?save|add|append|create|insert|update|set|replace|delete|remove|clear|reset|submit|send|upload";
 const IN_PATH = new RegExp(`(?<![a-z])(?:${CHANGES})(?![a-z])`);
 const IN_QUERY = new RegExp(`=(?:${CHANGES})(?![a-z])`);
-/** What is asked for by the name of a file is that file. */
+/** A path with a file extension requests this file. */
 const FILE = /\.(?!php|cgi)\w+$/;
 
-/** Whether an address says that it changes something for whoever opens it, such as "/saveList?items=[]" or "/api?do=delete". */
+/** Whether a URL says that opening it changes something, such as "/saveList?items=[]" or "/api?do=delete". */
 export function namesChange(url: string): boolean {
   const { pathname, search } = new URL(url.replace(/([a-z])([A-Z])/g, "$1-$2").toLowerCase());
   return (IN_PATH.test(pathname) && !FILE.test(pathname)) || IN_QUERY.test(search);

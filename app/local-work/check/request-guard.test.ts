@@ -26,18 +26,18 @@ test.each<[string, string, string, string, boolean, boolean, string?]>([
   ["the project's own socket", `ws://${OWN}`, "GET", "webSocket", true, false],
   ["a socket to somewhere else", `wss://${ELSEWHERE}`, "GET", "webSocket", false, false],
   ["a file from somewhere else", `https://${ELSEWHERE}`, "GET", "script", true, false],
-  ["a list that is saved by its address", `http://${OWN}saveList?items=[]`, "GET", "xhr", false, false],
+  ["a list that is saved by a GET request", `http://${OWN}saveList?items=[]`, "GET", "xhr", false, false],
   ["a command in a query", `http://${OWN}api?do=delete`, "GET", "xhr", false, false],
-  ["a picture that says so", `https://${ELSEWHERE}300?text=Add`, "GET", "image", true, false],
+  ["an image whose URL contains such a word", `https://${ELSEWHERE}300?text=Add`, "GET", "image", true, false],
   ["a socket that saves", `ws://${OWN}notes/save?text=a`, "GET", "webSocket", false, false],
   ["a form that adds", `http://${OWN}add?name=Alex`, "GET", "mainFrame", false, false],
   ["a page to add something", `http://${OWN}notes/add`, "GET", "mainFrame", true, true],
-  ["a file called so", `http://${OWN}add.md`, "GET", "xhr", true, true],
+  ["a file with such a name", `http://${OWN}add.md`, "GET", "xhr", true, true],
   ["addresses and settings", `http://${OWN}addresses/settings?sort=updated`, "GET", "xhr", true, true],
   ["data for somewhere else", `https://${ELSEWHERE}`, "POST", "xhr", false, false],
   ["data for the project", `http://${OWN}`, "POST", "xhr", false, false, "[]"],
-  ["what a page reports by the way", `http://${OWN}`, "POST", "ping", false, false],
-  ["what replaces the project's data", `http://${OWN}`, "PUT", "xhr", false, false],
+  ["a beacon (ping)", `http://${OWN}`, "POST", "ping", false, false],
+  ["a PUT request for the project's data", `http://${OWN}`, "PUT", "xhr", false, false],
   ["a file of the project", `http://${OWN}`, "GET", "script", true, true],
   ["what was read from the project", `http://${OWN}notes?page=2`, "GET", "xhr", true, true],
   ["a page that was open", `http://${OWN}notes`, "GET", "mainFrame", true, true],
@@ -45,14 +45,22 @@ test.each<[string, string, string, string, boolean, boolean, string?]>([
   ["a query", `http://${OWN}api`, "POST", "xhr", true, true, asking('{ notes(by: "mutation") { text } }')],
   ["several queries", `http://${OWN}api`, "POST", "xhr", true, true, `[${asking("query A { a }")}]`],
   ["a mutation", `http://${OWN}api`, "POST", "xhr", false, false, asking("fragment F on A { a } mutation { add }")],
-  ["a mutation behind text", `http://${OWN}api`, "POST", "xhr", false, false, asking('{ a(b: """#""") } mutation { add }')],
+  [
+    "a GraphQL mutation after a string",
+    `http://${OWN}api`,
+    "POST",
+    "xhr",
+    false,
+    false,
+    asking('{ a(b: """#""") } mutation { add }'),
+  ],
   ["a query among other data", `http://${OWN}api`, "POST", "xhr", false, false, asking("{ a }", { save: true })],
-  ["a search for words", `http://${OWN}api`, "POST", "xhr", false, false, asking("delete from notes")],
+  ["a search text that isn't GraphQL", `http://${OWN}api`, "POST", "xhr", false, false, asking("delete from notes")],
   ["socket.io's greeting", CHAT, "POST", "xhr", true, true, "40"],
   ["an event over socket.io", CHAT, "POST", "xhr", false, false, '40\x1e42["join"]'],
   ["a message over a socket", `ws://${OWN}`, "SEND", "webSocket", false, false, '{"type":"save"}'],
   ["a subscription", `ws://${OWN}`, "SEND", "webSocket", true, true, `{"type":"subscribe","payload":${asking("{ a }")}}`],
-])("%s may go before the page is used and while it is", (_what, url, method, resourceType, before, during, body) => {
+])("%s: allowed before the page is used, and while it is used", (_what, url, method, resourceType, before, during, body) => {
   const { guard, goes } = guarded();
   const first = goes(url, method, resourceType, body);
   guard.holdBack();
@@ -64,7 +72,7 @@ test.each([
   ["a page never read", "usun-wszystko", "GET", "mainFrame", false],
   ["data never read", "notes?kg=25", "GET", "xhr", false],
   ["a picture never read", "vote/3", "GET", "image", false],
-  ["a script that does more than answer", "book.js?name=Alex", "GET", "script", false],
+  ["a script URL that may change data", "book.js?name=Alex", "GET", "script", false],
   ["a message to an address that was read", "notes", "POST", "xhr", false],
 ])("once the page is used: %s", (_what, path, method, resourceType, expected) => {
   const { guard, goes } = guarded();
@@ -74,7 +82,7 @@ test.each([
   expect(guard.held()).toEqual(expected ? [] : [resourceType === "mainFrame" ? "another page" : "a message to the server"]);
 });
 
-test("a page lacks what it waits for an answer to, and goes on without it once it was refused", () => {
+test("a blocked request counts as missing at once, and explains errors only after its delayed failure", () => {
   const { guard, goes } = guarded();
   goes(`http://${OWN}seen`, "POST", "ping");
   for (const tool of ["__nextjs_original-stack-frames", "browser-sync/socket.io/?EIO=3&transport=polling&sid=a"])

@@ -1,33 +1,35 @@
 import { isReadOnlyQuery, keepsConnection, namesChange } from "./read-only-requests.ts";
 
 /**
- * What a page under check may send: from its first request on, only what reads. Everything else could change data and is
- * refused, but late, like the answer of a slow server: what the page says while it still waits is surely its own fault. What it
- * says later, or is asked to do without that answer, may come of the refusal.
+ * Decides which requests a page under check may send: only requests that read data. All others could change data and are blocked, but with
+ * a delay, like the response of a slow server. Errors until then are certainly the page's own. Later errors may be caused by the blocked
+ * request.
  */
 
-/** `body` is what is sent, where it is known whole. */
+/** `body`: what is sent, if it is known completely. */
 type Asked = { url: string; method: string; resourceType: string; body?: string | undefined };
 type Decide = (mayGo: boolean) => void;
 export type RequestGuard = ReturnType<typeof createRequestGuard>;
 
 const REFUSED_AFTER_MS = 2_500;
-/** Once a page goes without an answer, more waiting tells nothing; but one that tries again at once is slowed down. */
+/**
+ * Delay in ms after the first blocked request. Waiting longer gives no more information, but pages that retry at once must be slowed down.
+ */
 const NEXT_REFUSED_AFTER_MS = 100;
 const DRAWS = /^(?:script|stylesheet|font|image|media)$/;
-/** What dev servers hear from their own scripts in the page: no app waits for it. */
+/** Requests of dev server scripts in the page. No app waits for them. */
 const TOOLS = /^SEND \/hot$|^\w+ (?:\/__nextjs_|\/browser-sync\/|\/livereload$|.*[/_-]hmr$)/;
-/** What no script of a page falls over when it doesn't come. */
+/** Resource types whose absence causes no errors in scripts. */
 const UNANSWERED = /^(?:ping|csp.*|image|media|font|stylesheet)$/i;
 
 export const isPage = ({ resourceType }: Asked) => /frame$/i.test(resourceType);
 const readingOf = ({ url, method, body = "" }: Asked) => `${method} ${url.split("#")[0]} ${body}`;
 
-/** `isPlain`: the project is served as files alone, so nothing that reads there changes data. */
+/** `isPlain`: the project is served as static files only, so no request that reads from it changes data. */
 export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = false) {
   const held = new Set<string>();
   const lacking = new Set<string>();
-  /** What the page read by itself, before it was used. */
+  /** Requests that the page sent by itself, before the check used it. */
   const known = new Set<string>();
   let isUsed = false;
   let lacksScript = false;
@@ -39,7 +41,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = fa
     const { url, method, resourceType, body } = request;
     if (!/^(?:https?|wss?):/.test(url)) return true;
     const isTheirs = !isOwn(url.replace(/^ws/, "http"));
-    // A socket is for talking: one that is opened once the page is used has something to say.
+    // A WebSocket that is opened after the check has used the page is there to send something.
     if (/^ws/.test(url) && method === "GET") return !isUsed && !isTheirs && !namesChange(url);
     if (keepsConnection(url, method, body)) return !isTheirs;
     const isOpened = isPage(request) && !new URL(url).search;
@@ -49,12 +51,12 @@ export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = fa
       if (reads) known.add(readingOf(request));
       return reads;
     }
-    // Many small servers change their data for whoever opens an address, and no address tells: "/book.js?name=Alex" may book.
+    // Many small servers change data on GET requests, and the URL doesn't tell: "/book.js?name=Alex" may book something.
     return reads && !isTheirs && (known.has(readingOf(request)) || (isPlain && !isPage(request)));
   }
 
   return {
-    /** Answers at once that a request may go, and late that it may not. */
+    /** Calls `decide` at once for an allowed request, and with a delay for a blocked one. */
     ask(request: Asked, decide: Decide) {
       if (ended) return decide(false);
       if (mayGo(request)) return decide(true);
@@ -73,26 +75,26 @@ export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = fa
         goesWithout ? NEXT_REFUSED_AFTER_MS : REFUSED_AFTER_MS,
       );
     },
-    /** The page is about to be used: from now on it only reads again what it has read by itself. */
+    /** Called before the check uses the page. From then on, only requests that the page has already sent by itself are allowed. */
     holdBack() {
       isUsed = true;
-      // Nobody uses a page before its server has answered.
+      // The person would use the page only after its server has responded, so later errors may be caused by missing responses.
       goesWithout ||= lacking.size > 0;
     },
-    /** What was refused since, as somebody would call it. */
+    /** Descriptions of what was blocked since then, as the person would notice it. */
     held: () => [...held],
-    /** What the page asked for and gets no answer to, since it could have changed data. */
+    /** Requests that the page waits for and that were blocked because they could have changed data. */
     lacking: () => [...lacking],
-    /** Whether the page goes on without such an answer: what it says now may come of that. */
+    /** Whether the page knows that a response is missing. Its errors may then be caused by that. */
     goesWithout: () => goesWithout,
-    /** Whether a script is among what it lacks. */
+    /** Whether a script was blocked. */
     lacksScript: () => lacksScript,
     reached(url: string) {
       if (!isOwn(url) && /^https?:/.test(url)) outside++;
     },
-    /** Whether anything from outside the project came through. */
+    /** Whether a response from outside the project has arrived. */
     hasOutside: () => outside > 0,
-    /** Refuses whatever is asked from now on: a page may still send something as it ends. */
+    /** Blocks all further requests at once: a page may send something while it ends. */
     end() {
       ended = true;
     },

@@ -1,14 +1,14 @@
 import { inflateSync } from "node:zlib";
 
-/** A page as it was seen: its pixels, with three or four bytes each. */
+/** Pixels of a screenshot. `size`: bytes per pixel. */
 export type Picture = { width: number; height: number; size: 3 | 4; pixels: Buffer };
 
-/** Far enough apart for somebody to tell two colours, and more pixels than a blinking caret has. */
+/** Difference of a colour channel that is visible, and a number of pixels that a blinking caret doesn't reach. */
 const VISIBLY_OTHER = 20;
 const A_FEW_PIXELS = 60;
 const TILE = 32;
 
-/** Reads a screenshot. Null for what is none, such as the empty picture of a window that was never drawn. */
+/** Decodes a screenshot in PNG format. Returns null if there is none, such as the empty image of a window that was never drawn. */
 export function readPicture(png: Buffer): Picture | null {
   if (png.length < 40 || png.toString("latin1", 1, 4) !== "PNG") return null;
   const [width, height] = [png.readUInt32BE(16), png.readUInt32BE(20)];
@@ -52,7 +52,7 @@ const isOther = (one: Buffer, at: number, other: Buffer, there: number) =>
   Math.abs(one[at + 1]! - other[there + 1]!) > VISIBLY_OTHER ||
   Math.abs(one[at + 2]! - other[there + 2]!) > VISIBLY_OTHER;
 
-/** Whether there is nothing to see in it but one colour. */
+/** Whether the image consists of a single colour. */
 export function isPlain({ pixels, size }: Picture): boolean {
   let others = 0;
   for (let at = size; at < pixels.length; at += size) {
@@ -61,7 +61,7 @@ export function isPlain({ pixels, size }: Picture): boolean {
   return true;
 }
 
-/** The parts of the page that look different in the second picture, as numbers of small squares. */
+/** Returns the indexes of the tiles that differ between two screenshots. */
 export function changedParts(before: Picture, after: Picture): Set<number> {
   const { width, height, size } = before;
   const across = Math.ceil(width / TILE);
@@ -72,6 +72,6 @@ export function changedParts(before: Picture, after: Picture): Set<number> {
     const part = Math.floor(Math.floor(pixel / width) / TILE) * across + Math.floor((pixel % width) / TILE);
     counts.set(part, (counts.get(part) ?? 0) + 1);
   }
-  // A caret that blinks is no change.
+  // A blinking caret doesn't count as a change.
   return new Set([...counts].filter(([, count]) => count > A_FEW_PIXELS / 2).map(([part]) => part));
 }

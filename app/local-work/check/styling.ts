@@ -1,13 +1,13 @@
 import { isRecord } from "../../common/is-record.ts";
 
-/** What the page's own script found when it compared elements with copies that lack their utility classes. */
+/** Result of `page/styling.js`. */
 type StylingReport = { checked: number; applied: number; classes: string[] };
 
-/** The page error for utility classes whose stylesheet never reached the page, or null. */
+/** Returns the page error if the page uses utility classes without their stylesheet, or null. */
 export function utilityStylingProblem(report: unknown): string | null {
   if (!isRecord(report) || typeof report.checked !== "number") return null;
   const { checked, applied, classes } = report as StylingReport;
-  // A class can restate what the browser does anyway, so one unstyled element beside a styled one proves nothing.
+  // A class may repeat a default of the browser, so one unstyled element beside a styled one proves nothing.
   if (checked < 3 || applied > 0) return null;
   const examples = classes
     .slice(0, 5)

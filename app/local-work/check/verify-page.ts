@@ -18,40 +18,40 @@ import { type FailedRequest, type Measures, qualityFindings, VIEWPORTS } from ".
 import { utilityStylingProblem } from "./styling.ts";
 
 const MAX_FAILED_REQUESTS = 40;
-/** With an error on the console, nothing more is likely to come. */
+/** How long, in ms, to wait for content after an error in the console. More content is unlikely then. */
 const PATIENCE_AFTER_ERROR_MS = 2_500;
-/** A page that answers nothing for so long hangs. */
+/** A page that doesn't respond for this many ms hangs. */
 const HANGS_MS = 10_000;
-/** The same after a press, which the page was quick to answer before. */
+/** The same after a click. The page has responded fast before. */
 const PRESS_HANGS_MS = 4_000;
 const ASK_LIMIT_MS = 2_000;
-/** How long a page may take to settle in another size. */
+/** Delay in ms after the page was resized. */
 const SETTLE_MS = 600;
-/** How long files are waited for once the document itself is there. */
+/** How long, in ms, to wait for files after the document has arrived. */
 const FILES_MS = 12_000;
 
 type Options = {
-  /** How long the page may settle after it loaded. */
+  /** Delay after the page has loaded. */
   settleMs?: number;
-  /** How long a page that shows nothing yet is looked at again after that. */
+  /** How long after that to wait for the content of an empty page. */
   patienceMs?: number;
-  /** How long the load is waited for; a slower page is judged as far as it got. */
+  /** Timeout for loading. A slower page is checked as far as it has loaded. */
   timeoutMs?: number;
-  /** The limit of the whole check. */
+  /** Timeout for the whole check. */
   deadlineMs?: number;
-  /** Whether an address is served by the project itself; without it, those of the page's own server. */
+  /** Whether the project itself serves a URL. URLs of the page's own server always count. */
   isOwn?: (url: string) => boolean;
-  /** The project is served as files alone, by no program of its own. */
+  /** The project is served as static files only, without a server program of its own. */
   isPlain?: boolean;
-  /** All that people wrote for the project: its code, pages and texts. */
+  /** Returns the project's code, pages and texts. */
   sources?: () => string;
-  /** Ends the check early when nobody waits for it any more. */
+  /** Ends the check early, if its result isn't needed any more. */
   signal?: AbortSignal;
 };
 
 type Used = Pick<PageCheck, "quality" | "interaction">;
 
-/** Opens a running page in a window that nobody sees and judges whether it works, not merely whether it answers. Never rejects. */
+/** Opens a running page in a hidden window and checks whether it works, not only whether it responds. Never rejects. */
 export async function verifyPage(url: string, options: Options = {}): Promise<PageCheck> {
   const { settleMs = 2_000, patienceMs = 9_000, timeoutMs = 45_000, deadlineMs = 75_000, signal } = options;
   const { origin } = new URL(url);
@@ -60,12 +60,12 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   const isWritten = createWrittenWords(options.sources ?? (() => ""));
   const errors: string[] = [];
   const warnings: string[] = [];
-  /** What may come of something else, such as an answer that the page was refused. */
+  /** Problems that may have another cause, such as a request that the check blocked. */
   const doubts: string[] = [];
   const listOf = { fault: errors, doubt: doubts, warning: warnings };
   const failed: FailedRequest[] = [];
   let loadFailure = "";
-  /** What could not be loaded is where the page sends people on to. */
+  /** The URL that failed to load belongs to another site, to which the page redirects. */
   let leadsAway = false;
   let pressing: string | null = null;
   const over = new AbortController();
@@ -96,7 +96,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
         };
         const judged = classifyConsoleError(message, source, missing);
         if (!judged) return;
-        // Some frameworks repeat an error with another trace each time.
+        // Some frameworks repeat an error, each time with another stack trace.
         const [headline = ""] = judged.text.split("\n");
         if (judged.as === "fault" && errors.some((error) => error.startsWith(headline))) return;
         listOf[judged.as].push(judged.text);
@@ -110,7 +110,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       },
     });
     const inspection = inspect(page);
-    // The window's end fails whatever the inspection still waits for.
+    // Closing the window rejects an inspection that is still running.
     inspection.catch(() => {});
     const result = await Promise.race([
       inspection,
@@ -122,17 +122,17 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     return { ok: false, errors: [(error as Error).message], warnings, blank: false };
   } finally {
     over.abort();
-    // Nobody has to wait for the window to be put away.
+    // Close the window in the background.
     void page?.close();
   }
 
-  /** Opens the address and gives the page time to settle; whether it could be loaded. */
+  /** Loads the page and waits until it has settled. Returns whether it could be loaded. */
   async function arrive(page: HiddenPage): Promise<boolean> {
     const arrived = page.nextDocument();
     const load = page.load(url).catch((error: Error) => {
       loadFailure ||= error.message;
     });
-    // A file that never comes holds up the end of the load for good.
+    // A file that never arrives would delay the `load` event forever.
     const enough = arrived.then(() => pause(FILES_MS, undefined, { signal: ends }));
     await Promise.race([load, enough, pause(timeoutMs, undefined, { signal: ends })]);
     if (!loadFailure) await pause(settleMs);
@@ -152,12 +152,12 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     };
     setAside(0);
     const isLacking = page.lacking().length > 0;
-    // Some frameworks lay a page's own errors over it like those of a build.
+    // Some frameworks show errors of the page in the same overlay as build errors.
     const isExcused =
       look.overlay === null ? isLacking : page.goesWithout() && /\b(?:runtime|console) \w*error/i.test(look.overlay);
     const overlay = isExcused ? null : look.overlay;
     const unseen = look.overlay ?? problem ?? (blank ? "The page shows nothing." : null);
-    // Also what stands in an answer that never came.
+    // A flaw may be caused by a response that never arrived.
     if (overlay === null)
       for (const { text, isSure } of flaws) (isSure && !isLacking && !missing.needed ? errors : doubts).push(text);
     const status = page.status();
@@ -168,7 +168,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     } else if (unseen === null) {
       used = await use(page, missing, { errors, doubts, setAside });
     } else if (isExcused || missing.needed) {
-      // What an error of its own keeps from the screen, no answer would have brought.
+      // If the page has errors of its own, the missing response isn't the reason why it shows nothing.
       if (!errors.length) doubts.unshift(unseen.slice(0, 400));
     } else if (problem) {
       errors.push(problem);
@@ -177,10 +177,10 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       const { status } = await ask(url, ASK_LIMIT_MS);
       if (status >= 400) failed.push({ url, status, kind: "script" });
     }
-    // A bundler's own message says more than the file that it could not make.
+    // A bundler's own error message says more than the name of the file that it couldn't build.
     if (overlay === null) {
       const data = missingData(failed, isOwn, [...errors, ...doubts]);
-      // A server may fail over what the check did not let it have.
+      // A server may fail because of a request that the check blocked.
       (isLacking ? doubts : errors).unshift(...data);
       errors.unshift(...missingFiles(failed, isOwn), ...missing.wrongScripts(errors));
     }
@@ -203,15 +203,15 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     };
   }
 
-  /** Measures a page that can be seen, and presses its main button. */
+  /** Measures a visible page, and clicks its main button. */
   async function use(page: HiddenPage, missing: Missing, heard: Pick<Heard, "errors" | "doubts" | "setAside">): Promise<Used> {
     const used: Used = {};
     await optional("styling", async () => {
       const problem = utilityStylingProblem(await page.read(STYLING));
-      // A stylesheet that is made in the page comes from outside.
+      // If a script creates the stylesheet in the page, that script comes from the internet.
       if (problem) (missing.needed ? doubts : errors).push(problem);
     });
-    // Before the button is pressed: what it opens is another page, or one that is held back.
+    // Measure before the click, which may open another page.
     used.quality = await measure(page, failed, options.isPlain === true);
     await optional("phone", async () => {
       const { blank, problem } = await seenBy(page);
@@ -227,14 +227,14 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
         },
       });
       const lines = interactionErrorLines(used.interaction);
-      // The console has said the same.
+      // The console has reported the same errors.
       if (lines.length) errors.splice(before);
       errors.push(...lines);
     });
     return used;
   }
 
-  /** Whether data that the page asked for is still to come, or never will. */
+  /** Whether requested data hasn't arrived yet, or has failed to load. */
   function waits(page: HiddenPage): boolean {
     return page.awaitsData() || failed.some(isData);
   }
@@ -243,12 +243,12 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     return appearance((await page.read(LOOK)) as Look, await page.look(), { waits: () => waits(page), isWritten });
   }
 
-  /** Looks until there is something to see, or nothing more is to be expected. */
+  /** Checks the page repeatedly until it shows its content, or no more content is to be expected. */
   async function settled(page: HiddenPage) {
     const begun = Date.now();
     for (;;) {
       const seen = await seenBy(page);
-      // Many a page first asks who is there, and shows the rest once that failed.
+      // Many pages first ask the server who is signed in, and show their content only after that has failed.
       const isWaiting = page.lacking().length > 0 && !page.goesWithout();
       const isFilled = !seen.blank && !seen.problem && !(seen.look.stuck && waits(page)) && !isWaiting;
       const isThere = isFilled && !seen.flaws.length;
@@ -258,7 +258,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     }
   }
 
-  /** A check that breaks is always mentioned, never counted as a pass. */
+  /** Runs a part of the check. An error in the check itself is reported, and never counts as a pass. */
   async function optional(name: string, check: () => Promise<void>) {
     try {
       await check();
@@ -268,7 +268,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   }
 }
 
-/** What a page does with answers and windows that a check doesn't let it have. */
+/** Describes the requests that the check blocked. */
 function notAnswered(page: HiddenPage): string[] {
   const lacking = page.lacking();
   if (!lacking.length) return [];
@@ -287,7 +287,7 @@ function notLoaded({ addresses, isCutOff }: Missing): string[] {
 
 const brief = (error: unknown) => (error as Error).message.slice(0, 200);
 
-/** Settles when the page has been there and answered nothing for the given time; a busy computer gets more of it. */
+/** Resolves when the page hasn't responded for the given time. On a busy computer, the time is up to 4 times longer. */
 async function hangs(page: HiddenPage, limit: () => number, signal: AbortSignal): Promise<number> {
   while (!signal.aborted) {
     await pause(500);
@@ -302,7 +302,7 @@ async function hangs(page: HiddenPage, limit: () => number, signal: AbortSignal)
     );
     const isSilent = await Promise.race([answered, waited]);
     over.abort();
-    // A script that is sent while the page goes elsewhere may never be answered.
+    // A script that is sent during a navigation may never return.
     if (isSilent && page.documents() === documents) return patience;
   }
   return new Promise(() => {});
@@ -316,7 +316,7 @@ async function measure(page: HiddenPage, failed: FailedRequest[], isPlain: boole
     try {
       if (await page.resize(width, height)) await pause(SETTLE_MS);
       const measures = (await page.read(MEASURE)) as Measures;
-      // A program of the project's takes what is sent to it.
+      // The project's own server program receives what forms send.
       measured[label] = isPlain ? measures : { ...measures, ownForms: [] };
     } catch (error) {
       notes.push(`${label}: ${brief(error)}`);

@@ -6,12 +6,12 @@ const GREETING = Buffer.from([VERSION, 0]);
 const CONNECTED = Buffer.from([VERSION, 0, 0, 1, 0, 0, 0, 0, 0, 0]);
 const REFUSED = Buffer.from([VERSION, 2, 0, 1, 0, 0, 0, 0, 0, 0]);
 
-/** The answer to a page that wants to go where it may not: a browser then stays where it is. */
+/** Response to a blocked navigation. With status 204, a browser stays on its current page. */
 const STAY = "HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n";
 
 /**
- * The one way for the sockets of a page under check, those of its frames and workers included: a SOCKS proxy, which no script
- * gets around. It asks the guard about each socket and each message. What a server says always arrives.
+ * SOCKS proxy for all WebSockets of a page under check, including its frames and workers. Scripts can't bypass it. The request guard
+ * decides on each socket and each message that the page sends. Messages from the server always pass.
  */
 export async function startWebSocketProxy(ask: RequestGuard["ask"]) {
   const ends = new Set<Socket>();
@@ -63,7 +63,7 @@ export async function startWebSocketProxy(ask: RequestGuard["ask"]) {
   };
 }
 
-/** Takes what a page sends over one socket, and gives the server its handshake and the messages that may go. */
+/** Forwards the page's handshake and its allowed messages to the server. */
 function messageFilter(address: string, server: Socket, ask: RequestGuard["ask"]) {
   let sent: Buffer = Buffer.alloc(0);
   let url = "";
@@ -76,9 +76,9 @@ function messageFilter(address: string, server: Socket, ask: RequestGuard["ask"]
       if (!isReadable || end < 4) return;
       const head = sent.toString("latin1", 0, end);
       url = address + (/^GET (\/\S*)/.exec(head)?.[1] ?? "/");
-      // Vite names its own socket by this alone.
+      // Vite's own WebSocket can be recognised only by its protocol.
       if (/^sec-websocket-protocol:.*\bvite-/im.test(head)) url = `${address}/vite-hmr`;
-      // Packed messages could not be read.
+      // Disable compression, so that messages can be read.
       server.write(head.replace(/^sec-websocket-extensions:.*\r\n/im, ""), "latin1");
       sent = sent.subarray(end);
     }
@@ -91,7 +91,7 @@ function messageFilter(address: string, server: Socket, ask: RequestGuard["ask"]
   };
 }
 
-/** The first message among what a page sent over a socket; null while a part of it is missing. */
+/** Parses the first WebSocket frame that a page has sent. Returns null if the frame is incomplete. */
 function frameOf(sent: Buffer): { whole: Buffer; isControl: boolean; text?: string | undefined } | null {
   if (sent.length < 2) return null;
   const kind = sent[0]! & 0x0f;
@@ -102,13 +102,16 @@ function frameOf(sent: Buffer): { whole: Buffer; isControl: boolean; text?: stri
   const end = start + 4 + length;
   if (sent.length < end) return null;
   const mask = sent.subarray(start, start + 4);
-  // One in several parts is not put together: nothing that only reads is so long.
+  // Messages in several frames aren't joined: messages that only read are never that long.
   const isText = sent[0] === 0x81;
   const text = isText ? Buffer.from(sent.subarray(start + 4, end).map((byte, at) => byte ^ mask[at % 4]!)).toString() : undefined;
   return { whole: sent.subarray(0, end), isControl: kind >= 8, text };
 }
 
-/** Settings by which sockets alone take the gate. `outwards` is the computer's own way, such as "PROXY proxy:8080; DIRECT". */
+/**
+ * Returns proxy settings that send only WebSockets through this proxy. `outwards`: the computer's own setting, such as "PROXY proxy:8080;
+ * DIRECT".
+ */
 export function socketsThrough(port: number, outwards: string) {
   const ways = outwards.split(";").map((way) => {
     const [kind = "", address] = way.trim().split(/\s+/);
@@ -118,12 +121,12 @@ export function socketsThrough(port: number, outwards: string) {
   const near = ["localhost", "*.localhost", "127.0.0.1", "[::1]"].flatMap((host) => [`http://${host}`, `https://${host}`]);
   return {
     proxyRules: `http=${others};https=${others};socks=socks5://127.0.0.1:${port}`,
-    // Chromium takes no proxy to this computer itself unless it is told to, which here is meant for sockets.
+    // By default, Chromium uses no proxy for addresses of this computer. `<-loopback>` changes that, here only for WebSockets.
     proxyBypassRules: ["<-loopback>", ...near].join(";"),
   };
 }
 
-/** Where a SOCKS request wants to go; null while a part of it is missing. */
+/** Parses the target of a SOCKS request. Returns null if the request is incomplete. */
 function targetOf(request: Buffer): { host: string; port: number } | null {
   if (request.length < 5) return null;
   const [, , , kind, length] = request as unknown as number[];

@@ -5,7 +5,7 @@ import { replaceFile } from "../../common/atomic-write.ts";
 import { badFileName } from "./file-operations.ts";
 import { failure, placeItem, refuse } from "./resolve-path.ts";
 
-/** Puts a copy of a person's file into a folder, and gives its path there: another name where that one is taken. */
+/** Copies a file of the person into a folder and returns its path there. Adds a number to the name if another file has it. */
 export async function addFile(dir: string, name: unknown, base64: unknown): Promise<Result<{ path: string }>> {
   const bad = badFileName(name);
   if (bad !== null) return refuse(bad);

@@ -2,7 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { decodeText, type Encoding, LOOKED_AT_FOR_NUL, lettersOf } from "../../common/decode-text.ts";
 import { sha256 } from "../../common/sha256.ts";
 
-/** Whether a file holds UTF-8 text, and nothing else. */
+/** Whether a file contains UTF-8 text. */
 export const isText = (bytes: Buffer): boolean => !bytes.subarray(0, LOOKED_AT_FOR_NUL).includes(0) && isUtf8(bytes);
 
 const WINDOWS_1252 = lettersOf(
@@ -10,7 +10,7 @@ const WINDOWS_1252 = lettersOf(
   "windows-1252",
 );
 
-/** The bytes of each letter in Japan's older encoding. */
+/** The bytes of each character in Shift JIS, an older Japanese encoding. */
 let japanese: Map<string, number[]> | undefined;
 function readJapaneseBytes() {
   const decoder = new TextDecoder("shift_jis");
@@ -18,7 +18,7 @@ function readJapaneseBytes() {
   for (let first = 0x81; first <= 0xfc; first++)
     for (let second = 0x40; second <= 0xfc; second++) {
       const letter = decoder.decode(Uint8Array.of(first, second));
-      // Some stand there twice, and Windows writes them with neither of these.
+      // Some characters have several codes. Windows never writes those that begin with these two bytes.
       if (!letters.has(letter) && first !== 0xed && first !== 0xee) letters.set(letter, [first, second]);
     }
   return letters;
@@ -28,7 +28,7 @@ function japaneseBytes(text: string): Buffer {
   return Buffer.from(Array.from(text, (letter) => japanese!.get(letter) ?? []).flat());
 }
 
-/** A text in the bytes of an encoding; null where it would be read as another one. */
+/** Encodes a text. Returns null if the bytes would be decoded as another text. */
 export function encodeText(text: string, encoding: Encoding): Buffer | null {
   if (encoding === "utf-8") return Buffer.from(text);
   const bytes =
@@ -42,5 +42,5 @@ export function encodeText(text: string, encoding: Encoding): Buffer | null {
   return read && (read.bom ? "\uFEFF" : "") + read.text === text ? bytes : null;
 }
 
-/** Tells one content of a file from every other: the SHA-256 of its exact bytes. */
+/** Returns the SHA-256 hash of a file's exact bytes, which identifies its version. */
 export const versionOf = (content: string | Uint8Array): string => sha256(content);

@@ -18,14 +18,14 @@ const BAD_NAMES: [(name: string) => boolean, string | ((name: string) => string)
 ];
 const hasControl = (name: string) => [...name].some((character) => character < " ");
 
-/** Why a file or folder cannot be called that on some system the project may go to; null when it can. */
+/** Returns why a file or folder can't have this name on some operating system, or null. The project may be used on any of them. */
 export function badFileName(name: unknown): string | null {
   const given = typeof name === "string" ? name : "";
   const answer = BAD_NAMES.find(([applies]) => applies(given))?.[1] ?? null;
   return typeof answer === "function" ? answer(given) : answer;
 }
 
-/** Renames a file, a folder or a link where it is, and never over something else. */
+/** Renames a file, folder or link within its folder. Never replaces another item. */
 export async function renamePath(dir: string, rel: unknown, name: unknown): Promise<Result<{ path: string }, Missing>> {
   if (isFolderItself(rel)) return refuse("The project folder itself is not renamed from here.");
   const inGit = refuse("Files inside .git are not renamed from here: Git runs what is in them.");
@@ -50,7 +50,7 @@ export async function renamePath(dir: string, rel: unknown, name: unknown): Prom
   }
 }
 
-/** Nothing is at `target`, or only the item itself, on a disk that does not tell capitals apart. */
+/** Whether nothing is at `target`, or only the item itself, on a disk that ignores case. */
 async function isFree(target: string, item: string): Promise<boolean> {
   try {
     const there = await lstat(target);
@@ -63,7 +63,7 @@ async function isFree(target: string, item: string): Promise<boolean> {
   }
 }
 
-/** Moves a file, a folder or a link to the trash, where the person can get it back. What a link leads to stays. */
+/** Moves a file, folder or link to the trash. The target of a link stays. */
 export async function deletePath(
   dir: string,
   rel: unknown,
@@ -88,7 +88,7 @@ export async function deletePath(
   }
 }
 
-/** Where a path really is, to open it or show it in its folder. An empty path is the project folder. */
+/** Returns the real location of a path, to open it or to show it in its folder. An empty path is the project folder. */
 export async function locatePath(dir: string, rel: unknown): Promise<Result<{ abs: string }, Missing>> {
   if (rel === "" || rel === ".") {
     const abs = await realpath(dir).catch(() => null);

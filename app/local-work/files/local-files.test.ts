@@ -53,7 +53,7 @@ const NOT_INSIDE = "That is not a file inside the project folder.";
 const OUTSIDE = "That file is outside the project folder.";
 const ITSELF = (done: string) => `The project folder itself is not ${done} from here.`;
 
-test("a file that is added takes no other one's place", async () => {
+test("an added file never replaces another one", async () => {
   const add = (name: string, content: string) => addFile(dir, name, btoa(content));
   expect([await add("a.txt", "mine"), await add("a.txt", "mine"), await add("a.txt", "one")]).toEqual([
     { ok: true, path: "a 2.txt" },
@@ -105,7 +105,7 @@ test("nothing inside .git changes, by its name or through a link", async () => {
   expect([readdirSync(join(dir, ".git")), text(".git/config")]).toEqual([["config"], "[core]"]);
 });
 
-test("a save replaces only the version that was edited, and says what happened otherwise", async () => {
+test("a save replaces only the version that was edited, otherwise it returns the reason", async () => {
   const read = (await readTextFile(dir, "a.txt")) as { version: string };
   const save = (path: string, base: string | null) => writeTextFile(dir, path, "mine", base);
   put("a.txt", "the agent's");
@@ -118,7 +118,7 @@ test("a save replaces only the version that was edited, and says what happened o
   expect([text("a.txt"), readdirSync(dir).sort()]).toEqual(["the agent's", [".git", "a.txt", "src"]]);
 });
 
-test("a file whose folder is gone is saved with its folder, unless something else is there now", async () => {
+test("saving a file whose folder is missing creates the folder, unless another item has its name", async () => {
   symlinkSync(".git", join(dir, "settings"));
   expect(await writeTextFile(dir, "gone/deep\\new.txt", "mine", null)).toMatchObject({ ok: true });
   expect(text("gone/deep/new.txt")).toBe("mine");
@@ -131,7 +131,7 @@ test("a file whose folder is gone is saved with its folder, unless something els
   expect([text("a.txt"), readdirSync(join(dir, ".git"))]).toEqual(["one", ["config"]]);
 });
 
-test("a save keeps the link it goes through, the file's permissions and its byte-order mark", async () => {
+test("a save preserves symbolic links, permissions and the byte order mark", async () => {
   put("run.sh", "\uFEFFecho");
   chmodSync(join(dir, "run.sh"), 0o775);
   symlinkSync("../run.sh", join(dir, "src/run"));
@@ -165,7 +165,7 @@ test("the editor opens text up to its limit", async () => {
   expect(await readTextFile(dir, "gone/c.txt")).toEqual({ ok: false, error: "Its folder is not there.", missing: true });
 });
 
-test("an export in an older or a wider encoding is read, found and saved as such", async () => {
+test("files in windows-1252 and UTF-16 are read, searched and saved in their encoding", async () => {
   const lines = "Empfänger;€\r\nMüller;1,50";
   const wide = Buffer.from(`\uFEFF${lines}`, "utf16le");
   const files = {
@@ -194,7 +194,7 @@ test("an export in an older or a wider encoding is read, found and saved as such
   expect(readFileSync(join(dir, "old.csv"))).toEqual(files["old.csv"]);
 });
 
-test("a CSV file as Excel writes it in Japan is read and saved as such", async () => {
+test("a CSV file in Shift JIS, as Excel writes it in Japan, is read and saved in this encoding", async () => {
   const bytes = Buffer.from("8fa495692c925089bf0d0a82e882f182b22c8740fbfc817e5c", "hex");
   put("old.csv", bytes);
   const { content, version } = (await readTextFile(dir, "old.csv")) as { content: string; version: string };
@@ -208,7 +208,7 @@ test("a CSV file as Excel writes it in Japan is read and saved as such", async (
   });
 });
 
-test("renaming and deleting a link leave what it leads to", async () => {
+test("renaming or deleting a link doesn't affect its target", async () => {
   symlinkSync("src", join(dir, "link"));
   expect(await renamePath(dir, "link", "other")).toEqual({ ok: true, path: "other" });
   expect(await renamePath(dir, "other/b.txt", "c.txt")).toEqual({ ok: true, path: "src/c.txt" });
@@ -221,7 +221,7 @@ test("renaming and deleting a link leave what it leads to", async () => {
   expect(await renamePath(dir, "", "x")).toEqual({ ok: false, error: ITSELF("renamed") });
 });
 
-test("a rename never replaces something, and a failed deletion is not called done", async () => {
+test("a rename never replaces another item, and a failed deletion is reported", async () => {
   put("c.txt", "three");
   expect(await renamePath(dir, "a.txt", "c.txt")).toEqual({ ok: false, error: "c.txt is already there." });
   expect(await renamePath(dir, "a.txt", "a.txt")).toEqual({ ok: true, path: "a.txt" });
@@ -248,7 +248,7 @@ test.each([
   [".gitignore", null],
 ])("the name %j: %s", (name, answer) => expect(badFileName(name)).toBe(answer));
 
-test("a search finds names and lines, and stays out of what tools make", async () => {
+test("a search finds names and lines, and skips generated files", async () => {
   put("node_modules/pkg/needle.js", "needle");
   put("src/Needle.txt", "nothing\r\n  a NEEDLE here  \r\n");
   put("z.txt", "needle\n".repeat(5));
@@ -281,7 +281,7 @@ test("a search stops at each of its limits and says so", async () => {
   expect(await search({ ms: 0 })).toEqual([0, true]);
 });
 
-test("a preview carries pictures and the beginning of tables, and nothing else", async () => {
+test("a preview returns images and the beginning of tables, and nothing else", async () => {
   put("photo.JPG", "abc");
   expect(await readPreviewFile(dir, "photo.JPG")).toEqual({ ok: true, base64: "YWJj", mime: "image/jpeg", bytes: 3 });
   const rows = Buffer.from("tea;2\n".repeat(4_000_000));

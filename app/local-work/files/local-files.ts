@@ -1,6 +1,6 @@
 /**
- * A person's own files, for the Files tab. Every operation takes a folder the person approved and a path in it, answers with
- * one record and never throws. No path leads out of the folder, and nothing inside `.git` is changed.
+ * The person's files, for the Files tab. Every operation takes an approved folder and a path in it, returns a result and never throws. No
+ * path leads out of the folder, and nothing inside `.git` is changed.
  */
 export { addFile } from "./add-file.ts";
 export { deletePath, locatePath, renamePath } from "./file-operations.ts";

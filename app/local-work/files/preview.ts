@@ -6,16 +6,16 @@ import { mediaTypeOf } from "../../common/media-type.ts";
 import { codeOf, place, refuse } from "./resolve-path.ts";
 
 export const MAX_PREVIEW_BYTES = 20 * 1024 * 1024;
-/** More rows than a page shows of a table. */
+/** Maximum number of bytes read of a table: more rows than a page shows. */
 const START_OF_TABLE_BYTES = 1024 * 1024;
 
 const isPreviewed = (type: string) => /^image\/(png|jpeg|gif|webp|bmp|x-icon|svg\+xml)$|^application\/pdf$/.test(type);
 const isTable = (type: string) => /^text\/(csv|tab-separated-values)\b/.test(type);
 
-/** `bytes` is the length of the file, of which `base64` may hold only the beginning. */
+/** `bytes`: size of the file, of which `base64` may contain only the beginning. */
 type Preview = Result<{ base64: string; mime: string; bytes: number }, { missing: true; tooLarge: true }>;
 
-/** The bytes of a picture or a PDF, or the first ones of a table in any encoding, for the page to show. */
+/** Returns the content of an image or a PDF file, or the beginning of a table in any encoding. */
 export async function readPreviewFile(dir: string, rel: unknown): Promise<Preview> {
   const mime = mediaTypeOf(String(rel));
   const most = isTable(mime) ? START_OF_TABLE_BYTES : MAX_PREVIEW_BYTES;

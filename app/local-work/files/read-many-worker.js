@@ -1,12 +1,12 @@
-// Reads many files in a thread of its own. `read-many.ts` starts it, and says what it asks and hears.
+// Worker thread that reads many files. `read-many.ts` starts it and defines its messages.
 const { isUtf8 } = require("node:buffer");
 const { closeSync, constants, fstatSync, lstatSync, openSync, readlinkSync, readSync } = require("node:fs");
 const { parentPort, workerData } = require("node:worker_threads");
 
-/** Enough for most texts in one go, and little to read in vain of a picture or an archive. */
+/** Number of bytes in the first read: enough for most texts, and little waste for an image or an archive. */
 const FIRST_BYTES = 64 * 1024;
 
-/** Whether a mark says that each character takes two bytes, of which one is mostly 0. */
+/** Whether the byte order mark is that of UTF-16, in which many bytes are 0. */
 const isWide = ([a, b]) => (a === 0xff && b === 0xfe) || (a === 0xfe && b === 0xff);
 
 function factsOf(file, info) {
@@ -16,7 +16,7 @@ function factsOf(file, info) {
   return { kind, size, mtimeMs, ctimeMs, birthtimeMs, ino, mode, ...(link && { target: readlinkSync(file) }) };
 }
 
-/** Opens a file that is to be read. Answers null where nothing is there, or nothing for us to read. */
+/** Opens a file that is to be read. Returns null if nothing is there, or if it may not be read. */
 function look({ file, unless, sealed }, { limit, facts }) {
   let handle;
   let known;
@@ -28,13 +28,13 @@ function look({ file, unless, sealed }, { limit, facts }) {
       known = factsOf(file, info);
       if (known.kind !== "file" || sealed || info.size > limit) return { size: 0, facts: known };
     }
-    // A pipe in a file's place would hold the thread until somebody writes into it.
+    // O_NONBLOCK: opening a pipe would otherwise block the thread until another program writes into it.
     handle = openSync(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
     const info = fstatSync(handle);
     if (facts) known = factsOf(file, info);
     if (info.isFile() && info.size <= limit) return { handle, size: info.size, facts: known };
   } catch {
-    // Gone, or not for us to read: the same as nothing.
+    // Missing and unreadable files are treated alike.
   }
   if (handle !== undefined) closeSync(handle);
   return known ? { size: 0, facts: known } : null;
@@ -60,10 +60,10 @@ parentPort.on("message", (request) => {
         if (length === 0 && first.includes(0) && !isWide(first)) return unread;
       }
       const text = Buffer.from(bytes.buffer, end, length);
-      // Texts in other encodings are few: whoever asked reads them.
+      // Few texts have other encodings: the caller searches those.
       if (holding && isUtf8(text) && !text.toString("utf8").toLowerCase().includes(holding)) return null;
       end += length;
-      // It may have been written since it was opened: its times must not be older than its content.
+      // The file may have been written since it was opened: its times must not be older than its content.
       return { ...(facts && factsOf("", fstatSync(handle))), length };
     } catch {
       return unread;
@@ -71,7 +71,7 @@ parentPort.on("message", (request) => {
       closeSync(handle);
     }
   });
-  // Whoever keeps one file keeps all these bytes: none are for what was passed over.
+  // Return only the bytes that were read: a caller that stores one of the files keeps the whole buffer in memory.
   const read = end < total ? bytes.slice(0, end).buffer : bytes.buffer;
   parentPort.postMessage({ id, bytes: read, found }, [read]);
 });

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { lookAtMany } from "./read-many.ts";
 
-test("a file that is written while many are read is never older than what it holds", async () => {
+test("the returned times of a file that is written during the read are never older than its content", async () => {
   const dir = mkdtempSync(join(tmpdir(), "velmo-read-"));
   const files = Array.from({ length: 100 }, (_, n) => ({ file: join(dir, `${n}.txt`) }));
   for (const { file } of files) writeFileSync(file, "text\n".repeat(100_000));

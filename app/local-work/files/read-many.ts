@@ -8,19 +8,19 @@ type Facts = Pick<Stats, "size" | "mtimeMs" | "ctimeMs" | "birthtimeMs" | "ino" 
 /** A file to read, unless it still has this size and these times. */
 type Wanted = { file: string; unless?: Pick<Facts, "size" | "mtimeMs" | "ctimeMs"> };
 type ReadFile = { bytes: Buffer };
-/** Something to look at; the content of what is `sealed` stays unread. */
+/** `sealed`: the content must not be read. */
 export type LookedAt = Wanted & { sealed?: boolean };
-/** What is there. `bytes` is null for what is no plain file, plainly no text, too large, sealed or not to be read. */
+/** What is at a path. `bytes` is null for folders and links, and for files that are binary, too large, sealed or unreadable. */
 export type Seen = Facts & { kind: "file" | "folder" | "link" | "other"; target?: string; bytes: Buffer | null };
 
-/** `length` is that of the content, null where none was read. */
+/** `length`: length of the content, or null if it wasn't read. */
 type Found = (Partial<Omit<Seen, "bytes">> & { length: number | null }) | "unchanged" | null;
-/** With `facts` everything that is there is told of, also what can't be read. */
+/** `facts`: return metadata of everything that exists, also if its content can't be read. */
 type Request = { id: number; files: LookedAt[]; limit: number; holding?: string; facts?: boolean };
 type Reply = { id: number; bytes: ArrayBuffer; found: Found[] };
 
 const IDLE_MS = 60_000;
-/** Enough to keep a disk busy; whoever else works on this computer needs the rest. */
+/** Maximum number of threads: enough to keep a disk busy, without slowing down other programs. */
 const THREADS = Math.max(1, Math.min(4, availableParallelism() - 2));
 
 type Waiting = { resolve: (reply: Reply) => void; reject: (error: Error) => void };
@@ -49,7 +49,7 @@ function start(): Thread {
   return thread;
 }
 
-/** The one with least to do, or a new one while all are busy and there may be more. */
+/** Returns the thread with the fewest requests, or a new one if all are busy and the limit allows it. */
 function freeThread(): Thread {
   const [least] = [...threads].sort((a, b) => a.waiting.size - b.waiting.size);
   return least && (least.waiting.size === 0 || threads.size >= THREADS) ? least : start();
@@ -73,15 +73,15 @@ async function ask(request: Omit<Request, "id">): Promise<unknown[]> {
 }
 
 /**
- * Reads many small texts in one go, on threads of their own: handing over each file by itself takes longer than reading it.
- * Answers in the order asked, with null for a file that is larger than `limit`, no plain file, plainly no text, or not to be
- * read; also for one whose UTF-8 text lacks `holding`, a text in small letters, whatever its case there.
+ * Reads many small texts in a worker thread. One message covers all files, because a message takes longer than reading a file. Returns the
+ * files in the given order, with null for a file that is missing, larger than `limit`, binary or unreadable. `holding`: a text in lower
+ * case. UTF-8 files that don't contain it, in any case, return null, too.
  */
 export async function readMany(files: Pick<Wanted, "file">[], limit: number, holding?: string): Promise<(ReadFile | null)[]> {
   return files.length === 0 ? [] : ((await ask({ files, limit, holding })) as (ReadFile | null)[]);
 }
 
-/** The same for whatever is there, with what the disk knows of it; null for what is gone. */
+/** Like `readMany`, but returns everything that exists, with its metadata. Null if nothing is there. */
 export async function lookAtMany(files: LookedAt[], limit: number): Promise<(Seen | "unchanged" | null)[]> {
   return files.length === 0 ? [] : ((await ask({ files, limit, facts: true })) as (Seen | "unchanged" | null)[]);
 }

@@ -14,30 +14,33 @@ export type Refusal = {
 export type Place = { ok: true; root: string; abs: string; exists: boolean };
 
 export const refuse = (error: string, flags: Omit<Refusal, "ok" | "error"> = {}): Refusal => ({ ok: false, error, ...flags });
-/** The system's word for what went wrong, for the end of a sentence. */
+/** Returns the system's error code, for the end of a sentence. */
 export const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException)?.code ?? "error";
-/** What did not work, and why as far as the system tells. */
+/** Returns an error message with the reason that the system gives. */
 export const failure = (what: string, error: unknown): string =>
   ["ENOSPC", "EDQUOT"].includes(codeOf(error)) ? `${what}. The disk is full.` : `${what} (${codeOf(error)}).`;
 export const slashed = (path: string): string => path.split(sep).join("/");
 export const segmentsOf = (rel: string) => rel.split(/[/\\]+/).filter((segment) => segment !== "" && segment !== ".");
 
-/** Whether a path names the project folder itself. */
+/** Whether a path means the project folder itself. */
 export const isFolderItself = (rel: unknown): boolean => typeof rel !== "string" || segmentsOf(rel).length === 0;
 
-/** Git runs what lies in `.git`, so nothing there is changed for a page: not by its name, and not through a link (`place`). */
+/**
+ * Whether a path leads into `.git`. Git runs programs that files there define, so pages must not change them, neither by name nor through a
+ * link (`place`).
+ */
 export const namesGit = (rel: unknown): boolean =>
   typeof rel === "string" && segmentsOf(rel).some((segment) => segment.toLowerCase() === ".git");
 export const leadsIntoGit = ({ root, abs }: Place): boolean => namesGit(relative(root, abs));
 
-/** Whether a path is the folder or lies in it, as written. */
+/** Whether a path is the folder or in it. Doesn't resolve links. */
 export function contains(root: string, abs: string): boolean {
   const [folder, path] = process.platform === "win32" ? [root.toLowerCase(), abs.toLowerCase()] : [root, abs];
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }
 export const areNested = (a: string, b: string) => contains(a, b) || contains(b, a);
 
-/** A path as it was read from the disk, where a name may hold what separates names elsewhere. */
+/** A path as read from the disk, by segments. On Linux, a name may contain "\", which separates names elsewhere. */
 export type ExactPath = readonly string[];
 const isExact = (rel: unknown): rel is ExactPath => Array.isArray(rel);
 
@@ -55,7 +58,7 @@ async function rootFor(dir: string, rel: unknown): Promise<{ root: string; segme
 
 const absent = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(codeOf(error));
 
-/** Where the item itself lies, its parent's links followed: a link is placed as the link, not as what it leads to. */
+/** Returns the location of an item. Links in its path are resolved, but not the item itself, if that is a link. */
 export async function placeItem(dir: string, rel: unknown): Promise<Place | Refusal> {
   const start = await rootFor(dir, rel);
   if ("ok" in start) return start;
@@ -75,7 +78,7 @@ export async function placeItem(dir: string, rel: unknown): Promise<Place | Refu
   }
 }
 
-/** Where a path leads with every link followed; refused when that is outside the project folder. */
+/** Returns where a path leads, with all links resolved. Returns an error if that is outside the project folder (path traversal). */
 export async function place(dir: string, rel: unknown): Promise<Place | Refusal> {
   const start = await rootFor(dir, rel);
   if ("ok" in start) return start;
@@ -89,7 +92,7 @@ export async function place(dir: string, rel: unknown): Promise<Place | Refusal>
   return contains(root, abs) ? { ok: true, root, abs, exists: true } : refuse("That file is outside the project folder.");
 }
 
-/** Makes the folders above a path that are missing, and never one outside the project folder or in `.git`. */
+/** Creates missing folders above a path. Never creates one outside the project folder or in `.git`. */
 export async function makeFoldersFor(dir: string, path: ExactPath): Promise<void> {
   for (let depth = 1; depth < path.length; depth++) {
     const folder = await place(dir, path.slice(0, depth));

@@ -8,16 +8,16 @@ const MAX_SEARCHED_BYTES = 512 * 1024;
 const MAX_NAMES = 100;
 const MAX_MATCHES_PER_FILE = 3;
 const MAX_MATCH_TEXT = 200;
-/** Small batches, since what is read ahead may be large files, and in vain: the first few can hold all that is shown. */
+/** Number of files in a batch. Batches are small, because files may be large and the first few may contain all matches that are shown. */
 const FILES_AT_ONCE = 16;
-/** So many batches are being read while one is looked through. */
+/** Number of batches that are read ahead. */
 const BATCHES_AHEAD = 16;
 
 export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean; next?: number }>;
 
 /**
- * The files whose path or text holds `query`, whatever the case. Stops at its limits and then says `truncated`; with files left
- * that nobody looked at, `next` is where a further search has to begin.
+ * Finds files whose path or text contains `query`, ignoring case. `truncated`: a limit was reached. `next`: if files weren't searched, the
+ * position from which another search continues.
  */
 export async function searchFiles(
   dir: string,
@@ -33,7 +33,7 @@ export async function searchFiles(
   const matches: FileMatch[] = [];
   let truncated = false;
   let seen = 0;
-  // The way to where the last search ended costs time too, though no file is read there.
+  // Walking to the position where the last search ended takes time, too, though no file is read there.
   const walk = walkFolder(root, from > 0 ? ms * 3 : ms);
   if (from > 0) await walk.next(from);
   const reading: { paths: string[]; files: ReturnType<typeof readMany> }[] = [];
@@ -44,7 +44,7 @@ export async function searchFiles(
     seen += paths.length;
     const wantedFiles = matches.length < limit ? paths.map((path) => ({ file: `${root}/${path}` })) : [];
     const files = readMany(wantedFiles, MAX_SEARCHED_BYTES, wanted);
-    // Its turn may come after that of one that failed.
+    // Avoids an unhandled rejection if an earlier batch fails first.
     files.catch(() => {});
     reading.push({ paths, files });
     return true;
@@ -56,7 +56,7 @@ export async function searchFiles(
     if (!batch) break;
     const files = await batch.files;
     for (const [at, path] of batch.paths.entries()) {
-      // A Mac may keep "ü" in a name as two characters.
+      // macOS may store "ü" in a name as two characters.
       if (names.length < MAX_NAMES && path.normalize().toLowerCase().includes(wanted)) names.push(path);
       const file = files[at];
       if (matches.length >= limit) truncated = true;

@@ -18,7 +18,7 @@ import {
   segmentsOf,
 } from "./resolve-path.ts";
 
-/** The largest file the editor opens, and the largest it saves. */
+/** Maximum size in bytes of a file that the editor opens or saves. */
 export const MAX_FILE_BYTES = 2 * 1024 * 1024;
 const BYTE_ORDER_MARK = "\uFEFF";
 const PERMISSIONS = 0o777;
@@ -32,7 +32,7 @@ export type TextFile = Result<
   { missing: true; tooLarge: true; binary: true; folder: true; conflict: true }
 >;
 
-/** A text file with its version, which a save of it has to hand back. */
+/** Returns a text file with its version, which must be passed when the file is saved. */
 export async function readTextFile(dir: string, rel: unknown): Promise<TextFile> {
   const at = await place(dir, rel);
   if (!at.ok) return at;
@@ -53,9 +53,8 @@ export async function readTextFile(dir: string, rel: unknown): Promise<TextFile>
 }
 
 /**
- * Saves a text, but only over the version that was edited; `baseVersion` is null for a file that should not exist yet, whose
- * folder is made where it is missing. A file that is there keeps its encoding. Whatever happens, the disk holds the old file or
- * the new one, whole.
+ * Saves a text, but only if the file still has the version that was edited. `baseVersion` null: the file must not exist yet, and its folder
+ * is created if missing. An existing file keeps its encoding. The write is atomic.
  */
 export async function writeTextFile(
   dir: string,
@@ -91,7 +90,7 @@ export async function writeTextFile(
       async beforeMove(temporary) {
         if (mode === undefined) return;
         await chmod(temporary, mode);
-        // Writing took a moment, in which the agent may have written the same file.
+        // Check again: the agent may have written the same file in the meantime.
         const now = await checkBase(at, baseVersion);
         if ("ok" in now) changed = now;
         if (changed) throw changed;
@@ -114,7 +113,7 @@ const APPEARED = "A file with that name appeared in the meantime.";
 type Base = { mode?: number; encoding: Encoding };
 const NEW_FILE: Base = { encoding: "utf-8" };
 
-/** The permissions and the encoding of the file about to be replaced; or why it may not be replaced. */
+/** Returns the permissions and the encoding of the file that will be replaced, or the reason why it may not be replaced. */
 async function checkBase({ abs, exists }: Place, baseVersion: string | null): Promise<Base | Refusal> {
   if (!exists) return baseVersion === null ? NEW_FILE : REMOVED;
   const info = await stat(abs).catch(() => null);

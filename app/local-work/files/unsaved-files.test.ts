@@ -18,7 +18,7 @@ function vaultThat(canSeal: boolean, disk = { isFull: false }) {
 const windowThat = (state = { isClosed: false }) => ({ isDestroyed: () => state.isClosed });
 const [first, second] = [windowThat(), windowThat()];
 
-test("edits are kept as changes of the text that they began with, whatever becomes of the file", async () => {
+test("edits are stored with the text that they are based on, whatever happens to the file", async () => {
   const dir = mkdtempSync(join(tmpdir(), "velmo-drafts-"));
   writeFileSync(join(dir, ".env"), "KEY=1\n");
   const vault = vaultThat(true);
@@ -27,7 +27,7 @@ test("edits are kept as changes of the text that they began with, whatever becom
   expect(await drafts.keep(first, dir, ".env", edit)).toBe(true);
   writeFileSync(join(dir, ".env"), "theirs");
   expect(await drafts.keep(first, dir, ".env", { ...edit, insert: "23" })).toBe(true);
-  // This text was never here: who has it must give it.
+  // This text was never stored, so the caller must pass it.
   expect(await drafts.keep(first, dir, "b.txt", { ...edit, start: 0, end: 0 })).toBe(false);
   drafts.end();
   const kept = [{ path: ".env", version: edit.version, bom: false, saved: "KEY=1\n", draft: "KEY=23\n" }];
@@ -40,7 +40,7 @@ test("edits are kept as changes of the text that they began with, whatever becom
 
 const TYPED = { version: null, bom: false, start: 0, end: 0, insert: "typed", saved: "" };
 
-test("where nothing can be sealed, edits would be lost with the application", async () => {
+test("without encryption, quitting would lose edits", async () => {
   const drafts = createDrafts(vaultThat(false));
   await drafts.keep(first, "/shop", "a.txt", TYPED);
   expect(await drafts.wouldLose()).toBe("no safe place");
@@ -48,7 +48,7 @@ test("where nothing can be sealed, edits would be lost with the application", as
   expect(await drafts.wouldLose()).toBe(null);
 });
 
-test("on a full disk edits would be lost, also those of the last moment, until there is room again", async () => {
+test("on a full disk, quitting would lose edits, also the latest ones, until there is space again", async () => {
   const disk = { isFull: true };
   const vault = vaultThat(true, disk);
   const drafts = createDrafts(vault);
@@ -59,7 +59,7 @@ test("on a full disk edits would be lost, also those of the last moment, until t
   expect([await drafts.wouldLose(), vault.get("/shop")]).toEqual([null, expect.stringContaining("typed")]);
 });
 
-test("no window takes what was typed in another; closed ones leave theirs to the next page, each text of a file", async () => {
+test("a window never gets the edits of another open one; edits of closed windows go to the next page, including different edits of the same file", async () => {
   const dir = mkdtempSync(join(tmpdir(), "velmo-drafts-"));
   const state = { isClosed: false };
   const closing = windowThat(state);
@@ -83,7 +83,7 @@ test("no window takes what was typed in another; closed ones leave theirs to the
   expect(await texts(drafts, first)).toEqual(both);
 });
 
-test("edits go along when their folder was renamed, and stay where it still is", async () => {
+test("edits move with their renamed folder, but stay if the old folder still exists", async () => {
   const dir = mkdtempSync(join(tmpdir(), "velmo-drafts-"));
   const renamed = `${dir}-renamed`;
   const vault = vaultThat(true);

@@ -7,9 +7,9 @@ import { place } from "./resolve-path.ts";
 import { readTextFile } from "./text-file.ts";
 
 const KEPT_AFTER = 1_000;
-/** Large texts take a while to be sealed, and the application does nothing else meanwhile. */
+/** Minimum delay between writes, as a multiple of the last write's duration: encrypting large texts blocks the application. */
 const WRITING_SHARE = 20;
-/** A page tells of what was typed a moment after the last key. */
+/** How long, in ms, a page may take to report the last typed characters. */
 const LAST_KEYS = 150;
 
 async function isThere(folder: string, path: string): Promise<boolean> {
@@ -18,17 +18,17 @@ async function isThere(folder: string, path: string): Promise<boolean> {
 }
 
 type Window = { isDestroyed(): boolean };
-/** `window` is where it was typed; null for what an earlier run left. */
+/** `window`: where the text was typed, or null for drafts of an earlier run. */
 type Kept = { draft: Draft; window: Window | null };
 
 /**
- * What a person typed into the editor and has not saved yet, by folder, for the page that comes next. It may be the text of a
- * secret: on disk it lies sealed, and where nothing can be sealed it is kept for this run. Each window has edits of its own, and
- * what a closed one left goes to the next page that asks.
+ * Stores unsaved edits of the editor by folder, so that the next page can restore them. An edited file may be a secret, so edits are
+ * encrypted on disk, or only in memory where encryption isn't available. Each window has its own edits. Those of a closed window go to the
+ * next page that opens the folder.
  */
 export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>, "has">) {
   const folders = new Map<string, Kept[]>();
-  /** Folders whose last edits only this run has. */
+  /** Folders whose latest edits aren't on disk yet. */
   const waiting = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
   let pauseBefore = KEPT_AFTER;
@@ -42,7 +42,7 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
     for (const folder of waiting) {
       const drafts = keptIn(folder).map(({ draft }) => draft);
       if (drafts.length === 0) vault.delete(folder);
-      // There may be room for them later.
+      // If the write fails, the folder stays in `waiting`: there may be space on the disk later.
       if (drafts.length === 0 || vault.set(folder, JSON.stringify(drafts))) waiting.delete(folder);
     }
     pauseBefore = Math.max(KEPT_AFTER, WRITING_SHARE * (Date.now() - began));
@@ -55,7 +55,7 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
     try {
       drafts = JSON.parse(vault.get(folder) ?? "[]");
     } catch {
-      // Nobody can read it any more.
+      // The stored drafts can't be read any more.
     }
     const kept = drafts.map((draft) => ({ draft, window: null }));
     folders.set(folder, kept);
@@ -90,7 +90,7 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
     return true;
   }
 
-  /** Gives a window what was typed in closed ones. Where it has edits of that file already, the others lie beside it. */
+  /** Assigns the edits of closed windows to this window. If it already has edits of the same file, the others become a conflict copy. */
   async function takeOver(window: Window, folder: string) {
     const kept = keptIn(folder);
     for (const item of kept) {
@@ -109,19 +109,21 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
   }
 
   return {
-    /** What is kept for a window, with everything that was typed before this question. */
+    /** Returns the window's edits, including everything that was typed before this call. */
     read(window: Window, folder: string): Promise<Draft[]> {
       const taken = last.then(() => takeOver(window, folder));
       last = taken.catch(() => {});
       return taken.then(() => keptIn(folder).flatMap((item) => (item.window === window ? [item.draft] : [])));
     },
-    /** Null when a file has no edits any more. False: the text that they began with is not known here, and must be given. */
+    /**
+     * Stores an edit, or removes it if `edit` is null. Returns false if the text that was edited is unknown: the caller must then pass it.
+     */
     keep(window: Window, folder: string, path: string, edit: DraftEdit | null): Promise<boolean> {
       const kept = last.then(() => keep(window, folder, path, edit));
       last = kept.catch(() => {});
       return kept;
     },
-    /** The person said where a folder is now that it isn't `from` any more: the next page there gets its edits. */
+    /** Called when the person has said where a folder was moved. Moves its edits, unless `from` still exists. */
     move(from: string, to: string): Promise<void> {
       const moved = last.then(() => {
         const kept = keptIn(from);
@@ -134,7 +136,7 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
       last = moved.catch(() => {});
       return moved;
     },
-    /** What would have edits lost if the application ended now; null when all are kept. */
+    /** Returns why edits would be lost if the application quit now, or null if all are stored. */
     async wouldLose(): Promise<"disk" | "no safe place" | null> {
       await pause(LAST_KEYS);
       await last;
@@ -142,7 +144,7 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
       if (waiting.size === 0) return null;
       return vault.canRemember() ? "disk" : "no safe place";
     },
-    /** The application ends: from here on nothing waits. */
+    /** Called when the application quits. From then on, edits are stored without delay. */
     end() {
       isEnding = true;
       write();

@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 
-/** Folders that hold what tools make, not what a person writes. Nothing searches or tracks them, at any depth. */
+/** Folders that contain generated files. They are never searched or tracked, at any depth. */
 const MADE_BY_TOOLS: ReadonlySet<string> = new Set([
   ".git",
   "node_modules",
@@ -20,30 +20,30 @@ const MADE_BY_TOOLS: ReadonlySet<string> = new Set([
   "Pods",
   ".idea",
 ]);
-/** So are these beside a project that is built. Anywhere else people keep their own files under such names. */
+/** These folders are generated only if they are beside a project file. Elsewhere, people use such names for their own files. */
 const BUILT: ReadonlySet<string> = new Set(["dist", "build", "out", "coverage", "target"]);
 const PROJECT_FILE =
   /^(?:package\.json|deno\.jsonc?|tsconfig\.json|Cargo\.toml|pom\.xml|(?:build|settings)\.gradle(?:\.kts)?|build\.sbt|pyproject\.toml|setup\.(?:py|cfg)|CMakeLists\.txt|meson\.build|makefile|go\.mod|composer\.json|pubspec\.yaml|Podfile)$/i;
 
-/** Whether a folder that is passed over has a name under which people keep files too. */
+/** Whether a folder that was skipped has a name that people use for their own files, too. */
 export const mayHoldWork = (path: string) => BUILT.has(path.slice(path.lastIndexOf("/") + 1));
 
-/** Whether it has the name of what tools make, and can make again. */
+/** Whether a folder has the name of generated files, which can be generated again. */
 export const isMadeByTools = (path: string) => MADE_BY_TOOLS.has(path.slice(path.lastIndexOf("/") + 1));
 
 const FOLDERS_AT_ONCE = 16;
 
 /**
- * Walks a folder breadth first, in the order of names, and hands out its files as relative paths with "/". Links are never
- * followed: one could lead out of the folder, or back into itself without end. The walk ends early after `ms`.
+ * Walks a folder breadth-first, in alphabetical order, and returns its files as relative paths with "/". Never follows links, which may
+ * lead out of the folder or form a loop. Ends early after `ms`.
  */
 export function walkFolder(root: string, ms: number) {
   const end = performance.now() + ms;
   const folders = [""];
   let files: string[] = [];
-  /** Links, devices and folders that are not or could not be listed: there, but nobody looked inside. */
+  /** Links, devices, and folders that were skipped or couldn't be listed. */
   const passedOver: string[] = [];
-  /** What was met and is no file: every folder, also those that nothing enters, and every link and device. */
+  /** Everything that isn't a file: all folders, also skipped ones, links and devices. */
   const others: string[] = [];
 
   async function list(folder: string) {
@@ -76,7 +76,7 @@ export function walkFolder(root: string, ms: number) {
   }
 
   return {
-    /** The next files, at most `count`; none when the walk is over. */
+    /** Returns the next files, at most `count`, or none when the walk has ended. */
     async next(count: number): Promise<string[]> {
       while (files.length < count && folders.length > 0 && performance.now() < end) await lookFurther();
       if (performance.now() >= end) return [];
@@ -86,12 +86,12 @@ export function walkFolder(root: string, ms: number) {
     },
     others: (): readonly string[] => others,
     unfinished: () => files.length > 0 || folders.length > 0,
-    /** Everything that is there and was not handed out. A folder among these stands for all that lies in it. */
+    /** Returns everything that exists and wasn't returned by `next`. A folder stands for everything in it. */
     unseen: () => [...files, ...folders, ...passedOver],
   };
 }
 
 const collator = new Intl.Collator();
 const byName = (a: { name: string }, b: { name: string }) => collator.compare(a.name, b.name);
-/** The order of paths wherever a person reads a list of them. */
+/** Sort order of paths in every list that the person sees. */
 export const comparePaths = collator.compare;

@@ -1,4 +1,4 @@
-/** What the studio learns of an element that the person picked in a page: plain text of bounded length, never markup. */
+/** Cleans up the description of an element that the person picked in a page: plain text of limited length, never markup. */
 
 import type { ElementPick } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
@@ -22,14 +22,14 @@ function clean(value: unknown, limit: number): string {
 const whole = (value: unknown) =>
   typeof value === "number" && Number.isFinite(value) ? Math.min(FARTHEST, Math.max(0, Math.round(value))) : 0;
 
-/** Without query and fragment, which may hold what the page keeps secret. */
+/** Returns a URL without query and fragment, which may contain secrets of the page. */
 function placeOf(address: unknown): string {
   if (typeof address !== "string" || !URL.canParse(address)) return "";
   const { protocol, origin, pathname } = new URL(address);
   return protocol === "http:" || protocol === "https:" ? clean(origin + pathname, 300) : "";
 }
 
-/** The record of a pick from what the page's side answered; null for anything that names no element. */
+/** Returns the cleaned description of a pick, or null if the value describes no element. */
 export function sanitizePick(value: unknown): ElementPick | null {
   if (!isRecord(value)) return null;
   const selector = clean(value.selector, MAX_SELECTOR);

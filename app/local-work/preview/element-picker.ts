@@ -1,6 +1,6 @@
 /**
- * "Select element": the person clicks a part of the previewed page. Everything on the page's side runs in a world that the
- * page cannot reach, and its answer travels as the value of the evaluation, so that no page can press or forge a pick.
+ * "Select element": the person clicks an element of the previewed page. The script runs in an isolated world and returns its result as the
+ * value of the evaluation, so that no page can trigger or forge a pick.
  */
 import type { BaseWindow, WebContents } from "electron";
 import type { Picked, Result } from "../../bridge/records.ts";
@@ -13,7 +13,7 @@ type PreviewSource = "local" | "remote";
 type Pick = { page: WebContents; context: number | null; cancelled: boolean };
 
 type Collaborators = {
-  /** The page in the window's Preview that is on screen now. */
+  /** Returns the page that is visible in the window's Preview. */
   shownPreviewContents: (window: BaseWindow) => { page: WebContents; source: PreviewSource } | null;
   tellPicked: (picked: Picked) => void;
 };
@@ -30,7 +30,7 @@ export function createElementPicker({ shownPreviewContents, tellPicked }: Collab
       const { frameTree } = await protocol.sendCommand("Page.getFrameTree");
       const world = { frameId: frameTree.frame.id, worldName: "velmo-picker" };
       const { executionContextId: contextId } = await protocol.sendCommand("Page.createIsolatedWorld", world);
-      // Cancelled before there was anything to cancel.
+      // The pick was cancelled before the script started.
       if (pick.cancelled) return nothing;
       pick.context = contextId;
       const evaluation = { expression: PICK_SCRIPT, contextId, awaitPromise: true, returnByValue: true };
@@ -43,7 +43,7 @@ export function createElementPicker({ shownPreviewContents, tellPicked }: Collab
   }
 
   return {
-    /** Answers at once; how the pick ends is told later, once. */
+    /** Returns at once. `tellPicked` is called once, when the pick has ended. */
     async startPick(window: BaseWindow): Promise<Result> {
       if (picks.has(window)) return { ok: false, error: "Already picking an element." };
       const shown = shownPreviewContents(window);
@@ -73,7 +73,7 @@ export function createElementPicker({ shownPreviewContents, tellPicked }: Collab
       pick.cancelled = true;
       const { page, context } = pick;
       if (context !== null && !page.isDestroyed() && page.debugger.isAttached()) {
-        // A page that is gone has ended the pick by itself.
+        // If the page is gone, the pick has already ended.
         void page.debugger.sendCommand("Runtime.evaluate", { expression: CANCEL_SCRIPT, contextId: context }).catch(() => {});
       }
       return { ok: true };

@@ -6,8 +6,8 @@ const BETWEEN_TWO = 500;
 const BETWEEN_THE_SAME = 3_000;
 
 /**
- * Opens what a previewed page links to outside of it. The page may be hostile: only web pages pass, and one click, which may
- * arrive both as a navigation and as a popup, opens one of them. By itself each of its documents leads elsewhere once.
+ * Opens external links of a previewed page. The page may be hostile, so only web URLs pass, and one click opens only one of them, though it
+ * may arrive both as a navigation and as a popup. Without a click, each document may open one link.
  */
 export function createLinksOut({ open, now = Date.now }: { open: (url: string) => void; now?: () => number }) {
   const lastExternalOpen = new WeakMap<WebContents, { url: string; at: number }>();

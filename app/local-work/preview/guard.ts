@@ -1,4 +1,4 @@
-/** Where a previewed app may go: other apps on this computer. Everything else belongs in the browser. */
+/** Keeps a previewed app on pages of this computer. All other pages open in the browser. */
 import type { WebContents } from "electron";
 import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
 import { trackUserActivation } from "../../browser/user-activation.ts";
@@ -7,7 +7,7 @@ const ABORTED = -3;
 
 type Collaborators = {
   openFromPreview: (page: WebContents, url: string) => void;
-  /** Holds the page while its last load is one that failed. */
+  /** Contains the page if its last load failed. */
   failed: WeakSet<WebContents>;
 };
 
@@ -23,9 +23,9 @@ export function guardPreview(page: WebContents, { openFromPreview, failed }: Col
     openFromPreview(page, event.url);
   };
   page.on("will-navigate", keepInside);
-  // The app's own server may answer with an address elsewhere.
+  // The app's own server may redirect to another site.
   page.on("will-redirect", keepInside);
-  // An app that asks before it is left would hold on to the version from before a restart.
+  // Ignore `beforeunload` prompts: the page would keep the version from before a restart.
   page.on("will-prevent-unload", (event) => event.preventDefault());
 
   page.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {

@@ -1,4 +1,4 @@
-/** Pages of the person's servers in the Preview: one for each window, laid over it, with nothing of the studio in reach. */
+/** Pages of the person's servers in the Preview: one overlay view for each window, without access to the studio. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { LiveSite, LiveSiteAction, Rectangle, Result } from "../../bridge/records.ts";
@@ -12,46 +12,46 @@ import { attachOverlay, CARD_CORNERS, detachOverlay, isOverlayAttached } from ".
 
 const ABORTED = -3;
 const STAGING_ACTIONS: readonly LiveSiteAction[] = ["stage", "deploy", "undo-deploy", "unstage"];
-/** Web servers go on with the old version of a program for some seconds. */
+/** Delay in ms of a second reload: web servers may run the old version of a program for some seconds. */
 const LOOKS_AGAIN_MS = 2_500;
-/** After a step through the history, the page needs a moment to say where it is. */
+/** Delay in ms after a step through the history, until the page reports its URL. */
 const SETTLES_MS = 400;
-/** Where a view is before its first page has come. */
+/** URLs of a view before its first page has loaded. */
 const NOWHERE = ["", "about:blank"];
 
 type Shown = Pick<LiveSite, "hostId" | "hostName" | "url" | "tunnel" | "error" | "status">;
 type LivePage = Shown & {
   view: WebContentsView;
   rect: Rectangle | null;
-  /** The windows that the page opened for itself. */
+  /** Windows that the page has opened. */
   popups: Set<BaseWindow>;
-  /** There is nothing to load; the error says why. */
+  /** There is no page to load; `error` gives the reason. */
   unseen: boolean;
-  /** It was opened as a page of the server's staging copy. */
+  /** The page was opened as a page of the server's staging copy. */
   isCopy: boolean;
-  /** The copy's web server was started again for a page that failed, which is done once for each try to load it. */
+  /** The staging copy's web server was restarted because the page failed. This happens only once per attempt to load the page. */
   revived: boolean;
   reload: ReturnType<typeof createReloadDebouncer>;
   looksAgain?: ReturnType<typeof setTimeout>;
 };
 
 type Collaborators = {
-  /** A view whose cookies belong to one server. */
+  /** Creates a view with the cookies of one server. */
   createView: (hostId: string) => WebContentsView;
   agentWindow: () => BaseWindow | null;
-  /** How far the window's studio page is zoomed. */
+  /** Returns the zoom factor of the window's studio page. */
   zoomOf: (window: BaseWindow) => number;
-  /** The server that is known to serve an address. */
+  /** Returns the server that is known to serve a URL. */
   siteFor: (url: string) => Pick<ServerRecord, "id"> | null;
   stagingOf: (hostId: string) => Pick<LiveSite, "staging" | "deployed" | "stages" | "busy">;
-  /** The same page in the staging copy that is shown; null for what isn't a page of its live site. */
+  /** Returns the same page in the staging copy that is shown, or null if the URL isn't a page of its live site. */
   pageInCopy: (page: Pick<LiveSite, "hostId" | "url" | "tunnel">, url: string) => string | null;
   showsCopy: (page: Pick<LiveSite, "hostId" | "tunnel">) => boolean;
-  /** The person pressed a button of the staging copy; "hard-reload" has the copy served again. */
+  /** Called when the person clicks a button for the staging copy. "hard-reload" restarts the copy's web server. */
   stagingAction: (window: BaseWindow, action: LiveSiteAction) => void;
-  /** Whether a form may be sent again, as a reload does. */
+  /** Asks whether a form may be sent again, which a reload does. */
   mayRepeat: (window: BaseWindow) => Promise<boolean>;
-  /** Whether the person agrees to leave a window of a page that says they may lose something. */
+  /** Asks whether to leave a page that warns of losing data. */
   mayLeave: (window: BaseWindow) => Promise<boolean>;
   openFromPreview: (page: WebContents, url: string) => void;
   openOutside: (url: string) => void;
@@ -107,22 +107,22 @@ export function createLivePages({
   };
 
   function load(live: LivePage, url: string) {
-    // A failure reports itself through the page's own events.
+    // The page's events report a failure.
     void live.view.webContents.loadURL(url).catch(() => {});
   }
 
-  /** Keeps the page on the sites of its server; whatever else it leads to belongs in the browser. */
+  /** Keeps the page on the sites of its server. All other links open in the browser. */
   function guard(live: LivePage) {
     const page = live.view.webContents;
     const staysHere = (url: string) => isSameSite(live.url, url) || siteFor(url)?.id === live.hostId;
-    /** Pages of a site often hold full addresses, which would lead from its copy to the live site. */
+    /** Pages often contain absolute URLs, which would lead from the staging copy to the live site. */
     function staysInCopy(url: string): boolean {
       const page = pageInCopy(live, url);
       if (page) load(live, page);
       return page !== null;
     }
     page.setWindowOpenHandler(({ url, disposition }) => {
-      // A sign-in window needs the page that opened it.
+      // A sign-in window needs access to the page that opened it.
       if (disposition === "new-window") return popupAnswer(page, url);
       if (staysInCopy(url)) return { action: "deny" };
       if (staysHere(url)) load(live, url);
@@ -140,7 +140,7 @@ export function createLivePages({
     };
     page.on("will-navigate", keepInside);
     page.on("will-redirect", keepInside);
-    // A page that asks before it is left would hold on to what was there before a change.
+    // Ignore `beforeunload` prompts: the page would keep the version from before a change.
     page.on("will-prevent-unload", (event) => event.preventDefault());
   }
 
@@ -157,7 +157,7 @@ export function createLivePages({
       if (!isMainFrame || code === ABORTED) return;
       Object.assign(live, { error: describeLoadFailure(code, description), status: null });
       isChanged();
-      // The server may have been started anew, and the copy's web server doesn't come back with it.
+      // The server may have been restarted, which doesn't restart the staging copy's web server.
       if (live.revived || pages.get(window) !== live || !showsCopy(live)) return;
       live.revived = true;
       stagingAction(window, "hard-reload");
@@ -173,7 +173,7 @@ export function createLivePages({
     page.on("page-title-updated", isChanged);
   }
 
-  /** To reload a page that hasn't come yet would stop it, and leave the view empty. */
+  /** Reloads the page. If the page hasn't arrived yet, loads it again, because a reload would stop it and leave the view empty. */
   function loadAgain(live: LivePage, reload: (page: WebContents) => void) {
     const page = live.view.webContents;
     if (NOWHERE.includes(page.getURL())) load(live, live.url);
@@ -219,7 +219,7 @@ export function createLivePages({
     view.setBackgroundColor("#ffffff");
     const reload = createReloadDebouncer(() => {
       const page = view.webContents;
-      // Nobody asked for that form to be sent again, and a copy that has ended has no more pages.
+      // Never send a form again without being asked, and never reload a staging copy that has ended.
       if (!page.isDestroyed() && !answersForm(page) && !isEndedCopy(live)) reloadWhole(window, live);
     });
     const live: LivePage = {
@@ -229,7 +229,7 @@ export function createLivePages({
       popups: new Set(),
       unseen: shown.error !== null,
       isCopy: false,
-      // It may come back on another port, and fail there as well.
+      // The copy's web server may come back on another port, and the page may fail there, too.
       revived: before?.hostId === shown.hostId && before.revived,
       reload,
     };
@@ -240,9 +240,9 @@ export function createLivePages({
     followKeys(view.webContents, () => reloadAsked(window, live));
     runPageScripts(view.webContents, []);
     guard(live);
-    // An empty page has nothing to tell, and would take the error away.
+    // Events of an empty page would clear the error.
     if (!live.unseen) follow(window, live);
-    // The studio's page tells where it lies only when that changes.
+    // The studio's page reports the position only when it changes.
     place(window, before?.rect ?? null);
     return live;
   }
@@ -259,13 +259,14 @@ export function createLivePages({
     place,
     close,
 
-    /** Shows an address for a server, in the window that the agent works in; with an `error`, that in place of a page. */
+    /** Shows a URL of a server in the window that the agent works in. With an `error`, shows that in place of a page. */
     open({ id, name }: ServerRecord, url: string, tunnel: LiveSite["tunnel"] = null, error: string | null = null): Result {
       const window = agentWindow();
       if (!window) return { ok: false, error: "Velmo has no open window to show the page in." };
       const shown: Shown = { hostId: id, hostName: name, url, tunnel, error, status: null };
       const known = pageOf(window);
-      // "Back" must not lead from a staging copy to its live site, and a page that goes on would take the error away.
+      // Create a new view if "Back" would lead from a staging copy to its live site, or if a page that is still loading would clear the
+      // error.
       const goesOn = known?.hostId === id && known.tunnel?.remotePort === tunnel?.remotePort && !known.unseen && !error;
       const live = goesOn ? Object.assign(known, shown) : make(window, shown);
       live.isCopy = live.unseen || showsCopy(shown);
@@ -275,8 +276,8 @@ export function createLivePages({
     },
 
     /**
-     * A file of the server was changed: its pages load anew, a moment after the last change. Answers whether one stays as it is,
-     * since that would send a form again.
+     * Called when a file on the server was changed. Reloads the server's pages shortly after the last change. Returns whether a page wasn't
+     * reloaded because that would send a form again.
      */
     filesChanged({ id }: Pick<ServerRecord, "id">): boolean {
       const shown = [...pages.values()].filter(({ hostId }) => hostId === id);
@@ -288,25 +289,25 @@ export function createLivePages({
       return shown.some(({ view }) => answersForm(view.webContents));
     },
 
-    /** What is told of a server's staging copy has changed. */
+    /** Called when the state of a server's staging copy has changed. */
     stagingChanged(id: string) {
       for (const [window, live] of pages) if (live.hostId === id) changed(window);
     },
 
-    /** The page of a server in the window that the agent works in. */
+    /** Returns the server's page in the window that the agent works in. */
     showing(id: string): Pick<LiveSite, "url" | "tunnel"> | null {
       const window = agentWindow();
       const shown = window && state(window);
       return shown?.hostId === id ? shown : null;
     },
 
-    /** The page on screen; null while there is none. */
+    /** Returns the visible page, or null. */
     shownPage(window: BaseWindow): WebContents | null {
       const view = pageOf(window)?.view;
       return view && isOverlayAttached(window, view) ? view.webContents : null;
     },
 
-    /** Ends every page and what it opened, so that none writes its sign-in back; gives the way to load them again. */
+    /** Closes all pages and their windows, so that none can store its sign-in again. Returns a function that loads them again. */
     async unload() {
       const open = [...pages].flatMap(([window, live]) =>
         live.unseen ? [] : [{ window, live, url: state(window)?.url ?? live.url }],

@@ -20,7 +20,7 @@ type Collaborators = {
   openFromPreview: (page: WebContents, url: string) => void;
 };
 
-/** The sites of the person's servers, in the Preview of every window. */
+/** Shows the sites of the person's servers in the Preview of every window. */
 export function setUpLiveSites({ windows, servers, questions, openFromPreview }: Collaborators) {
   const { staging } = servers;
   const prepared = new Set<string>();
@@ -70,7 +70,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     pages: { open, showing, filesChanged, state: pages.state, stagingChanged },
   });
   staging.follow(stagingChanged);
-  /** For the agent: the Preview of the window that it works in. */
+  /** For the agent: access to the Preview of the window that it works in. */
   const panel: PreviewPanel = {
     open,
     close() {

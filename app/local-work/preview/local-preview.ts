@@ -1,4 +1,4 @@
-/** The running app of a task, as a view of its own laid over the window: it shares nothing with the studio's page. */
+/** Shows the running app of a task in an overlay view, which shares nothing with the studio's page. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
@@ -8,38 +8,38 @@ import { followKeys } from "../../browser/page-shortcuts.ts";
 import { attachOverlay, CARD_CORNERS, detachOverlay, isOverlayAttached } from "../../window/overlay-view.ts";
 import { guardPreview } from "./guard.ts";
 
-/** Chromium shows nothing smaller. */
+/** Minimum zoom factor of Chromium. */
 const SMALLEST = 0.25;
 
-/** A page that answers nothing for so long hangs: whatever it should show next would hang with it. */
+/** A page that doesn't respond for this many ms hangs. The next page in the same view would hang, too. */
 const HANGS_MS = 3_000;
 
 type Preview = {
   view: WebContentsView;
-  /** Where the page keeps what people enter. */
+  /** Browser partition that contains the app's data. */
   partition: string;
   key: string | null;
   arrived: Promise<unknown>;
-  /** How many pixels of its own the page is laid out in; null for as many as there is room. */
+  /** Width in px at which the page is laid out, or null for the available width. */
   layout: number | null;
   rect: Rectangle | null;
 };
 
 type Collaborators = {
   createView: (partition: string) => WebContentsView;
-  /** The partition that belongs to the project at an address, and to no other. */
+  /** Returns the partition that belongs only to the project at this URL. */
   partitionOf: (url: string) => string;
-  /** How far the window's studio page is zoomed. */
+  /** Returns the zoom factor of the window's studio page. */
   zoomOf: (window: BaseWindow) => number;
-  /** Whether a form may be sent again, as a reload does. */
+  /** Asks whether a form may be sent again, which a reload does. */
   mayRepeat: (window: BaseWindow) => Promise<boolean>;
   openFromPreview: (page: WebContents, url: string) => void;
 };
 
-/** Names what is shown: another start of the app is another page, also on the same address. */
+/** Identifies what is shown. After another start of the app, it is another page, even at the same URL. */
 const previewKey = (url: string, run: number | null) => `${run ?? ""}|${url}`;
 
-/** Ends what would go on showing an address as it was: workers and what they keep. What people stored in their app stays. */
+/** Deletes service workers and their caches, which would serve the old version of a URL. Data that people stored in the app stays. */
 async function forgetWorkers({ session }: WebContents, url: string) {
   const { origin } = new URL(url);
   await session.clearStorageData({ origin, storages: ["serviceworkers", "cachestorage"] }).catch(() => {});
@@ -47,7 +47,7 @@ async function forgetWorkers({ session }: WebContents, url: string) {
 
 const HAS_WORKER = "navigator.serviceWorker?.getRegistrations().then((workers) => workers.length > 0)";
 
-/** One preview for each window, made at its first show. */
+/** Creates one preview for each window, on first use. */
 export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat, openFromPreview }: Collaborators) {
   const previews = new WeakMap<BaseWindow, Preview>();
   const failed = new WeakSet<WebContents>();
@@ -59,7 +59,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     followKeys(view.webContents, () => reloadPreview(window, true));
     runPageScripts(view.webContents, []);
     guardPreview(view.webContents, { openFromPreview, failed });
-    // Chromium remembers how far it zoomed each site, and forgets it for a new one.
+    // Chromium stores the zoom factor for each site, and resets it for a new one.
     view.webContents.on("did-navigate", () => {
       const preview = previews.get(window);
       if (preview?.view === view) scale(window, preview);
@@ -73,14 +73,14 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     const view = newView(window, partition);
     const preview: Preview = { view, partition, key: null, arrived: Promise.resolve(), layout: null, rect: null };
     previews.set(window, preview);
-    // A view outlives its window unless somebody ends it.
+    // A view isn't destroyed with its window.
     window.once("closed", () => {
       if (!preview.view.webContents.isDestroyed()) preview.view.webContents.close();
     });
     return preview;
   }
 
-  /** A page laid out wider than its place is shown smaller, as a whole. */
+  /** Zooms out if the page is laid out wider than the available space. */
   function scale(window: BaseWindow, { view, layout, rect }: Preview) {
     if (!rect || view.webContents.isDestroyed()) return;
     const room = rect.width * zoomOf(window);
@@ -102,7 +102,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     return Promise.race([answered, pause(HANGS_MS, false)]);
   }
 
-  /** Puts a new view in the place of the one that is there, and its page ends. */
+  /** Replaces the view with a new one, and closes its page. */
   function replace(window: BaseWindow, preview: Preview) {
     const { view } = preview;
     const wasShown = isOverlayAttached(window, view);
@@ -111,7 +111,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     if (!view.webContents.isDestroyed()) view.webContents.close();
     if (wasShown) lay(window, preview);
   }
-  /** Answers whether the page did hang. */
+  /** Returns whether the page was hanging. */
   async function replaceIfHung(window: BaseWindow, preview: Preview): Promise<boolean> {
     const { view } = preview;
     if (!view.webContents.getURL() || (await answers(view.webContents)) || preview.view !== view) return false;
@@ -123,28 +123,28 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     const { key, view } = preview;
     const page = view.webContents;
     failed.delete(page);
-    // The address may have been another project's, or this one's before it was mended.
+    // The URL may have belonged to another project, or to an earlier version of this one.
     await Promise.all([forgetWorkers(page, url), page.session.clearCache().catch(() => {})]);
-    // Another page may have been asked for meanwhile.
+    // Another page may have been requested in the meantime.
     if (page.isDestroyed() || preview.key !== key || preview.view !== view) return;
-    // A load that fails is tried again at the next show.
+    // A load that fails is repeated when the preview is shown again.
     const loaded = page.loadURL(url).catch(() => {});
     const there = new Promise<void>((resolve) => page.once("did-navigate", () => resolve()));
     // Some pages never finish loading.
     await Promise.race([loaded, there.then(() => pause(1_000))]);
   }
 
-  /** The page on screen; null while there is none. */
+  /** Returns the visible page, or null. */
   function shownPage(window: BaseWindow): WebContents | null {
     const view = previews.get(window)?.view;
     return view && isOverlayAttached(window, view) ? view.webContents : null;
   }
 
-  /** Loads the page again. After a form was sent, only the person may have that, who is asked first. */
+  /** Reloads the page. If that would send a form again, it needs a click of the person (`isAsked`) and a confirmation. */
   async function reloadPreview(window: BaseWindow, isAsked: boolean) {
     const preview = previews.get(window);
     if (!preview) return;
-    // A restart asks for both at once: a reload before the new page is there would bring back the one from before.
+    // A restart requests the new page and a reload at the same time. An earlier reload would bring back the old page.
     await preview.arrived;
     const address = preview.view.webContents.getURL();
     if (await replaceIfHung(window, preview)) return load(preview, address);
@@ -152,7 +152,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     if (page.isDestroyed() || (answersForm(page) && !isAsked)) return;
     const hasWorker = await Promise.race([page.executeJavaScript(HAS_WORKER).catch(() => false), pause(HANGS_MS, false)]);
     if (hasWorker) await forgetWorkers(page, address);
-    // Past the cache: a server may have called styles and scripts good for a year that were mended a moment ago.
+    // Bypass the cache: a server may have allowed the browser to cache files that have changed since.
     if (!page.isDestroyed())
       await reloadForPerson(
         page,
@@ -163,27 +163,27 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
 
   return {
     /**
-     * Lays the app over a rectangle of the studio's page; `run` counts the app's starts. With a layout the page has that many
-     * pixels across, however little room there is.
+     * Shows the app over a rectangle of the studio's page. `run`: number of the app's start. `layout`: width of the page in px, however
+     * little space there is.
      */
     showPreview(window: BaseWindow, rect: Rectangle, url: string, run: number | null, layout: number | null = null) {
       const partition = partitionOf(url);
       const preview = previewOf(window, partition);
       const isOther = preview.partition !== partition;
       Object.assign(preview, { rect, layout, partition });
-      // Another project's page must not be seen in this one's place, not even until this one is there.
+      // Another project's page must not be visible here, not even until this one has loaded.
       if (isOther || (preview.key && !preview.key.endsWith(previewKey(url, null)))) replace(window, preview);
       lay(window, preview);
       const key = previewKey(url, run);
-      // What it shows already stays as it is, with everything typed into it.
+      // A page that is already shown stays as it is, with everything that was typed into it.
       if (!isOther && preview.key === key && !failed.has(preview.view.webContents)) return;
       preview.key = key;
       preview.arrived = replaceIfHung(window, preview).then(() => {
-        // Another page may have been asked for meanwhile.
+        // Another page may have been requested in the meantime.
         if (preview.key === key) return load(preview, url);
       });
     },
-    /** Takes the view off the window; its page lives on as it is. */
+    /** Removes the view from the window. Its page keeps running. */
     hidePreview(window: BaseWindow) {
       const view = previews.get(window)?.view;
       if (view) detachOverlay(window, view);

@@ -11,13 +11,13 @@ import { createElementPicker } from "./element-picker.ts";
 import { createLinksOut } from "./external-links.ts";
 import { createLocalPreview } from "./local-preview.ts";
 
-/** The page of a project that runs on this computer, laid over its window, and the picking of an element in it. */
+/** Preview of a project that runs on this computer, in an overlay view, and the element picker. */
 export type LocalPreview = {
   showPreview: (window: BaseWindow, rect: Rectangle, url: string, run: number | null, layout: number | null) => void;
   hidePreview: (window: BaseWindow) => void;
-  /** Stands in for the page while something of the studio lies over it. */
+  /** Returns a screenshot, which replaces the page while a part of the studio covers it. */
   picturePreview: (window: BaseWindow) => Promise<string | null>;
-  /** Loads the page again, past every cache; `isAsked` when the person pressed for it. */
+  /** Reloads the page without caches. `isAsked`: the person clicked for it. */
   reloadPreview: (window: BaseWindow, isAsked: boolean) => void;
   startPick: (window: BaseWindow) => Promise<Result>;
   cancelPick: (window: BaseWindow) => { ok: boolean };
@@ -25,7 +25,7 @@ export type LocalPreview = {
 
 type LinksOut = { windows: Pick<Windows, "agentStudioWindow">; browser: SideBrowser };
 
-/** Opens what a previewed page links to in the side panel's browser. */
+/** Opens external links of previewed pages in the side panel's browser. */
 export const setUpLinksOut = ({ windows, browser }: LinksOut) =>
   createLinksOut({
     open(url) {
@@ -38,17 +38,17 @@ export const setUpLinksOut = ({ windows, browser }: LinksOut) =>
 type Collaborators = {
   windows: Pick<Windows, "homeView" | "notifyStudios">;
   openFromPreview: ReturnType<typeof setUpLinksOut>;
-  /** The page of a server's site on screen, which takes the place of the project's own. */
+  /** Returns the visible page of a server's site, which replaces the project's own page. */
   serverPage: (window: BaseWindow) => WebContents | null;
-  /** The storage of the project that is served at an address. */
+  /** Returns the name of the storage of the project that is served at a URL. */
   storageAt: (url: string) => string | null;
 };
 
-/** What people type into their app stays with its project: the next one may get the same port. */
+/** Data that people enter in their app is stored for its project, because the next project may get the same port. */
 const partitionFor = (storage: string | null) =>
   storage ? `persist:velmo-app-${sha256(storage).slice(0, 24)}` : "velmo-preview";
 
-/** The person's own app may use the camera and whatever else it was built for; pages from elsewhere that it holds may not. */
+/** Apps on this computer may use the camera and other devices. Pages of other sites in them only get `ALLOWED_PERMISSIONS`. */
 function limitToOwnApps(partition: string) {
   const mayHave = (permission: string, url: string) => isThisComputerAppUrl(url) || ALLOWED_PERMISSIONS.includes(permission);
   const storage = session.fromPartition(partition);
@@ -58,7 +58,7 @@ function limitToOwnApps(partition: string) {
   storage.setPermissionCheckHandler((_page, permission, origin) => mayHave(permission, origin));
 }
 
-/** The Preview of every window: the running app laid over it, its links, and the picking of an element in it. */
+/** Creates the Preview of every window: the running app, its links, and the element picker. */
 export function setUpPreview({ windows, openFromPreview, serverPage, storageAt }: Collaborators): LocalPreview {
   const preview = createLocalPreview({
     partitionOf: (url) => partitionFor(storageAt(url)),

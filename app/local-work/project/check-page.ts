@@ -6,17 +6,17 @@ import type { Run } from "../../programs/process-descendants.ts";
 import { writtenIn } from "./identify-project-page.ts";
 import { isThisComputer } from "./local-url.ts";
 
-/** Opens a page unseen and judges it. The signal says that nobody waits for the answer any more. */
+/** Opens a page in a hidden window and checks it. The signal aborts when the result isn't needed any more. */
 export type Verify = (
   url: string,
   options: { signal: AbortSignal; isOwn: (url: string) => boolean; sources: () => string; isPlain: boolean },
 ) => Promise<PageCheck>;
 
-/** What a page says of itself may hold what its server knows. */
+/** Masks secrets: error messages of a page may contain data from its server. */
 const masked = (check: PageCheck): PageCheck =>
   JSON.parse(JSON.stringify(check), (_name, value) => (typeof value === "string" ? redact(value) : value));
 
-/** Has a page checked within a time limit. What the run's own processes serve is the project's own. Never rejects. */
+/** Checks a page within a time limit. URLs on ports of the run's own processes count as the project's own. Never rejects. */
 export async function checkPage(
   url: string,
   {

@@ -11,7 +11,7 @@ const pkg = (dependencies: string[], scripts: Record<string, string> = {}, more 
 });
 const html = { "index.html": "<h1>Hello</h1>" };
 
-describe("what a folder holds", () => {
+describe("detects", () => {
   test.each<[string, Record<string, unknown>, Record<string, unknown>]>([
     ["only dot files", { ".env": "A=1", ".DS_Store": "" }, { kind: "empty", git: false }],
     ["only a repository", { ".git/": "" }, { kind: "empty", git: true }],
@@ -48,7 +48,11 @@ describe("what a folder holds", () => {
       { kind: "browser-extension", noPreview: true },
     ],
     ["a manifest of something else", { ...html, "manifest.json": { manifest_version: "3" } }, { kind: "static" }],
-    ["a list of data by that name", { ...html, "manifest.json": `{"manifest_version":3}${" ".repeat(3e6)}` }, { kind: "static" }],
+    [
+      "a large data file with that name",
+      { ...html, "manifest.json": `{"manifest_version":3}${" ".repeat(3e6)}` },
+      { kind: "static" },
+    ],
     [
       "a Safari extension",
       { "Dark.xcodeproj/": "", "Shared (App)/": "" },
@@ -56,7 +60,7 @@ describe("what a folder holds", () => {
     ],
     ["a desktop app", pkg(["electron"], { dev: "electron ." }), { kind: "desktop-app", noPreview: true }],
     [
-      "a page that Electron wraps later",
+      "a page that Electron packages later",
       pkg(["electron", "vite", "react"], { dev: "vite" }),
       { framework: "vite-react", previewable: true },
     ],
@@ -115,11 +119,11 @@ describe("what a folder holds", () => {
     expect({ root: undefined, noPreview: undefined, ...project, command }).toMatchObject(expected);
   });
 
-  test("a folder that is gone is no prototype", () => {
+  test("a missing folder is no prototype", () => {
     expect(detectProject("/nowhere/at/all")).toMatchObject({ kind: "missing", reason: "The folder does not exist." });
   });
 
-  test("a prototype wins over an app when the design is asked for", () => {
+  test("a prototype has priority over an app if `design` is set", () => {
     const dir = folderWith({ ...html, ".velmo/preview/index.html": "" });
     expect(detectProject(dir, { design: true })).toMatchObject({
       framework: "design-artifact",
@@ -131,7 +135,7 @@ describe("what a folder holds", () => {
     [{ "yarn.lock": "", "package-lock.json": "{}" }, {}, "yarn", "yarn.lock"],
     [{}, { packageManager: "pnpm@9.1.0" }, "pnpm", "packageManager"],
     [{}, { packageManager: "deno@2" }, "npm", "default"],
-  ])("its package manager, with %j and %j: %s", (files, fields, name, source) => {
+  ])("the package manager, with %j and %j: %s", (files, fields, name, source) => {
     const project = detectProject(folderWith({ ...pkg([], { dev: "vite" }, fields), ...files }));
     expect(project).toMatchObject({ packageManager: name, packageManagerSource: source });
   });
@@ -151,9 +155,9 @@ test.each([
   ["tsc && vite 2>&1", "vite"],
   ["netlify dev", null],
   ["vite build && serve -s dist", null],
-])("%s takes its port as %s", (script, kind) => expect(portKindFor(script)).toBe(kind));
+])("%s gets its port as %s", (script, kind) => expect(portKindFor(script)).toBe(kind));
 
-test("shows edits by itself only when a watching server runs", () => {
+test("edits appear without a restart only if the server watches files", () => {
   const watching = [
     "vite",
     "npx vite --open",
@@ -176,7 +180,7 @@ test("shows edits by itself only when a watching server runs", () => {
   expect([...watching, ...still].filter((script) => reloadsOnEdit(script))).toEqual(watching);
 });
 
-test("a script's arguments are spelled for its package manager, and nothing else gets onto a command line", () => {
+test("script arguments match the package manager, and unsafe names are rejected", () => {
   const command = { args: ["run", "dev"], script: "dev", portKind: "port", reloadsOnEdit: true } as const;
   expect(withPort({ ...command, args: [...command.args], bin: "npm" }, 3000)).toEqual(["run", "dev", "--", "--port", "3000"]);
   expect(withPort({ ...command, args: [...command.args], bin: "pnpm" }, 3000)).toEqual(["run", "dev", "--port", "3000"]);
@@ -185,7 +189,7 @@ test("a script's arguments are spelled for its package manager, and nothing else
   expect(() => runScriptArgs("npm", "dev", ["$(id)"])).toThrow('Refusing an unsafe argument "$(id)".');
 });
 
-test("packages are installed when one is missing or package.json changed later, and not again after that", () => {
+test("packages are installed if one is missing or package.json has changed, and only once", () => {
   expect(needsInstall(folderWith(pkg(["@scope/a", "b"])))).toBe(true);
   const installed = folderWith({
     ...pkg(["@scope/a", "b"]),
@@ -204,17 +208,17 @@ test("packages are installed when one is missing or package.json changed later, 
   expect(needsInstall(installed)).toBe(true);
   noteInstalled(installed, true);
   expect(needsInstall(installed)).toBe(false);
-  // Cut off before npm had written its marker, with all packages there.
+  // Interrupted before npm has written its marker, with all packages installed.
   rmSync(join(installed, "node_modules/.package-lock.json"));
   noteInstalled(installed, false);
   expect(needsInstall(installed)).toBe(true);
-  // npm makes no node_modules for these.
+  // npm creates no node_modules for projects without dependencies.
   expect(needsInstall(folderWith(pkg([], { dev: "node server.js" })))).toBe(false);
-  // Vite makes the folder for its cache, also where packages lie elsewhere.
+  // Vite creates node_modules for its cache, even if packages are elsewhere.
   expect(needsInstall(folderWith({ ...pkg(["vite"]), ".pnp.cjs": "", "node_modules/.vite/": "" }))).toBe(false);
 });
 
-test("a part of a workspace has its packages and its package manager there", () => {
+test("a package of a workspace uses the workspace's packages and package manager", () => {
   const dir = folderWith({
     "package.json": { workspaces: ["web", "lib"] },
     "yarn.lock": "",
@@ -229,11 +233,11 @@ test("a part of a workspace has its packages and its package manager there", () 
   expect(commandsToRun(detectProject(web))).toEqual(["yarn run dev"]);
 });
 
-test("a permission to run ends when the commands or the scripts behind them change", () => {
+test("a permission to run becomes invalid when the commands or their scripts change", () => {
   const files = pkg(["vite"], { dev: "vite", postinstall: "echo 1", test: "a" });
   const print = (changed: Record<string, unknown>) => runFingerprint(folderWith({ ...files, ...changed }));
   const first = print({});
-  // Stored by earlier runs, so it must never come out differently.
+  // Hashes are stored, so the result must never change.
   expect(first).toBe("bf87ff10580c0daa376949247c08543a2e15f52d42f66e4b6d1e753ef70be4e4");
   const dir = folderWith(files);
   expect(commandsToRun(detectProject(dir))).toEqual(["npm install", "npm run dev"]);

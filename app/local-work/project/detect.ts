@@ -9,14 +9,14 @@ import { chooseDevScript, devCommand } from "./dev-command.ts";
 import { describeNotebooks } from "./notebooks.ts";
 import { dependenciesOf, detectPackageManager, type Manifest, needsInstall, readManifest, scriptsOf } from "./packages.ts";
 
-/** How every reason begins for a project that is no page. */
+/** Start of the reason for every project that has no page to preview. */
 const NO_PREVIEW = "Preview isn't available for this kind of project.";
 
-/** Of more notebooks than these only faulty ones are named. */
+/** Maximum number of notebooks that are all listed. Above it, only invalid notebooks are named. */
 const MAX_NOTEBOOKS = 5;
 
 type Framework = { id: string; label: string; mobile?: true };
-/** The first row with one of its packages decides; `vite` rows need Vite as well. */
+/** The first row with a matching package counts. Rows with `vite` also require Vite. */
 const FRAMEWORKS: (Framework & { packages: string[]; vite?: true })[] = [
   { id: "expo", label: "Expo (React Native)", mobile: true, packages: ["expo"] },
   { id: "react-native", label: "React Native", mobile: true, packages: ["react-native"] },
@@ -27,7 +27,7 @@ const FRAMEWORKS: (Framework & { packages: string[]; vite?: true })[] = [
   { id: "astro", label: "Astro", packages: ["astro"] },
   { id: "angular", label: "Angular", packages: ["@angular/core"] },
   { id: "cra", label: "Create React App", packages: ["react-scripts"] },
-  // Its tests bring Vite along.
+  // Before the rows with Vite, which NestJS projects use for their tests.
   { id: "nest", label: "NestJS", packages: ["@nestjs/core"] },
   { id: "vite-react", label: "React + Vite", packages: ["react"], vite: true },
   { id: "vite-vue", label: "Vue + Vite", packages: ["vue"], vite: true },
@@ -48,8 +48,8 @@ function detectFramework(dir: string, manifest: Manifest | null): Framework {
 }
 
 /**
- * What a folder holds, whether it can be shown as a page, and the command that starts it. Only reads, runs nothing, never throws.
- * With `design`, a design prototype wins over an app.
+ * Detects the type of a folder's project, whether it has a page to preview, and the command that starts it. Only reads files, and never
+ * throws. `design`: a design prototype has priority over an app.
  */
 export function detectProject(dir: string, { design = false } = {}): DetectedProject {
   const app = detectApp(dir);
@@ -83,8 +83,8 @@ function detectApp(dir: string): DetectedProject {
 }
 
 /**
- * A page that needs no program of its own to be shown: a site's first one, or the only one in the folder. Where PHP makes the first one,
- * any other would be taken for it.
+ * Returns a page that can be shown without a program of its own: the site's first index.html, or the only HTML file. For a PHP site,
+ * returns the reason why there is no preview, because another page would be mistaken for its home page.
  */
 function plainSite(dir: string, git: boolean, visible: string[]): DetectedProject | null {
   const has = (folder: string, page: string) => (!folder || visible.includes(folder)) && existsSync(join(dir, folder, page));
@@ -128,7 +128,7 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
   const has = (name: string) => Object.hasOwn(wanted, name);
   const name = typeof manifest.name === "string" ? manifest.name : basename(dir);
 
-  // A dev script that starts an ordinary web server is a page to show, whatever wraps the build later.
+  // A dev script that starts a normal web server has a page to preview, even if a build later makes a desktop app of it.
   const tauri = has("@tauri-apps/cli") || visible.includes("src-tauri");
   if ((tauri || has("electron")) && (!script || /electron|tauri/.test(script.text))) {
     if (tauri) {
@@ -153,7 +153,7 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
   const command = devCommand(packageManager, script, framework);
   const page = command ? null : plainSite(dir, git, visible);
   if (page) {
-    // Its packages matter only to a page that loads files of theirs.
+    // The packages are needed only if the page loads files from them.
     const usesPackages = readText(join(page.root ?? dir, page.page ?? "index.html")).includes("node_modules/");
     return {
       ...page,
@@ -225,13 +225,13 @@ function notebooks(dir: string, git: boolean): DetectedProject | null {
   });
 }
 
-/** The page that a project's dev server would open by itself, where that is not the root: a site may have none there. */
+/** Returns the page that the project's Vite configuration opens in the browser, or null. The site may have no page at its root. */
 export function openedPath(dir: string): string | null {
   const settings = ["ts", "js", "mjs", "mts"].map((ending) => readText(join(dir, `vite.config.${ending}`))).join("\n");
   return /^\s*open:\s*["'`](\/?[\w./-]+\.html?)["'`]/m.exec(settings)?.[1] ?? null;
 }
 
-/** The command lines that a run executes, as a person would read them. */
+/** Returns the command lines that a run executes, for display. */
 export function commandsToRun({ command, needsInstall, packageManager }: DetectedProject): string[] {
   return [
     ...(needsInstall && packageManager ? [`${packageManager} install`] : []),
@@ -239,7 +239,7 @@ export function commandsToRun({ command, needsInstall, packageManager }: Detecte
   ];
 }
 
-/** What each of those commands starts: the texts of the project's own scripts, in the order in which they run. */
+/** Returns the texts of the project's scripts that each of these commands runs, in order. */
 export function scriptsToRun(dir: string, { command, needsInstall, packageManager }: DetectedProject): string[][] {
   const scripts = scriptsOf(readManifest(dir));
   const textsOf = (...names: string[]) =>
@@ -252,8 +252,8 @@ export function scriptsToRun(dir: string, { command, needsInstall, packageManage
 }
 
 /**
- * Sums up exactly what a run would execute, so that a permission given for it ends when that changes. Null: nothing of the project's.
- * Stored and compared later: the text that is hashed must stay as it is.
+ * Returns a hash of everything that a run executes, or null if it executes nothing of the project's. A permission is valid only while the
+ * hash is the same. Hashes are stored, so the hashed text must stay the same in later versions.
  */
 export function runFingerprint(dir: string, project = detectProject(dir)): string | null {
   const runs = commandsToRun(project);
@@ -267,7 +267,7 @@ export function runFingerprint(dir: string, project = detectProject(dir)): strin
   return sha256(JSON.stringify({ runs, scripts: Object.fromEntries(covered) }));
 }
 
-/** Whether a permission, given for such a sum, covers a run. Once the packages are there, the run does less than was allowed. */
+/** Whether a permission for this fingerprint covers a run. If packages have been installed since, the run does less than was allowed. */
 export function isRunAllowed(dir: string, allowed: string | null | undefined, project = detectProject(dir)): boolean {
   return [project, { ...project, needsInstall: true }].some((one) => runFingerprint(dir, one) === allowed);
 }

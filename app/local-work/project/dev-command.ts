@@ -1,6 +1,6 @@
 import type { PackageManager, PortKind, ProjectCommand } from "../../bridge/runner-records.ts";
 
-/** Only such a script name is ever placed on a command line. */
+/** Only these script names and arguments are put on a command line: other characters could inject a command. */
 const SAFE_SCRIPT = /^[A-Za-z0-9_:.-]+$/;
 const SAFE_ARGUMENT = /^[A-Za-z0-9_.:/=-]+$/;
 
@@ -9,7 +9,7 @@ const WEB_SCRIPTS = ["dev", "start", "serve", "preview"];
 
 type DevScript = { name: string; text: string };
 
-/** The script that starts a project's dev server, by the names that people give it. */
+/** Returns the script that starts the project's dev server, by its usual names. */
 export function chooseDevScript(scripts: Record<string, unknown>, mobile: boolean): DevScript | null {
   for (const name of mobile ? PHONE_SCRIPTS : WEB_SCRIPTS) {
     const text = Object.hasOwn(scripts, name) ? scripts[name] : undefined;
@@ -18,11 +18,11 @@ export function chooseDevScript(scripts: Record<string, unknown>, mobile: boolea
   return null;
 }
 
-/** A program of the project's own, not one of its packages. */
+/** A command that runs a program of the project itself, not one of its packages. */
 const OWN_PROGRAM =
   /(?<![\w.-])(?:(?:node|nodemon|tsx|ts-node(?:-dev)?)\s(?![^&|;]*node_modules)|(?:bun|deno|python3?)\s[^&|;]*\.(?:[cm]?[jt]sx?|py)\b)/;
 
-/** Whether a project is started by a program of its own: what it answers is in no file. */
+/** Whether the project is started by a server program of its own, whose responses can't be published as files. */
 export const isServer = (scripts: Record<string, unknown>) =>
   Object.entries(scripts).some(
     ([name, text]) => /^(?:dev|start|serve|server)\b/.test(name) && typeof text === "string" && OWN_PROGRAM.test(text),
@@ -34,11 +34,14 @@ const PORT_KINDS: [tool: RegExp, kind: PortKind][] = [
   [/\b(?:expo|astro|ng)\b/, "port"],
 ];
 
-/** A script that starts several programs side by side: each has a port of its own, and one port for all would set them against each other. */
+/** A script that starts several programs in parallel. Each needs its own port, so the script gets none: one port for all would conflict. */
 const SEVERAL =
   /(?<![\w-])(?:concurrently|npm-run-all|run-[ps]|turbo|nx|lerna|wireit|stmux)\b|\s--(?:parallel|recursive|workspaces)\b|\bpnpm\s+-r\b|(?<!&)&(?![&\d])/;
 
-/** How the dev server is told its port; null: it reads the `PORT` variable. Flags go to a script's last command, and many tools end at one that they don't know. */
+/**
+ * Returns how the dev server gets its port. Null: from the `PORT` variable. Flags go to a script's last command, and many tools exit if
+ * they don't know a flag.
+ */
 export function portKindFor(script: string): PortKind {
   if (SEVERAL.test(script)) return null;
   const last = script.split(/&&|[;|]/).at(-1)!;
@@ -72,10 +75,10 @@ const RELOADS_ON_EDIT = new RegExp(
     .join("|"),
 );
 
-/** Whether the started server shows an edit by itself. */
+/** Whether the running server shows edits without a restart. */
 export const reloadsOnEdit = (script: string) => RELOADS_ON_EDIT.test(script);
 
-/** The arguments that run a script, spelled for its package manager. Throws on a name or argument that a shell could read as more. */
+/** Returns the arguments that run a script with this package manager. Throws on names and arguments that could inject a shell command. */
 export function runScriptArgs(manager: PackageManager, script: string, extra: (string | number)[] = []): string[] {
   if (!SAFE_SCRIPT.test(script)) throw new Error(`Refusing to run a script named ${JSON.stringify(script)}.`);
   const added = extra.map(String);
@@ -85,7 +88,7 @@ export function runScriptArgs(manager: PackageManager, script: string, extra: (s
   return manager === "npm" && added.length ? ["run", script, "--", ...added] : ["run", script, ...added];
 }
 
-/** What starts a project's dev server, or null when it declares nothing that would. */
+/** Returns the command that starts the project's dev server, or null if the project defines none. */
 export function devCommand(manager: PackageManager, script: DevScript | null, framework: string): ProjectCommand | null {
   if (script) {
     return {
@@ -101,7 +104,7 @@ export function devCommand(manager: PackageManager, script: DevScript | null, fr
   return { bin: "npx", args: ["expo", "start", "--web"], script: null, portKind: "port", reloadsOnEdit: true };
 }
 
-/** The command with the flags that give it its port. npm hands on only what follows a separate `--`. */
+/** Returns the arguments with the flags that set the port. npm passes flags to the script only after a separate `--`. */
 export function withPort({ bin, args, portKind }: ProjectCommand, port: number): string[] {
   const flags = portArgs(portKind, port);
   return flags.length && bin === "npm" ? [...args, "--", ...flags] : [...args, ...flags];

@@ -8,23 +8,23 @@ import { findLocalUrl } from "./local-url.ts";
 
 const LOOK_EVERY_MS = 500;
 const ASK_LIMIT_MS = 2_000;
-/** How long a better answer than the first one may take: an app under a base path has yet to print its own address. */
+/** How long, in ms, to wait for a better response than the first one: an app under a base path prints its own URL a little later. */
 const GRACE_MS = 3_000;
-/** The same for a script that starts several programs, of which the page is often the last to come. */
+/** The same for scripts that start several programs, of which the page's server is often the last. */
 const LONG_GRACE_MS = 20_000;
-/** A run's programs have all started once they say nothing for so long. */
+/** After this many ms without output, all programs of a run have started. */
 const ALL_QUIET_MS = 3_000;
 const MAX_ADDRESSES = 12;
 
-/** What a watcher says when the server beneath it has ended and only an edit brings it back. */
+/** Output of watchers whose server has crashed and restarts only after an edit. */
 const WAITS_FOR_EDIT =
   /app crashed - waiting for file changes|waiting for (?:file )?changes before restart|^(?:Completed|Failed) running '|^\W*Build failed\.|^Application bundle generation failed|Found [1-9]\d* errors?\. Watching for file changes|^Node\.js v\d+\.\d+/im;
 const CRASH_QUIET_MS = 1_200;
 
-/** The address of the page; or why there will be none, although the command still runs. */
+/** The URL of the page, or the reason why there won't be one although the command is still running. */
 type Found = { url: string; status: number } | { crashed: true } | { onlyHttps: string };
 export type DevServer = Program & {
-  /** Looks for the page among everything that the run's own processes serve; null when the signal ends the search. */
+  /** Searches for the page on all ports of the run's own processes. Resolves with null if the signal aborts. */
   findPage: (signal: AbortSignal) => Promise<Found | null>;
 };
 
@@ -35,16 +35,16 @@ type Options = {
   args: string[];
   port: number;
   env: NodeJS.ProcessEnv;
-  /** The command starts several programs side by side. */
+  /** The command starts several programs in parallel. */
   several: boolean;
-  /** Where the project itself would open the browser, when that is not the root. */
+  /** The path that the project's own configuration opens in the browser, if it isn't the root. */
   startPath: string | null;
   onRawLine: (stream: "stdout" | "stderr", line: string) => void;
 };
 
-/** Starts a project's own dev server, which is told the given port and may use any. The caller ends it. */
+/** Starts a project's dev server. It is told the port, but may use another one. The caller must end the server. */
 export function startDevServer({ dir, framework, bin, args, port, env, several, startPath, onRawLine }: Options): DevServer {
-  // Without CI: Expo stops watching files when it is set.
+  // Without CI: Expo doesn't watch files if this variable is set.
   const { CI: _ci, ...own } = env;
   const before = takenPorts();
   let lastWord = Date.now();
@@ -63,25 +63,25 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
       lastWord = Date.now();
       if (printed.length >= MAX_ADDRESSES || !line.includes("://")) return;
       const url = findLocalUrl(line);
-      // Expo's bundler, not the page.
+      // These ports belong to Expo's bundler, not to the page.
       if (url && !/:1900[01]/.test(url) && !printed.includes(url)) printed.push(url);
     },
   });
 
-  /** Every address that may be the page, those that the server names first. None belongs to another program. */
+  /** Returns all URLs that may be the page, first those that the server printed. Excludes ports of other programs. */
   async function candidates(): Promise<string[]> {
     const ports = await portsOf(program.run);
     const isOwn = async (url: string) => {
       const number = Number(new URL(url).port || 80);
       if (ports.some((port) => port.number === number)) return true;
-      // Served from a container, say: by nobody that can be seen, and not before this run.
+      // The port may be served from a container, whose processes are invisible: accept it if nobody used it before this run.
       return !(await before).has(number) && !(await hasKnownOwner(number));
     };
     const named: string[] = [];
     for (const url of printed) if (await isOwn(url)) named.push(url);
     const others = ports
       .filter(({ number }) => !named.some((url) => Number(new URL(url).port || 80) === number))
-      // The port that was asked for comes first.
+      // The requested port comes first.
       .sort((one, other) => Number(other.number === port) - Number(one.number === port))
       .map(({ number, onlyIpv6 }) => `http://${onlyIpv6 ? "localhost" : "127.0.0.1"}:${number}/`);
     const all = [...new Set([...named, ...others])];
@@ -101,7 +101,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
       const addresses = await candidates();
       const asked = await Promise.all(addresses.map(async (url) => ({ url, ...(await ask(url, ASK_LIMIT_MS)) })));
       if (signal.aborted) return null;
-      // Where the page was announced, an error counts for more than a page's helper that answers on a port of its own.
+      // An error at an announced URL ranks above a page that an auxiliary program serves on a port of its own.
       const isAnnounced = (url: string) => {
         const its = new URL(url).port;
         return printed.includes(url) || Number(its) === port || new RegExp(`\\b${its}\\b`).test(program.text());
@@ -114,7 +114,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
       const [best] = answers;
       const page = answers.find((answer) => worth(answer) === PAGE);
       if (page) pageSince ||= Date.now();
-      // A program beside the page can be there first, and show a page about itself.
+      // An auxiliary program may start first and show a page about itself, so wait for a page that is more certainly the project's.
       const better = Math.max(own?.best ?? 0, isBesideOthers ? 1 : 0);
       const quiet = ALL_QUIET_MS * ((own?.best ?? 0) + (isBesideOthers ? 1 : 0));
       if (
@@ -127,12 +127,12 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
         continue;
       }
       if (page) {
-        // Some servers serve their page in full only at the address that they print, and answer elsewhere a moment before.
+        // Some servers serve the complete page only at the URL that they print, and respond at other URLs slightly earlier.
         if (printed.includes(page.url) || firstPage === page.url) return { url: page.url, status: page.status };
         firstPage = page.url;
       } else if (best) {
         if (best.url !== bestSoFar) [bestSoFar, since] = [best.url, Date.now()];
-        // A port that takes connections and says nothing yet may be a page in its first compile.
+        // A port that accepts connections but doesn't respond yet may be compiling its first page.
         const compiles = asked.some(({ url, silent }) => silent && isAnnounced(url));
         const isHelper = !isAnnounced(best.url) && best.status >= 400;
         const isPatient = isBesideOthers || isHelper || best.status === 503 || asked.some(({ silent }) => silent);
@@ -151,7 +151,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     return null;
   }
 
-  /** The server has ended, while what started it goes on and waits for an edit. */
+  /** Whether the server has ended while its watcher is still running and waits for an edit. */
   function hasCrashed(asked: readonly HttpReply[]): boolean {
     if (asked.length && !several) return false;
     return (
@@ -166,14 +166,14 @@ type Asked = HttpReply & { url: string };
 
 const PAGE = 5;
 
-/** How much an answer looks like the page that people are to see, and not like an API beside it. */
+/** Scores how much a response looks like the page that people are to see, and not like an API. */
 function worth({ status, type, body }: HttpReply): number {
   if (!status || status === 426) return 0;
   if (status < 400) {
     const hasMarkup = /<(?:!doctype|html|head|body|div|main|script|h1|p)\b/i.test(body);
     return status >= 300 || (/html/i.test(type) && hasMarkup) ? PAGE : 4;
   }
-  // An error page is worth more than an API's "not found": it is where the page should be.
+  // A server error ranks above an API's "not found", because it probably comes from the page's URL.
   if (status >= 500) return status === 503 ? 1 : 3;
   return 2;
 }

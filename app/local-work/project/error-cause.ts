@@ -1,18 +1,18 @@
-/** What a command's output names as the cause of its failure, in one sentence for people. */
+/** Finds the cause of a failure in a command's output, and words it as one sentence for the person. */
 import type { OutputCategory, RunFailure, RunStage } from "../../bridge/runner-records.ts";
 import { stripAnsi } from "../../common/redact.ts";
 
-/** A line that names an error, such as `TypeError: x is not a function`. */
+/** A line that contains an error, such as `TypeError: x is not a function`. */
 const ERROR_LINE =
   /(?:^|[\s⨯✘\]])((?:[A-Z]\w*)?(?:Error|Exception)(?: \[\w+\])?: ?\S.*)|✘ \[ERROR\] (.+)|(?:Error when evaluating SSR module \S+|Internal server error:) (?:\S*[\\/])?(.+)|^(Module not found: (?!Error).+)/;
-/** Some say only where it is, or how many there are, and the rest after the code that it is about. */
+/** Errors that continue after the quoted code: their first line contains only a location, or ends with a colon. */
 const GOES_ON = /^(\w+: )\S*[\\/]\S+:\d+$|:$/;
 const CODE = /^\s*(?:>*\s*\d+\s*\|.*)?$/;
 const MAX = 200;
 
 export const truncate = (text: string) => (text.length > MAX ? `${text.slice(0, MAX - 1)}…` : text);
 
-/** The first error that is named; with `latest`, the last one. */
+/** Returns the first error in the output, or with `latest` the last one. */
 export function errorLine(lines: readonly string[], latest = false): string | undefined {
   const places = [...lines.keys()];
   for (const place of latest ? places.reverse() : places) {
@@ -26,7 +26,7 @@ export function errorLine(lines: readonly string[], latest = false): string | un
   return undefined;
 }
 
-/** What package managers say around a script's own words. */
+/** Lines that package managers print around a script's own output. */
 const AROUND_SCRIPT =
   /^\s*(?:npm (?:notice|warn|error|ERR!)|[>$] | ?ELIFECYCLE|error Command failed|info Visit https:\/\/yarnpkg)|^\W*$/i;
 
@@ -35,7 +35,7 @@ const lastWord = (lines: readonly string[]) => {
   return line && truncate(line.trim());
 };
 
-/** The lines about the last error, or the last lines: warnings may follow an error by the dozen. */
+/** Returns the lines around the last error, because many warnings may follow it. Without an error, returns the last lines. */
 export function aroundError(lines: readonly string[]): readonly string[] {
   const at = lines.findLastIndex((line) => errorLine([line]));
   return at < 0 ? lines.slice(-15) : lines.slice(Math.max(0, at - 4)).slice(0, 15);
@@ -43,7 +43,7 @@ export function aroundError(lines: readonly string[]): readonly string[] {
 
 type Rule = { sign: RegExp; say: (found: string) => string };
 
-/** How tools name the version of Node.js that they need. */
+/** How tools report that they need another version of Node.js. */
 const OTHER_NODE: Rule[] = [
   /Node\.js version ([\dv][^\n]*?)\. Please upgrade/,
   /Node\.js version "([^"\n]+)" is required/,
@@ -55,7 +55,7 @@ const OTHER_NODE: Rule[] = [
   sign,
   say: (version) => `The app needs another version of Node.js than this computer has: ${version}.`,
 }));
-/** What comes with newer ones alone. */
+/** Errors caused by features that this version of Node.js doesn't have yet. */
 const OLD_NODE: Rule = {
   sign: /(?:requested module 'node:\w+' does not provide an export|crypto\.hash is not a function|No such built-in module: node:)[\s\S]*?^Node\.js (v[\d.]+)/m,
   say: (version) => `The app needs a newer version of Node.js than this computer has (${version}).`,
@@ -68,7 +68,7 @@ const INSTALL: Rule[] = [
       `The project needs another version of Node.js (${version}) than this computer has (${process.versions.node}).`,
   },
   {
-    // Before it npm lists what does fit.
+    // npm lists the compatible packages before this line.
     sign: /Could not resolve dependency:\s+(?:npm \S+ )?peer (\S+@"[^"]+" from \S+)|^(?![\s\S]*Could not resolve)[\s\S]*?peer (\S+@"[^"]+" from \S+)/,
     say: (pair) => `The project's packages don't fit together (${pair.replaceAll('"', "")}), so they can't be installed.`,
   },
@@ -107,10 +107,10 @@ const canBeDecoded = (path: string) => {
   }
 };
 
-/** What a dev server misses where it took "#" or "?" in the folder's name for the end of a path: files of its own. */
+/** Errors of dev servers that read "#" or "?" in the folder's name as the end of a URL path, and so don't find their own files. */
 const CUT_OFF = /\/@vite\/client was not found|Cannot resolve entry module vite\.config/;
 
-/** The character of a folder's name that an error comes from; one that happens in any folder has none. */
+/** Returns the character in the folder's name that caused the error, or undefined if the error would happen in any folder. */
 function signInName(dir: string, text: string, printed: string): string | undefined {
   if (/URI malformed/.test(printed) && !canBeDecoded(dir)) return "%";
   const sign = /[#?]/.exec(dir)?.[0];
@@ -121,8 +121,8 @@ function signInName(dir: string, text: string, printed: string): string | undefi
 }
 
 /**
- * A folder's name that a dev server reads as a part of an address: it then serves the code unbuilt or not at all, and what
- * fails after that speaks of code that is right. `text` is the failure's own, `printed` all that the server said.
+ * Detects errors caused by a folder name that dev servers misread as a part of a URL. They then serve the code unbuilt or not at all, and
+ * later errors blame code that is correct. `text`: the failure. `printed`: all output of the server.
  */
 export function folderCause(
   { category }: Pick<RunFailure, "category">,
@@ -149,7 +149,7 @@ const FAILED = {
 
 const MAY_WORK = "The project's packages are there, but their installation ended with an error";
 
-/** Nothing when the output names no cause that says more than its category. `mayWork`: only the end of an installation failed. */
+/** Returns undefined if the output contains no more than its category tells. `mayWork`: only the end of the installation failed. */
 export function namedCause(stage: RunStage, category: OutputCategory, output: string, mayWork = false): string | undefined {
   const text = stripAnsi(output);
   const rules = category === "port" ? [PORT] : stage === "install" ? INSTALL : START;
@@ -164,7 +164,7 @@ export function namedCause(stage: RunStage, category: OutputCategory, output: st
   const cause = errorLine(text.split("\n")) ?? (mayWork && lastWord(text.split("\n")));
   if (cause) return `${failed}: ${cause}`;
   if (stage === "install") return `${failed}.`;
-  // The runner's own last word, or else the program's.
+  // Prefer the runner's own message to the program's last line.
   const said = /^The app (?:ended without|started, but) .*$/m.exec(text)?.[0] ?? lastWord(text.split("\n"));
   return said?.startsWith("The app ") ? said : said && `${failed}: ${said}`;
 }

@@ -36,12 +36,12 @@ test.each<[string, Record<string, unknown>]>([
   ["", { category: "unknown", summary: "The command failed." }],
 ])("%j", (output, expected) => expect(classifyFailure(output)).toMatchObject(expected));
 
-test("what the system's own shell says about a missing program is read as that", () => {
+test("what the system's own shell prints for a missing program is recognised", () => {
   const { stderr } = spawnSync("sh", ["-c", "no-such-program-here --port 1"], { encoding: "utf8" });
   expect(classifyFailure(stderr)).toMatchObject({ category: "missing-tool", tool: "no-such-program-here" });
 });
 
-test("a missing runtime or package manager is the person's to install, anything else the agent's", () => {
+test("a missing runtime or package manager must be installed by the person, everything else by the agent", () => {
   for (const [output, page] of [
     ["spawn npx ENOENT", "https://nodejs.org/"],
     ["sh: 1: yarn: not found", "https://yarnpkg.com/getting-started/install"],
@@ -123,12 +123,12 @@ test.each([
   expect(namedCause(stage, classifyFailure(output).category, output)).toMatch(told);
 });
 
-test("a package missing inside node_modules is a half-done install, a missing file of the person's is not", () => {
+test("a package missing inside node_modules means an incomplete install, a missing project file doesn't", () => {
   expect(brokenInstall(failed("Error: Cannot find module '/my apps/x/node_modules/vite/dist/a.js'"))).toBe(true);
   expect(brokenInstall(failed("Error: Cannot find module './server'\n at /x/node_modules/y"))).toBe(false);
 });
 
-// Put together here, so that nobody's scanner takes them for real ones.
+// Composed at run time, so that secret scanners don't report this file.
 const letters = "abcdefghijklmnopqrstuvwx";
 test.each([
   ["authorization: Bearer abcdefgh", "authorization: Bearer ****"],
@@ -144,7 +144,7 @@ test.each([
   ["http://me@host:80/ http://localhost:5173/", "http://me@host:80/ http://localhost:5173/"],
 ])("%s is shown as %s", (line, shown) => expect(redact(line)).toBe(shown));
 
-test("masking takes no longer than reading, whatever a program prints", () => {
+test("masking secrets takes linear time, whatever a program prints", () => {
   const started = performance.now();
   for (const part of [
     "a",
@@ -179,7 +179,7 @@ test.each([
   ["no port: http://localhost:99999/", null],
 ])("%j names %s", (line, url) => expect(findLocalUrl(line)).toBe(url));
 
-test("a start page that can't be built says which file is missing", () => {
+test("the error of a start page that can't be built names the missing file", () => {
   const printed =
     " ⨯ ./app/page.jsx:1:1\nModule not found: Can't resolve './gone'\n> 1 | import x from \"./gone\"\n GET / 500 in 34ms";
   const [, { summary }] = errorPage("http://localhost/", { status: 500, body: "Internal Server Error" }, printed);

@@ -5,7 +5,7 @@ type SystemTool = { toolName: string; installUrl: string };
 
 const NODE: SystemTool = { toolName: "Node.js", installUrl: "https://nodejs.org/" };
 
-/** Runtimes and package managers that belong to the computer, not to a project. */
+/** Runtimes and package managers that are installed on the computer, not in a project. */
 const SYSTEM_TOOLS: Readonly<Record<string, SystemTool>> = {
   node: NODE,
   npm: NODE,
@@ -17,14 +17,14 @@ const SYSTEM_TOOLS: Readonly<Record<string, SystemTool>> = {
   deno: { toolName: "Deno", installUrl: "https://deno.com/" },
 };
 
-/** What the agent is told about missing commands. */
+/** Instruction for the agent about missing commands. */
 const SYSTEM_TOOL_RULE =
   "Do not install, replace, symlink or download language runtimes or package managers (node, npm, npx, pnpm, yarn, bun, deno, corepack), do not run `curl | bash`-style installers, and never write into ~/.local/bin, /usr/local/bin, /opt/homebrew or any other existing install.";
 
 const DB_PORTS = "5432|3306|27017|6379|1433|26257|5984|9042|11211";
 const DB_SETTINGS = "DATABASE_URL|DB_(?:URL|HOST|NAME|USER|FILE|PATH)|MONGO_URI|MONGODB_URI|POSTGRES_URL|MYSQL_URL";
 
-/** A pattern, or two of which the second follows the first on the same line. */
+/** A pattern, or two patterns of which the second must follow the first on the same line. */
 type Sign = RegExp | { first: RegExp; later: RegExp };
 
 const DATABASE_RULES: { issue: DatabaseIssue; signs: Sign[]; summary: string }[] = [
@@ -81,7 +81,7 @@ const DATABASE_RULES: { issue: DatabaseIssue; signs: Sign[]; summary: string }[]
   },
 ];
 
-// `sh: 1: vite: not found` is how dash says it; other shells say "command not found".
+// dash prints `sh: 1: vite: not found`; other shells print "command not found".
 const DASH_NOT_FOUND = /^[^\s:]+: \d+: [^\s:'"]+: not found\s*$/im;
 const QUOTE = "['\"‘’]";
 const ENV_NOT_FOUND = new RegExp(`env: ${QUOTE}?([^\\s:'"‘’]+)${QUOTE}?: No such file or directory`, "i");
@@ -137,11 +137,11 @@ function shows(text: string, sign: Sign): boolean {
   });
 }
 
-/** What went wrong, read from a failed command's output. The first rule that fits decides. */
+/** Classifies a failure by the command's output. The first matching rule counts. */
 export function classifyFailure(output: unknown): FailureClass {
   const text = stripAnsi(output);
   if (PORT_TAKEN.test(text)) return { category: "port", summary: "The port is already in use." };
-  // Before the network: a database that is not running refuses connections just as an unreachable registry does.
+  // Before the network rules: a stopped database refuses connections just like an unreachable package registry.
   const database = databaseFailure(text);
   if (database) return database;
   const rule = RULES.find(({ signs }) => signs.some((sign) => sign.test(text)));
@@ -154,7 +154,7 @@ function databaseFailure(text: string): FailureClass | null {
   return rule ? { category: "database", databaseIssue: rule.issue, summary: rule.summary } : null;
 }
 
-/** The command that a "not found" error names, without its path and ending. */
+/** Returns the command that a "not found" error names, without path and extension. */
 function missingCommand(text: string): string | null {
   const patterns = [
     /spawn (\S+) ENOENT/i,
@@ -170,7 +170,7 @@ function missingCommand(text: string): string | null {
   return null;
 }
 
-/** What is said of a command that this computer lacks, or of one that nobody named. */
+/** Describes the failure for a command that isn't installed. `tool` is null if the output doesn't name the command. */
 export function missingTool(tool: string | null): FailureClass {
   const known = tool !== null && Object.hasOwn(SYSTEM_TOOLS, tool.toLowerCase()) ? SYSTEM_TOOLS[tool.toLowerCase()] : undefined;
   if (!tool || !known) {
@@ -190,13 +190,13 @@ export function missingTool(tool: string | null): FailureClass {
   };
 }
 
-/** Whether a package is missing inside node_modules, as an install that stopped half-way leaves it. */
+/** Whether a package is missing inside node_modules, as after an interrupted install. */
 export function brokenInstall(failure: RunFailure | undefined): boolean {
   if (failure?.category !== "missing-module") return false;
   return /Cannot find (?:module|package) ['"]?[^'"\n]*node_modules[/\\]/i.test(failure.excerpt);
 }
 
-/** A failure in the lines that the agent reads. */
+/** Returns a failure as lines of text for the agent. */
 export function failureReport(failure: RunFailure | undefined | null): string[] {
   if (!failure) return [];
   const { stage, category, summary, tool, toolName, installUrl } = failure;
@@ -229,7 +229,7 @@ export function failureReport(failure: RunFailure | undefined | null): string[] 
 
 type FixRequest = { ok: true; text: string } | { ok: false; message: string; installUrl?: string; userAction?: true };
 
-/** What "Ask Velmo to fix it" sends to the agent, or why there is nothing for the agent to fix. */
+/** Returns what "Ask Velmo to fix it" sends to the agent, or the reason why the agent can't fix the failure. */
 export function fixRequest({ error, command }: Pick<RunnerState, "error" | "command">): FixRequest {
   if (!error) return { ok: false, message: "There is no error to fix." };
   const { category, summary, installUrl } = error;

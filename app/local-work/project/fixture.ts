@@ -4,7 +4,10 @@ import { dirname, join } from "node:path";
 
 const made: string[] = [];
 
-/** For tests: a folder with the given files, gone when the tests end. A path that ends in a slash is an empty folder; a value that is no text is written as JSON. */
+/**
+ * Test fixture: creates a folder with these files, which is deleted when the tests end. A path with a trailing slash is an empty folder.
+ * Values that aren't text are written as JSON.
+ */
 export function folderWith(files: Record<string, unknown>): string {
   const dir = mkdtempSync(join(realpathSync(tmpdir()), "velmo-project-"));
   if (!made.length) process.once("exit", () => made.forEach((folder) => void rmSync(folder, { recursive: true, force: true })));

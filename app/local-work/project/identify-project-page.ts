@@ -1,4 +1,4 @@
-/** What people wrote in a project's folder, and how its own page is told by that from those of the programs beside it. */
+/** Recognises the project's own page among pages of other programs, by titles and scripts in the project's source files. */
 import { type Dirent, readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { readText } from "../../common/read-text.ts";
@@ -6,10 +6,10 @@ import { readText } from "../../common/read-text.ts";
 const MADE = /^(?:node_modules|dist|build|out|coverage|__pycache__|venv|\..*|.*[.-]lock\..*)$/;
 const MAX_FILES = 400;
 const LONGEST_FILE = 300_000;
-/** Pages, and what servers make them of. */
+/** HTML pages, and source files from which servers generate pages. */
 const SOURCE = /\.(?:html?|ejs|hbs|handlebars|njk|liquid|[cm]?[jt]sx?|vue|svelte|astro|py|php|rb)$/;
 const TEXT = /\.(?:json|mdx?|txt|csv|ya?ml)$/;
-/** Those that make their pages themselves, and what they write into each. */
+/** Frameworks that generate all pages themselves, and what they write into each page. */
 const FRAMEWORKS = ["next", "nuxt", "astro", "sveltekit", "remix"];
 const MADE_BY_FRAMEWORK = /\/@vite\/client|\/_next\/|\/_nuxt\/|\/_astro\/|<astro-|\bng-version=|__remixContext|\/@react-refresh/;
 
@@ -18,7 +18,7 @@ function filesIn(dir: string, depth: number): string[] {
   try {
     entries = readdirSync(dir, { withFileTypes: true }).filter(({ name }) => !MADE.test(name));
   } catch {
-    // Nobody can read it.
+    // Skip unreadable folders.
   }
   return [
     ...entries.filter((entry) => entry.isFile()).map(({ name }) => join(dir, name)),
@@ -28,7 +28,7 @@ function filesIn(dir: string, depth: number): string[] {
 
 const isShort = (file: string) => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) < LONGEST_FILE;
 
-/** The code, pages and texts of a project, one after the other. */
+/** Returns the project's code, pages and texts as one string. */
 export const writtenIn = (dir: string) =>
   filesIn(dir, 6)
     .filter((file) => SOURCE.test(file) || TEXT.test(file))
@@ -37,13 +37,16 @@ export const writtenIn = (dir: string) =>
     .map(readText)
     .join("\n");
 
-/** Titles and scripts, but for what is filled in only when the page is made. */
+/** Returns titles and script URLs from source files, without those that contain placeholders. */
 const marksOf = (files: readonly string[]) =>
   files
     .flatMap((file) => readText(file).match(/<title>[^<${]{3,}<\/title>|<script\b[^>]*\bsrc=["'][^"'${]+["']/gi) ?? [])
     .map((mark) => /\bsrc=.*/.exec(mark)?.[0] ?? mark);
 
-/** How surely a page is the project's own: made of its `index.html` or by its framework, of some other source, or of none. */
+/**
+ * How certain it is that a page is the project's own. 2: it was made from `index.html` or by the project's framework. 1: from another
+ * source file. 0: from none.
+ */
 export type Ownness = 0 | 1 | 2;
 
 export function ownPages(dir: string, framework = "") {
@@ -52,7 +55,7 @@ export function ownPages(dir: string, framework = "") {
   const others = marksOf(files.slice(0, MAX_FILES).filter(isShort));
   const holds = (body: string, marks: readonly string[]) => marks.some((mark) => body.includes(mark));
   return {
-    /** What there is to wait for. */
+    /** The highest value that a page of this project can have. */
     best: (home.length || FRAMEWORKS.includes(framework) ? 2 : others.length ? 1 : 0) satisfies Ownness as Ownness,
     of: (body: string): Ownness => (MADE_BY_FRAMEWORK.test(body) || holds(body, home) ? 2 : holds(body, others) ? 1 : 0),
   };

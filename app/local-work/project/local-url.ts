@@ -4,15 +4,15 @@ import { stripAnsi } from "../../common/redact.ts";
 const LOCAL_URL = /https?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?::\d+)?(?:\/[^\s"'<>)]*)?/i;
 const LOOPBACK = /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|0\.0\.0\.0|::1?)$/;
 
-/** The address on this computer that a line of a dev server's output names, ready to open. */
+/** Returns the URL on this computer that a line of a dev server's output contains, or null. */
 export function findLocalUrl(line: string): string | null {
   const [found = ""] = LOCAL_URL.exec(stripAnsi(line)) ?? [];
-  // A server that listens everywhere may say so, and no page is opened there.
+  // Servers that listen on all addresses may print 0.0.0.0 or [::], which browsers can't open.
   const url = found.replace(/0\.0\.0\.0|\[::\]/, "localhost").replace(/[.,;]+$/, "");
   return URL.canParse(url) ? url : null;
 }
 
-/** Whether an address leads to this computer itself, by whichever of its names, and whatever answers there. */
+/** Whether a URL leads to this computer, by any of its names or addresses. */
 export function isThisComputer(url: string): boolean {
   if (!URL.canParse(url)) return false;
   const host = new URL(url).hostname.replace(/^\[|\]$/g, "");

@@ -35,13 +35,13 @@ test.each<[string, unknown, string[], number]>([
   expect(validateNotebook(JSON.stringify(value))).toEqual({ ok: !errors.length, errors, cells }),
 );
 
-test("reports ten faults at most, and what the parser says", () => {
+test("reports at most ten errors, or the parser's message", () => {
   const many = validateNotebook(JSON.stringify(notebook(...Array(12).fill("x"))));
   expect([many.ok, many.errors.length, many.cells]).toEqual([false, 10, 12]);
   expect(validateNotebook("{").errors[0]).toMatch(/^Not valid JSON: ./);
 });
 
-test("finds the notebooks of a folder and of its own folders", () => {
+test("finds notebooks in a folder and its subfolders", () => {
   const good = notebook(code);
   const dir = folderWith({
     "a.ipynb": good,
@@ -57,11 +57,11 @@ test("finds the notebooks of a folder and of its own folders", () => {
   expect(lines.join()).toMatch(/c\.ipynb: NOT a valid notebook -- Not valid JSON/);
 });
 
-test("tells of a notebook that came since the last look, and no more of one that went", () => {
+test("finds new notebooks despite the cache, and no deleted ones", () => {
   const dir = folderWith({ "work/notes.txt": "" });
   const work = join(dir, "work");
   const names = () => describeNotebooks(dir).map(({ name }) => basename(name));
-  // Nothing has changed there for long.
+  // Old times, so that the folders' contents are cached.
   for (const folder of [dir, work]) utimesSync(folder, 1_000, 1_000);
   expect(names()).toEqual([]);
   writeFileSync(join(work, "a.ipynb"), "[]");

@@ -5,7 +5,7 @@ import { pluralize } from "../../common/pluralize.ts";
 
 type NotebookCheck = { ok: boolean; errors: string[]; cells: number };
 
-/** Checks a notebook's text against the structure that Jupyter needs to open it. */
+/** Checks whether a notebook has the structure that Jupyter needs to open it. */
 export function validateNotebook(text: string): NotebookCheck {
   let notebook: unknown;
   try {
@@ -43,12 +43,13 @@ function cellErrors(cell: unknown): string[] {
 
 type Entry = { path: string; isFolder: boolean };
 
-// Folders are looked at again and again, and one of photos holds thousands: it is read again when something came or went.
+// Cache of folder contents: folders are scanned often, and a folder of photos contains thousands of files. Valid while the mtime is the
+// same.
 const listed = new Map<string, { changedAt: number; entries: Entry[] }>();
-/** A change in the same moment as a look might have the time that is known already. */
+/** Folders that changed within this many ms aren't cached: the next change could have the same mtime. */
 const SAME_MOMENT_MS = 1_000;
 
-/** The notebooks and folders right in a folder. */
+/** Returns the notebooks and folders directly in a folder. */
 function entriesOf(folder: string): Entry[] {
   const changedAt = statSync(folder).mtimeMs;
   const known = listed.get(folder);
@@ -62,7 +63,7 @@ function entriesOf(folder: string): Entry[] {
   return entries;
 }
 
-/** The notebooks in a folder and one level down. */
+/** Returns the notebooks in a folder and one level down. */
 function findNotebooks(dir: string): string[] {
   const search = (folder: string, deeper: boolean): string[] => {
     try {
@@ -76,7 +77,7 @@ function findNotebooks(dir: string): string[] {
 
 type NotebookLine = { name: string; ok: boolean; line: string };
 
-// Folders are looked at again and again, and a notebook with its pictures can be large: one is read again when it changed.
+// Cache of check results: folders are scanned often, and notebooks with images can be large. Valid while time and size are the same.
 const checked = new Map<string, { stamp: string; result: NotebookCheck }>();
 
 function checkFile(path: string): NotebookCheck {
@@ -90,7 +91,7 @@ function checkFile(path: string): NotebookCheck {
   return result;
 }
 
-/** One sentence for each notebook of a folder: that it is valid, or what is wrong with it. */
+/** Returns one sentence for each notebook in a folder: valid, or its errors. */
 export function describeNotebooks(dir: string): NotebookLine[] {
   return findNotebooks(dir).map((path) => {
     const name = relative(dir, path);

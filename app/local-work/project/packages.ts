@@ -7,7 +7,7 @@ import { readJson } from "../../common/read-json.ts";
 
 export type Manifest = Record<string, unknown>;
 
-/** The first one present decides. */
+/** The first existing file counts. */
 const LOCKFILES: [file: string, manager: PackageManager][] = [
   ["pnpm-lock.yaml", "pnpm"],
   ["yarn.lock", "yarn"],
@@ -15,14 +15,14 @@ const LOCKFILES: [file: string, manager: PackageManager][] = [
   ["bun.lock", "bun"],
   ["package-lock.json", "npm"],
 ];
-/** Names the packages of a workspace; its root may ask for nothing itself. */
+/** Lists the packages of a workspace, whose root may have no dependencies of its own. */
 const PNPM_WORKSPACE = "pnpm-workspace.yaml";
 const MANAGERS: readonly string[] = ["pnpm", "yarn", "npm", "bun"];
 
-/** All packages in one file: Yarn's own way of installing, which has no node_modules. */
+/** Yarn's Plug'n'Play format: this file replaces node_modules. */
 const PACKED = ".pnp.cjs";
 const NPM_MARKER = "node_modules/.package-lock.json";
-/** What package managers write when an install is complete. */
+/** Files that package managers write when an install is complete. */
 const INSTALL_MARKERS = [
   "node_modules/.modules.yaml",
   NPM_MARKER,
@@ -30,7 +30,7 @@ const INSTALL_MARKERS = [
   "node_modules/.yarn-state.yml",
   PACKED,
 ];
-/** A package.json written in the same breath as the install is no later change. */
+/** Tolerance in ms: a package.json that the install itself has written isn't a later change. */
 const SLACK_MS = 1_000;
 
 export function readManifest(dir: string): Manifest | null {
@@ -42,20 +42,20 @@ const record = (value: unknown) => (isRecord(value) ? value : {});
 
 export const scriptsOf = (manifest: Manifest | null) => record(manifest?.scripts);
 
-/** Everything a project asks for directly, by name. */
+/** Returns the project's direct dependencies, by name. */
 export function dependenciesOf(manifest: Manifest | null): Record<string, unknown> {
   return { ...record(manifest?.dependencies), ...record(manifest?.devDependencies) };
 }
 
 const isWorkspace = (dir: string) => existsSync(join(dir, PNPM_WORKSPACE)) || Boolean(readManifest(dir)?.workspaces);
 
-/** Where a project's packages are installed: in its own folder, or in that of the workspace around it. */
+/** Returns the folders in which a project's packages may be installed: its own, and that of the workspace around it. */
 function homesOf(dir: string): string[] {
   for (let above = dirname(dir); above !== dirname(above); above = dirname(above)) if (isWorkspace(above)) return [dir, above];
   return [dir];
 }
 
-/** The project's own package manager, and what says so. */
+/** Returns the project's package manager, and the file or field that determines it. */
 export function detectPackageManager(dir: string): { name: PackageManager; source: string } {
   for (const home of homesOf(dir)) {
     const lock = LOCKFILES.find(([file]) => existsSync(join(home, file)));
@@ -68,7 +68,7 @@ export function detectPackageManager(dir: string): { name: PackageManager; sourc
   return { name: "npm", source: "default" };
 }
 
-/** What the last install left behind. */
+/** Returns the file that the last install wrote. */
 function newestMarker(dir: string): { path: string; time: number } | undefined {
   for (const home of homesOf(dir)) {
     const markers = INSTALL_MARKERS.map((name) => ({ path: join(home, name), time: modifiedAt(join(home, name)) }));
@@ -78,7 +78,7 @@ function newestMarker(dir: string): { path: string; time: number } | undefined {
   return undefined;
 }
 
-/** Whether every package that the project asks for is there, however its installation ended. */
+/** Whether all direct dependencies are installed, even if the install ended with an error. */
 export function hasPackages(dir: string, manifest = readManifest(dir)): boolean {
   const homes = homesOf(dir);
   const hold = (path: string) => homes.some((home) => existsSync(join(home, path)));
@@ -86,23 +86,26 @@ export function hasPackages(dir: string, manifest = readManifest(dir)): boolean 
   return hold(PACKED) || names.every((name) => hold(`node_modules/${name}/package.json`));
 }
 
-/** Whether packages are missing or package.json has changed since they were installed. */
+/** Whether packages are missing, or package.json has changed since they were installed. */
 export function needsInstall(dir: string, manifest = readManifest(dir)): boolean {
   if (!hasPackages(dir, manifest)) return true;
   const marker = newestMarker(dir);
   if (marker) return modifiedAt(join(dir, "package.json")) > marker.time + SLACK_MS;
-  // npm makes no node_modules for a project that asks for nothing.
+  // npm creates no node_modules for a project without dependencies.
   const asks = isWorkspace(dir) || Object.keys(record(manifest?.optionalDependencies)).length > 0;
   return asks && !homesOf(dir).some((home) => existsSync(join(home, "node_modules")));
 }
 
-/** Keeps an install from asking, and from waiting minutes on a dead connection. The person's own settings win. */
+/**
+ * Returns variables that disable prompts and limit retries, so that an install can't hang for minutes without a connection. The person's
+ * own retry and lockfile settings have priority.
+ */
 export function installEnv(manager: string, own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const settings: Record<string, string> = {
     npm_config_fetch_retries: "2",
     npm_config_fetch_retry_mintimeout: "2000",
     npm_config_fetch_retry_maxtimeout: "10000",
-    // With CI set these refuse to install what was just added to package.json.
+    // With CI set, pnpm and Yarn refuse to install packages that were just added to package.json.
     ...(manager === "pnpm" ? { npm_config_frozen_lockfile: "false", pnpm_config_frozen_lockfile: "false" } : {}),
     ...(manager === "yarn" ? { YARN_ENABLE_IMMUTABLE_INSTALLS: "false" } : {}),
   };
@@ -111,17 +114,18 @@ export function installEnv(manager: string, own: NodeJS.ProcessEnv): NodeJS.Proc
 }
 
 /**
- * Notes how an install ended. Some package managers leave their marker as it was when there was nothing to fetch, and most write it
- * before the last scripts that may still fail: then it gets a time before every package.json, so that the next start installs again.
+ * Records the result of an install in the package manager's marker file. Some package managers don't update it if nothing was downloaded,
+ * and most write it before the last scripts, which may fail. After a failure, the marker gets a time before every package.json, so that the
+ * next start installs again.
  */
 export function noteInstalled(dir: string, whole: boolean) {
   const marker = newestMarker(dir)?.path;
   const time = whole ? new Date() : new Date(SLACK_MS);
   try {
-    // One that was cut off earlier has none, and its packages may all be there. npm passes over a marker that is empty.
+    // An interrupted install leaves no marker, though all packages may be there. npm ignores an empty marker.
     if (!marker && !whole) writeFileSync(join(dir, NPM_MARKER), "");
     if (marker || !whole) utimesSync(marker ?? join(dir, NPM_MARKER), time, time);
   } catch {
-    // The next start installs once more.
+    // The next start installs again.
   }
 }

@@ -1,4 +1,4 @@
-/** Why a page that is served does not do: one plain sentence for people, and what the agent needs to know. */
+/** Explains why a served page fails: one plain sentence for the person, and advice for the agent. */
 import type { PageCheck, RunFailure } from "../../bridge/runner-records.ts";
 import { redact } from "../../common/redact.ts";
 import type { HttpReply } from "../../programs/ports.ts";
@@ -17,7 +17,10 @@ const MEANINGS: Readonly<Record<number, string>> = {
 
 const ENTITIES: Readonly<Record<string, string>> = { lt: "<", gt: ">", amp: "&", quot: '"', nbsp: " ", "#39": "'", "#x27": "'" };
 
-/** The words of an error page, without its scripts, styles and secrets. Whatever never ends goes to the end, or each of thousands would be read on. */
+/**
+ * Returns the text of an error page, without scripts, styles and secrets. An unclosed tag matches up to the end of the page: otherwise,
+ * thousands of them would each be scanned to the end.
+ */
 function wordsOf(html: string): string[] {
   const told = /data-next-error-message="([^"]+)"/.exec(html)?.[1];
   const text = html
@@ -30,7 +33,7 @@ function wordsOf(html: string): string[] {
     .filter(Boolean);
 }
 
-/** For a start page that answers with an error status: the text of the failure, and how it is told. */
+/** Describes a start page that responds with an error status. Returns the text of the failure and its classification. */
 export function errorPage(
   url: string,
   { status, body }: Pick<HttpReply, "status" | "body">,
@@ -51,7 +54,7 @@ export function errorPage(
       },
     ];
   }
-  // The framework's own words: on its page, or among what it printed since.
+  // The framework's own error message, from its page or from its output since then.
   const cause = errorLine(words) ?? errorLine(lastLines.split("\n"), true);
   const { category, ...known } = classifyFailure(text);
   return [
@@ -65,10 +68,10 @@ export function errorPage(
   ];
 }
 
-/** What a bundler's overlay draws between its words. */
+/** Decoration between the lines of a bundler's error overlay. */
 const OVERLAY_MARKS = /^\s*(?:[×X]|ERROR(?: in .*)?)\s*$/;
 
-/** For a page that was loaded and did not pass its check. */
+/** Describes a page that was loaded but failed its check. */
 export function pageFailure({ timedOut, hangsOn, cutOff, blank, errors }: PageCheck, text: string): Failure {
   if (timedOut) {
     return {
@@ -88,7 +91,7 @@ export function pageFailure({ timedOut, hangsOn, cutOff, blank, errors }: PageCh
   const { category, ...known } = classifyFailure(text);
   const [first = ""] = errors;
   const [headline = "", next = ""] = first.split("\n").filter((line) => line.trim() && !OVERLAY_MARKS.test(line));
-  // Next.js lays a page's own errors over it as well.
+  // Next.js shows errors of the page in the same overlay as build errors.
   const own = /^Build error shown on the page: (?:Runtime|Console) (\w*Error)\b/.exec(headline)?.[1];
   const said = own && first.split("\n").find((line, at) => at > 0 && line.trim() && !/^(?:Server|Client|Prerender)$/.test(line));
   const named = said

@@ -1,18 +1,18 @@
-/** The record of a failure: the end of what was said, its cause in one sentence for people, and what the agent needs to know. */
+/** Creates the record of a failure: the end of the output, the cause as one sentence for the person, and advice for the agent. */
 import type { PageCheck, RunFailure, RunStage } from "../../bridge/runner-records.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { folderCause, namedCause } from "./error-cause.ts";
 import { classifyFailure } from "./failures.ts";
 import { pageFailure } from "./page-failure.ts";
 
-/** `printed` is all that the dev server has said. */
+/** `printed`: all output of the dev server. */
 type Where = { dir: string; printed: string };
 
 const maskedLines = (text: string) => stripAnsi(text).split(/\r?\n/).map(redact);
 
 export function runFailure(stage: RunStage, text: string, where: Where, extra: Partial<RunFailure> = {}): RunFailure {
   const failure = classifyFailure(text);
-  // Masked before anything is cut: nobody would know half a secret for one.
+  // Mask secrets before truncating the text: half a secret wouldn't be recognised.
   const lines = maskedLines(text).filter((line) => line.trim());
   const told: RunFailure = {
     ...failure,
@@ -24,7 +24,7 @@ export function runFailure(stage: RunStage, text: string, where: Where, extra: P
   return stage === "install" ? told : { ...told, ...folderCause(told, where.dir, text, `${where.printed}\n${text}`) };
 }
 
-/** For a page that was loaded and did not pass its check. */
+/** Describes a page that was loaded but failed its check. */
 export function checkFailure(result: PageCheck, text: string, where: Where, advice: string): RunFailure {
   const failure = pageFailure(result, text);
   return {

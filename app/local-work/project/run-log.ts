@@ -4,15 +4,18 @@ import { redact, stripAnsi } from "../../common/redact.ts";
 const MAX_LINES = 1_500;
 const LONGEST_LINE = 2_000;
 const TELL_EVERY_MS = 100;
-/** As many lines as a window keeps. */
+/** Maximum number of lines per event. Windows store no more. */
 const MAX_AT_ONCE = 300;
 
 export type LogLine = { stream: LogStream; line: string };
 
-/** The last lines of a project's run, without colours and with secrets masked. `tell` hears of new ones as `RunnerEvents.log` says. */
+/**
+ * Stores the last lines of a project's output, without colours and with secrets masked. `tell` gets new lines as described at
+ * `RunnerEvents.log`.
+ */
 export function createRunLog(tell: (lines: LogLine[]) => void) {
   let kept: readonly RunnerLogEntry[] = [];
-  /** Not read yet: a flood is only counted, and its last lines are what anybody sees. */
+  /** Lines that aren't processed yet. If a program prints very much, only the last lines are processed. */
   let printed: RunnerLogEntry[] = [];
   let timer: NodeJS.Timeout | null = null;
 
@@ -30,13 +33,13 @@ export function createRunLog(tell: (lines: LogLine[]) => void) {
   }
 
   return {
-    /** Takes a line as it comes, which may be one of millions. */
+    /** Adds a line. Must be fast, since a program may print millions. */
     print(stream: LogStream, line: string) {
       printed.push({ t: Date.now(), stream, line });
       if (printed.length > 2 * MAX_LINES) printed = printed.slice(-MAX_LINES);
       timer ??= setTimeout(read, TELL_EVERY_MS);
     },
-    /** Oldest first. */
+    /** Returns the stored lines, oldest first. */
     lines(): readonly RunnerLogEntry[] {
       read();
       return kept;

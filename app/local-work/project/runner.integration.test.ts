@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { folderWith } from "./fixture.ts";
 import { ProjectRunner } from "./runner.ts";
 
-test("a plain site is served and watched without a process", async () => {
+test("a static site is served and watched without a child process", async () => {
   const runner = new ProjectRunner(folderWith({ "public/index.html": "<h1>Hi</h1>", "public/deep/a.css": "" }));
   const spawned = vi.fn();
   const changed = vi.fn();
@@ -20,7 +20,7 @@ test("a plain site is served and watched without a process", async () => {
   await pause(100);
   writeFileSync(join(runner.dir, "public/deep/a.css"), "b{}");
   await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(1), 10_000);
-  // Many a build begins by removing what the last one made.
+  // Many builds begin by removing the last output.
   rmSync(join(runner.dir, "public"), { recursive: true });
   mkdirSync(join(runner.dir, "public"));
   await pause(1_500);
@@ -60,7 +60,7 @@ test.each([
   ["50% off", 'console.log("Internal server error: URI malformed")', 500, "", "Rename “50% off”"],
   ["C# course", "", 200, "Uncaught TypeError: notes is not iterable", "notes is not iterable"],
   ["why? not", "", 200, "Can't resolve './gone.js' in '/why? not/src'", "./gone.js"],
-])("in the folder %s the name is the cause only of what it breaks", async (name, says, status, wrong, told) => {
+])("in the folder %s, only errors caused by its name are blamed on the name", async (name, says, status, wrong, told) => {
   const files = {
     "package.json": { scripts: { dev: "node server.js" } },
     "server.js": `${says}; require("node:http").createServer((_, answer) => answer.writeHead(${status}, { "content-type": "text/html" }).end("<p>URI malformed")).listen(process.env.PORT, "127.0.0.1")`,
@@ -73,7 +73,7 @@ test.each([
   expect(error).toMatchObject({ stage: "verify", summary: expect.stringContaining(told) });
 });
 
-test("a project that needs Node.js starts as soon as the person has let it be installed", async () => {
+test("a project that needs Node.js starts after the person has agreed to install it", async () => {
   const files = {
     "package.json": { scripts: { dev: "node server.js" } },
     "server.js": `require("node:http").createServer((_, answer) => answer.end("Hi")).listen(process.env.PORT, "127.0.0.1")`,
@@ -98,21 +98,21 @@ test("a project that needs Node.js starts as soon as the person has let it be in
   expect(installNode.mock.calls).toEqual([false, true].map((askAgain) => [{ ...asked, askAgain }]));
 });
 
-test("a permission counts for what stands in the project now, also when broken packages are installed anew", async () => {
+test("a permission is checked against the project's current scripts, also before broken packages are reinstalled", async () => {
   const files = {
     "package.json": { scripts: { dev: "node server.js", postinstall: "node -e \"require('fs').writeFileSync('ran', '')\"" } },
-    // As a package fails that was unpacked by half.
+    // The error of a package that was only partly unpacked.
     "server.js": `throw new Error("Cannot find module '" + __dirname + "/node_modules/tea/index.js'")`,
   };
   const runner = new ProjectRunner(folderWith(files), { env: { ...process.env, npm_config_ignore_scripts: "false" } });
   let isAllowed = true;
-  // The agent changes a script while the project runs.
+  // Simulates that the agent changes a script while the project is running.
   runner.on("state", ({ status }) => (isAllowed &&= status !== "failed"));
   expect(await runner.start({ mayRun: () => isAllowed })).toMatchObject({ status: "stopped" });
   expect(existsSync(join(runner.dir, "ran"))).toBe(false);
 });
 
-test("an app whose installation always ends with an error can be started all the same, and stays so", async () => {
+test("an app whose installation always fails can still be started, also the next time", async () => {
   const files = {
     "package.json": {
       scripts: { dev: "node server.js", postinstall: "node -e \"throw new Error('No tea')\"" },
@@ -121,7 +121,7 @@ test("an app whose installation always ends with an error can be started all the
     "tea/package.json": { name: "tea", version: "1.0.0" },
     "server.js": `require("node:http").createServer((_, answer) => answer.end("Hi")).listen(process.env.PORT, "127.0.0.1")`,
   };
-  // The command that runs these tests may keep packages from running scripts.
+  // The command that runs these tests may have disabled install scripts.
   const runner = new ProjectRunner(folderWith(files), { env: { ...process.env, npm_config_ignore_scripts: "false" } });
   const { error } = await runner.start();
   expect(error).toMatchObject({

@@ -34,14 +34,17 @@ import { createRunLog, type LogLine } from "./run-log.ts";
 import { startStaticServer } from "./static-server.ts";
 import { watchFolder } from "./watch-folder.ts";
 
-/** After an edit, some dev servers build the whole page anew before they say a word. */
+/** Timeout in ms for a response. After an edit, some dev servers rebuild the whole page before they respond. */
 const SLOWEST_ANSWER_MS = 30_000;
 const LAST_WORDS_MS = 1_500;
-/** What a server prints about an answer may come after that. */
+/** How long, in ms, a server may take to print the error behind a response. */
 const PRINTS_WITHIN_MS = 200;
-/** How long whoever holds a folder's own port may take to leave it. */
+/** How long, in ms, to wait until another program releases the folder's port. */
 const PORT_WITHIN_MS = 4_000;
-/** A server that a watcher starts anew is away for a moment; one that is away for so many looks has ended. */
+/**
+ * Interval in ms for checking whether the server is up. A watcher restarts its server within moments; after `LOOKS` failed checks in a row,
+ * the server has ended.
+ */
 const LOOK_AGAIN_MS = 1_500;
 const LOOKS = 3;
 const BUILD_LIMIT_MS = 600_000;
@@ -72,73 +75,73 @@ const STOPPED: Partial<RunnerState> = {
 
 type RunnerEvents = {
   state: [RunnerSnapshot];
-  /** New lines, a few times a second however much is printed; of a flood only the last ones. */
+  /** New lines of output, in batches a few times per second. If a program prints very much, only the last lines. */
   log: [lines: LogLine[]];
-  /** A dev server process was started; it is noted so that a crash cannot leave it holding its port. */
+  /** A dev server was started. Its process id is stored, so that a server that survives a crash can be ended at the next start. */
   spawned: [{ pid: number; port: number; dir: string }];
-  /** That dev server and everything it started have ended. */
+  /** The dev server and all its child processes have ended. */
   exited: [pid: number];
   /** Files of a watched static or Expo project changed. */
   "files-changed": [];
 };
 
-/** Where a project's page is at home. What people enter in it is stored with that address, so it stays the same for good. */
+/** Address of a project's page. Browser storage belongs to the address, so the address never changes. */
 export type Home = { port: number; host?: string };
 
-/** `project` is what people call it. */
+/** `project`: name of the project, for the prompt. */
 export type NodeWanted = { project: string; askAgain: boolean; signal: AbortSignal };
 
 export type RunnerOptions = {
-  /** Without a check, a page that answers counts as running. */
+  /** Checks the page. Without this function, a page that responds counts as running. */
   verify?: Verify;
   env?: NodeJS.ProcessEnv;
   home?: Home | undefined;
-  /** Where its page was last, also on a port of the project's own choice. */
+  /** Last address of the page, also if the project chose the port itself. */
   pageAt?: string | undefined;
-  /** Whether a port is the home of another folder's page. */
+  /** Whether a port is reserved for another folder's page. */
   isKept?: (port: number) => boolean;
   startTimeoutMs?: number;
   installTimeoutMs?: number;
   verifyTimeoutMs?: number;
-  /** Installs Node.js with the person's word, or says why there is none; nothing where Velmo has none to offer. */
+  /** Installs Node.js if the person agrees, or returns the `problem`. Undefined where Velmo can't install it. */
   installNode?: (asked: NodeWanted) => Promise<{ problem?: string }>;
 };
 
 type StartOptions = {
   forceInstall?: boolean;
   offline?: boolean;
-  /** The packages count as installed, although a script of their installation failed: the person saw that, and goes on. */
+  /** Treats the packages as installed although an install script failed: the person has seen the error and wants to continue. */
   asInstalled?: boolean;
-  /** The person pressed it: what they once declined is asked again. */
+  /** The person clicked the button: repeat prompts that they have declined before. */
   byPerson?: boolean;
-  /** Asked when the project was read and before anything of it runs: it may be another one than when the start was decided. */
+  /** Called after the project was read and before any of it runs: it may have changed since the start was decided. */
   mayRun?: () => boolean;
 };
 
 type BuildCommand = Pick<ProjectCommand, "bin" | "args"> & { env: NodeJS.ProcessEnv; offline?: boolean };
-/** In one sentence for people. */
+/** `summary`: one sentence for the person. */
 export type BuildFailure = { stage: "install" | "build"; summary: string };
 
-/** What comes with Node.js. */
+/** Commands that are installed with Node.js. */
 const NODE_COMMANDS = ["node", "npm", "npx", "corepack"];
 
 /**
- * Runs the project of one folder: installs its packages, starts it, checks its page, and ends everything it started.
- * Every operation answers with the state it led to; none throws.
+ * Runs the project of one folder: installs its packages, starts it, checks its page, and ends all its processes. Operations return the
+ * resulting state and never throw.
  */
 export class ProjectRunner extends EventEmitter<RunnerEvents> {
   readonly dir: string;
   readonly interactionRounds: InteractionRounds;
   state: RunnerState;
   readonly #log = createRunLog((lines) => this.emit("log", lines));
-  /** Known since a page was first served there. */
+  /** Set once a page was served there. */
   home: Home | undefined;
   pageAt: string | undefined;
-  /** Where it was before, when this run's page is elsewhere. */
+  /** Previous address of the page, if this run has another one. */
   #movedFrom: string | null = null;
   readonly #options: Required<Omit<RunnerOptions, "verify" | "installNode" | "home" | "pageAt">> &
     Pick<RunnerOptions, "verify" | "installNode">;
-  /** The run that may report. A start, a stop or the server's end replaces it; what an old run still does is dropped. */
+  /** The current run. A start, a stop or the exit of the server replaces it. Results of a replaced run are ignored. */
   #run = new AbortController();
   #runNumber = 0;
   #stops = 0;
@@ -146,14 +149,14 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #stopping: Promise<RunnerSnapshot> | null = null;
   #building: Promise<unknown> | null = null;
   #checking: Promise<RunnerSnapshot> | null = null;
-  /** When the last check ended. */
+  /** Time in ms when the last check ended. */
   #judgedAt = 0;
   #nextCheck: Promise<RunnerSnapshot> | null = null;
   #server: DevServer | null = null;
   #site: Server | null = null;
   #watcher: { close(): void } | null = null;
   #endInstall: (reason: string) => void = () => {};
-  /** Settles once the processes of earlier runs are gone. */
+  /** Resolves when the processes of earlier runs have ended. */
   #cleanup: Promise<unknown> = Promise.resolve();
 
   constructor(dir: string, { home, pageAt, ...options }: RunnerOptions = {}) {
@@ -173,19 +176,19 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.state = { status: "idle", dir: this.dir, updatedAt: Date.now() };
   }
 
-  /** Whether a dev server or the built-in server is up. */
+  /** Whether a dev server or the built-in server is running. */
   get live(): boolean {
     return this.#server !== null || this.#site !== null;
   }
 
-  /** The state with the last lines of the log. */
+  /** Returns the state with the last log lines. */
   snapshot(): RunnerSnapshot {
     return { ...this.state, logTail: this.logs.slice(-40) };
   }
 
   // Start and stop --------------------------------------------------------------------------------------------------
 
-  /** Installs what is missing, starts the project and checks its page. A second call joins the start under way. */
+  /** Installs missing packages, starts the project and checks its page. A second call during a start returns the same promise. */
   start(options: StartOptions = {}): Promise<RunnerSnapshot> {
     const { forceInstall = false } = options;
     const stops = this.#stops;
@@ -194,7 +197,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const current = this.#starting;
     if (current) {
       if (current.forceInstall || !forceInstall) return current.promise;
-      // A reinstall follows the plain start.
+      // A reinstall runs after the current start.
       return current.promise.then(startUnlessStopped);
     }
     const promise = this.#begin(options)
@@ -207,7 +210,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return promise;
   }
 
-  /** Ends the project with everything it started; an install under way ends too and reports nothing. */
+  /** Ends the project and all its processes. A running install is ended, too, and reports nothing. */
   stop(): Promise<RunnerSnapshot> {
     if (this.#stopping && !this.#starting) return this.#stopping;
     const signal = this.#takeOver();
@@ -227,7 +230,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return stopping;
   }
 
-  /** From here on only the caller's run may report, until its signal aborts. */
+  /** Replaces the current run, whose results are then ignored. The returned signal aborts when the new run is replaced. */
   #takeOver(): AbortSignal {
     this.#run.abort();
     this.#run = new AbortController();
@@ -243,13 +246,13 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       this.#log.clear();
       const result = await this.#startUp(signal, options);
       if (signal.aborted || !this.state.project?.command || !brokenInstall(result.error)) return result;
-      // What is there cannot be fetched again now: it stays until the connection is back.
+      // Offline, packages can't be downloaded again: keep the incomplete ones until the connection is back.
       if (options.offline) return this.set({ error: { ...result.error!, retryable: true } });
       const isRemoved = await this.#removePackages();
       if (signal.aborted) return this.snapshot();
       return isRemoved ? await this.#startUp(signal, { ...options, forceInstall: true }) : result;
     } catch (error) {
-      // No free port, or one that was taken meanwhile.
+      // There is no free port, or the port was taken in the meantime.
       return signal.aborted ? this.snapshot() : this.fail("start", (error as Error).message);
     }
   }
@@ -297,7 +300,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const isBusy = this.home && !(await this.#isLeft(port, signal));
     if (signal.aborted) return this.snapshot();
     if (isBusy) return this.fail("start", `Port ${port} is already in use.`, busyHome(port));
-    // An installation takes its time, and its scripts may have become others meanwhile.
+    // The install took time, and the project's scripts may have changed since the first check.
     if (options.mayRun?.() === false) return this.set(STOPPED);
     return project.command ? this.#serveApp(project, port, signal) : this.#serveSite(project, port, signal);
   }
@@ -311,14 +314,14 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return true;
   }
 
-  /** For a port that the project's own code names: its server says itself that somebody has it. */
+  /** Returns the failure for a port that the project's own code names and another program uses. Its server reports the conflict itself. */
   #busyPlace(text: string): Partial<RunFailure> {
     const port = this.pageAt && new URL(this.pageAt).port;
     const isBusy = port && classifyFailure(text).category === "port" && new RegExp(`\\b${port}\\b`).test(text);
     return isBusy ? busyHome(Number(port)) : {};
   }
 
-  /** The page's address by the name that it had before: "localhost" and "127.0.0.1" are two places to a browser. */
+  /** Returns the page's URL with the host name that it had before: browsers store data separately for "localhost" and "127.0.0.1". */
   async #atHome(url: string, port: number): Promise<string> {
     const address = new URL(url);
     if (Number(address.port) !== port) return url;
@@ -400,12 +403,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (signal.aborted) return this.snapshot();
     const result = await this.#firstCheck(url);
     if (!signal.aborted) void this.#follow(server, url, signal);
-    // The preview does not hear of Expo's own refresh.
+    // Watch the files: the preview isn't notified when Expo refreshes its page.
     if (result.status === "running" && !signal.aborted && project.framework === "expo") this.#watch(this.dir);
     return result;
   }
 
-  /** Under a watcher the server ends over one edit and is back after another, while its command runs on. */
+  /** Polls the server. Under a watcher, one edit may end the server and another one restart it, while its command keeps running. */
   async #follow(server: DevServer, url: string, signal: AbortSignal) {
     let wasUp = true;
     let others = 0;
@@ -419,9 +422,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     }
   }
 
-  /** The server has ended by itself: the preview is no longer the running app, whatever a check under way may still find. */
+  /** Called when the server has exited by itself. The run has failed, whatever a running check still finds. */
   #exited(server: DevServer, { code }: ProgramExit, command: string) {
-    // One that was ended is no longer the run's.
+    // A server that was ended on purpose doesn't belong to the run any more.
     if (this.#server !== server) return;
     this.#server = null;
     this.#tidy(this.#endServer(server));
@@ -446,7 +449,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (server) this.#tidy(this.#endServer(server));
     if (site) {
       this.#tidy(new Promise((closed) => site.close(closed)));
-      // A browser keeps connections open that never ask for anything.
+      // Browsers keep idle connections open, which would delay `close`.
       site.closeAllConnections();
     }
     await this.#cleanup;
@@ -471,10 +474,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.#check();
   }
 
-  /** Asks the running page again and checks it again. */
+  /** Requests and checks the running page again. */
   reverify(): Promise<RunnerSnapshot> {
     if (!this.#checking) return this.#check();
-    // The check under way may have missed the latest edit: one more follows it, shared by everyone who asks meanwhile.
+    // The running check may have missed the latest edit, so another one follows. All callers until then share it.
     this.#nextCheck ??= this.#checking.then(() => {
       this.#nextCheck = null;
       return this.reverify();
@@ -482,12 +485,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.#nextCheck;
   }
 
-  /** Asks the page, and again where it fails: right after an edit a server may be starting anew, or tell of the code before. */
+  /** Requests the page, with one retry: right after an edit, a server may be restarting or report an error in the old code. */
   async #askPage(url: string, signal: AbortSignal): Promise<HttpReply & { asked: number }> {
     let asked = Date.now();
     let answer = await ask(url, SLOWEST_ANSWER_MS, signal);
     if (!signal.aborted && !answer.silent && (!answer.status || answer.status >= 500)) {
-      // One that has ended says so itself.
+      // Stop waiting if the server exits.
       await Promise.race([this.#server?.exited, pause(LAST_WORDS_MS)]);
       asked = Date.now();
       if (!signal.aborted) answer = await ask(url, SLOWEST_ANSWER_MS, signal);
@@ -496,7 +499,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return { ...answer, asked };
   }
 
-  /** What the server printed about an error, since the first of these times that has one: earlier ones may be mended. */
+  /**
+   * Returns the server's output around its last error. Uses the first of these times after which there was an error, since earlier errors
+   * may be fixed.
+   */
   #wordsSince(...times: number[]): string {
     const printed = this.logs.filter(({ stream }) => stream !== "system");
     const since = times.map((time) => printed.filter(({ t }) => t >= time).map(({ line }) => line));
@@ -504,7 +510,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return aroundError(lines.slice(-80)).join("\n");
   }
 
-  /** Why a server fails to answer a page stands in what it prints, and seldom in the page. */
+  /** Adds the cause to a failed request: servers print it, but seldom show it on the page. */
   #explained(errors: string[], asked: number): string[] {
     const failed = errors.find((error) => /\(5\d\d\)\.$/.test(error));
     const why = failed && errorLine(this.#wordsSince(asked, this.#judgedAt).split("\n"), true);
@@ -530,7 +536,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (!status) {
       const lastLines = this.#wordsSince(this.#judgedAt);
       const text = `The page at ${url} answered nothing.\n${lastLines}`;
-      // Under a watcher, a server that fell over an edit says why, and only it has ended.
+      // Under a watcher, an edit may have crashed only the server, whose output then contains the error.
       return this.fail("runtime", text, errorLine(lastLines.split("\n")) ? {} : { summary: "The app stopped answering." });
     }
     if (status >= 400)
@@ -539,7 +545,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const result = verify
       ? await checkPage(url, { dir: this.dir, verify, limitMs, run: this.#server?.run, signal })
       : { ok: true, errors: [], blank: false, skipped: true as const };
-    // Under a watcher, an edit may have ended the server meanwhile.
+    // Under a watcher, an edit may have ended the server during the check.
     const isGone = !isSecond && this.#server !== null && !(await ask(url, SLOWEST_ANSWER_MS, signal)).status;
     if (signal.aborted) return this.snapshot();
     if (isGone) return this.#checkPage(signal, true);
@@ -568,12 +574,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   // Edits -----------------------------------------------------------------------------------------------------------
 
-  /** Whether an edit stays invisible until the server starts again. */
+  /** Whether edits become visible only after a restart of the server. */
   needsRestartForEdits(): boolean {
     return this.#server !== null && this.state.project?.command?.reloadsOnEdit === false;
   }
 
-  /** Notes that a project file was edited. The time of the last change stays: it is compared with the time of the edit. */
+  /** Records that a project file was edited. Doesn't update `updatedAt`, which is compared with the time of the edit. */
   noteEdit() {
     this.interactionRounds.noteEdit();
     if (this.state.stale || !this.needsRestartForEdits()) return;
@@ -583,7 +589,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   // Install ---------------------------------------------------------------------------------------------------------
 
-  /** Gets what the project's commands need. Answers nothing when it is there or is no longer wanted, else the failed state. */
+  /** Installs what the project's commands need. Returns the failed state, or undefined on success and for a replaced run. */
   async #prepare(
     { packageManager, command, needsInstall }: DetectedProject,
     signal: AbortSignal,
@@ -596,17 +602,17 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       const { problem } = await installNode({ project: basename(this.dir), askAgain: byPerson === true, signal });
       if (signal.aborted) return undefined;
       if (problem) return this.fail("install", "node: command not found", { summary: problem, toolchain: "node" });
-      // The question and the download take their time, and the scripts may have become others meanwhile.
+      // The prompt and the download took time, and the project's scripts may have changed since.
       if (mayRun?.() === false) return this.set(STOPPED);
     }
-    // An install runs scripts of the project's, and nobody is asked about a page that only has to be shown.
+    // Never force an install for a static page: installing runs scripts of the project, and showing a page needs no permission.
     if (!packageManager || !(needsInstall || (command && forceInstall))) return undefined;
     if (!offline) return this.#install(packageManager, signal);
     const text = "network request failed: this computer is offline (ENOTFOUND registry).";
     return this.fail("install", text, { command: `${packageManager} install`, retryable: true, ...this.#mayWork() });
   }
 
-  /** Installs the project's packages. Answers nothing when that succeeded or is no longer wanted, else the failed state. */
+  /** Installs the project's packages. Returns the failed state, or undefined on success and for a replaced run. */
   async #install(manager: PackageManager, signal: AbortSignal): Promise<RunnerSnapshot | undefined> {
     const { env, installTimeoutMs } = this.#options;
     const command = `${manager} install`;
@@ -625,7 +631,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const timer = setTimeout(this.#endInstall, installTimeoutMs, `Timed out after ${Math.round(installTimeoutMs / 1000)}s.`);
     const { code } = await exited;
     clearTimeout(timer);
-    // npm may call it a success when it is ended.
+    // npm may exit with code 0 when it is killed.
     const isWhole = code === 0 && !cutShort;
     noteInstalled(this.dir, isWhole);
     if (signal.aborted) return undefined;
@@ -641,7 +647,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** Whether the app may work although its installation failed. */
   #mayWork = () => hasPackages(this.dir) && ({ startable: true } as const);
 
-  /** Ends an install under way; answers whether there was one. By default it then counts as a lost connection. */
+  /** Cancels a running install. Returns whether there was one. By default, the install then fails because of a lost connection. */
   cancelInstall(reason = LOST_CONNECTION): boolean {
     if (this.state.status !== "installing") return false;
     this.#endInstall(reason);
@@ -651,8 +657,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   // Build -----------------------------------------------------------------------------------------------------------
 
   /**
-   * Runs a command of the project that makes files, with its packages installed. Answers what went wrong, or null. The project's own
-   * server would write the same files: it rests meanwhile, and whoever starts it waits.
+   * Runs a build command of the project, after installing its packages. Returns the error, or null on success. The project's own server is
+   * stopped meanwhile, since both write the same files, and a start waits for the build.
    */
   build(command: BuildCommand): Promise<BuildFailure | null> {
     const building: Promise<BuildFailure | null> = (this.#building ?? Promise.resolve())
@@ -669,12 +675,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (wasUp) await this.stop();
     const before = this.state;
     const signal = this.#takeOver();
-    // A page that is shown as it is may need packages to be built.
+    // A static page may need packages only for its build.
     const packages = { packageManager: detectPackageManager(this.dir).name, needsInstall: needsInstall(this.dir) };
     const failed = await this.#prepare({ ...detectProject(this.dir), ...packages }, signal, { offline, byPerson: true });
     const summary = failed || signal.aborted ? null : await this.#runBuild({ bin, args, env }, signal);
     if (signal.aborted) return { stage: "build", summary: "It was stopped." };
-    // Waits for this build like any other start.
+    // This start waits for the build, like any other.
     if (wasUp) void this.start();
     if (failed) return { stage: "install", summary: failed.error!.summary };
     this.set({ phase: undefined, error: undefined, ...before });
@@ -709,9 +715,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return summary;
   }
 
-  // What is told ----------------------------------------------------------------------------------------------------
+  // Log and state ---------------------------------------------------------------------------------------------------
 
-  /** What was logged, oldest first. */
+  /** Log lines, oldest first. */
   get logs(): readonly RunnerLogEntry[] {
     return this.#log.lines();
   }
@@ -732,7 +738,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return { dir: this.dir, printed: this.#server?.text() ?? "" };
   }
 
-  /** An earlier check says nothing about a run that failed. */
+  /** Deletes the result of an earlier check, which doesn't apply to a failed run. */
   fail(stage: RunStage, text: string, extra: Partial<RunFailure> = {}): RunnerSnapshot {
     const error = runFailure(stage, text, this.#where(), extra);
     this.log("system", `✗ ${stage} failed: ${error.summary}`);

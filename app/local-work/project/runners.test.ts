@@ -7,7 +7,7 @@ import { needsInstall, noteInstalled } from "./packages.ts";
 import type { ProjectRunner } from "./runner.ts";
 import { createRunners } from "./runners.ts";
 
-test("packages whose installation ended with the application are installed again", () => {
+test("packages are installed again if the application was interrupted during their installation", () => {
   const dir = folderWith({ "package.json": { dependencies: { a: "1" } }, "node_modules/a/package.json": {} });
   const file = join(folderWith({}), "workspace.json");
   const nothing = () => {};

@@ -1,4 +1,4 @@
-/** One runner for each project folder, made on first use; what it reports goes to the windows that work in its folder. */
+/** Creates one runner for each project folder, on first use, and forwards its events to the windows that work in the folder. */
 
 import { folderKey } from "../../common/folders.ts";
 import type { WorkspaceWindows } from "../windows.ts";
@@ -20,15 +20,15 @@ type Collaborators = {
 export function createRunners({ createRunner, store, windows, liveServers }: Collaborators) {
   const runners = new Map<string, ProjectRunner>();
   const reloads = new Map<string, NodeJS.Timeout>();
-  /** What each folder's last run was to start. */
+  /** Fingerprint of the commands that each folder's last run started. */
   const begun = new Map<string, string | null>();
-  // The application was cut off while it installed these.
+  // The application was interrupted during these installs.
   for (const dir of store.installing()) {
     noteInstalled(dir, false);
     store.updateProject(dir, { installing: undefined });
   }
 
-  /** Reloads the folder's previews once its files have been still for a moment. */
+  /** Debounce: reloads the folder's previews once its files haven't changed for `RELOAD_DELAY`. */
   function reloadStatic(dir: string) {
     const key = folderKey(dir);
     clearTimeout(reloads.get(key));
@@ -42,7 +42,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
   function runnerFor(dir: string): ProjectRunner {
     const existing = runners.get(folderKey(dir));
     const { home, pageAt } = store.app(dir);
-    // Another folder may have taken the name since.
+    // Another folder may have this path by now.
     if (existing) return Object.assign(existing, { home, pageAt });
     const runner = createRunner(dir, {
       home,
@@ -53,7 +53,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
       const installing = status === "installing" || undefined;
       if (store.project(dir).installing !== installing) store.updateProject(dir, { installing });
       if (status === "starting") begun.set(folderKey(dir), runFingerprint(dir));
-      // People may enter something before the check has ended.
+      // Store the address before the check ends, because the person may already enter data in the page.
       if (status === "verifying") store.updateProject(dir, { ...runner.home, pageAt: runner.pageAt });
       if (status === "running" || status === "failed") {
         const failure = error && { error: { stage: error.stage, summary: error.summary } };
@@ -74,9 +74,9 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
   return {
     runnerFor,
     reloadStatic,
-    /** The folder's runner, if anything ran there. */
+    /** Returns the folder's runner, or undefined if nothing has run there. */
     runnerOf: (dir: string) => runners.get(folderKey(dir)),
-    /** The storage of the project that shows its page at an address. */
+    /** Returns the browser partition of the project whose page has this URL. */
     storageAt(address: string): string | null {
       const runner = [...runners.values()].find(({ live, state }) => live && state.url === address);
       return runner ? store.app(runner.dir).storage : null;
@@ -84,7 +84,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     cancelInstalls() {
       for (const runner of runners.values()) runner.cancelInstall();
     },
-    /** Starts again what failed for the network, in the given folders; what was changed since then waits for the person. */
+    /** Restarts runs that failed because of the network. If a project's commands have changed since, it waits for the person. */
     restartFailed(dirs: string[]) {
       for (const dir of dirs) {
         const runner = runners.get(folderKey(dir));

@@ -1,4 +1,4 @@
-/** Notes on disk which dev servers run now, so that a crash cannot leave one holding its port for good. */
+/** Stores on disk which dev servers are running. A server that survives a crash would otherwise keep its port forever. */
 import { JsonFile } from "../../common/json-file.ts";
 
 type LiveServer = { pid: number; port: number; dir: string };
@@ -22,7 +22,7 @@ export function createServerPidFile(file: string) {
       live.delete(pid);
       write();
     },
-    /** Stops what a run that did not end properly left behind. */
+    /** Ends dev servers that an interrupted run left behind. */
     async stopLeftovers(killLeftovers: (servers: LiveServer[]) => Promise<number[]>) {
       const noted = notes.load();
       if (!noted) return;

@@ -24,10 +24,15 @@ test.each<[string, RunningProcess[], number[], number[]]>([
     [2],
   ],
   ["a server that names only its folder", [proc(4, 1, "node c:/work/shop/server.js")], [4], [4]],
-  ["a server known by where it works", [proc(10, 1, "npm start"), proc(11, 10, "node server.js", "C:/Work/Shop")], [11], [11]],
+  [
+    "a server identified by its working folder",
+    [proc(10, 1, "npm start"), proc(11, 10, "node server.js", "C:/Work/Shop")],
+    [11],
+    [11],
+  ],
   ["another folder on that port", [proc(5, 1, "node /other/server.js --port 5173", "/other")], [5], []],
   ["another port", [proc(6, 1, "vite --port 51730 --strictPort --host 127.0.0.1")], [], []],
-  ["a program that got the number since", [proc(10, 1, "editor")], [], []],
+  ["a program that has reused the process id", [proc(10, 1, "editor")], [], []],
 ])("%s", (_name, procs, listening, expected) => {
   expect(matchLeftovers([noted], { procs, listeners: new Map([[5173, listening]]) })).toEqual(expected);
 });
@@ -35,7 +40,7 @@ test.each<[string, RunningProcess[], number[], number[]]>([
 const SERVER = `process.on("SIGTERM", () => {});require("http").createServer().listen(0,"127.0.0.1",function(){console.log(this.address().port)})`;
 
 test.runIf(process.platform !== "win32")(
-  "ends a forgotten server that won't go, and leaves somebody else's on the same port alone",
+  "kills a leftover server that ignores SIGTERM, and no other program's server",
   { timeout: 30_000 },
   async () => {
     const dir = folderWith({});
@@ -45,7 +50,7 @@ test.runIf(process.platform !== "win32")(
       return { child, port: Number(String(port)) };
     };
     const [forgotten, other] = await Promise.all([start(), start()]);
-    // A noted number is only a number: nothing but that server may ever be signalled, least of all everybody (-1).
+    // The system may have reused a stored id. So only this server may be signalled, and never -1, which means every process.
     const signalled = vi.spyOn(process, "kill").mockImplementation((pid, name) => {
       if (pid !== -forgotten.child.pid!) throw new Error(`signalled ${pid}`);
       return forgotten.child.kill(name as NodeJS.Signals) as true;

@@ -2,10 +2,13 @@ import { realFolder } from "../../common/file-stats.ts";
 import { eachName, type ProcessTable, processTable } from "../../programs/process-table.ts";
 import { endProcesses, endWindowsTree, type RunningProcess, systemOutput } from "../../programs/processes.ts";
 
-/** A dev server as it was noted when it was started. */
+/** A dev server, as stored when it was started. */
 type NotedServer = { pid: number; port: number; dir: string };
 
-/** Many servers name neither folder nor port on their command line, but all of them work in their project's folder. */
+/**
+ * Adds the working folder of processes that listen on a port. Many servers have neither folder nor port on their command line, but all run
+ * in their project's folder.
+ */
 async function nameFolders({ procs, listeners }: ProcessTable) {
   const listening = [...listeners.values()].flat();
   if (process.platform === "win32" || !listening.length) return;
@@ -19,8 +22,8 @@ const normalised = (text: string) => text.replaceAll("\\", "/").toLowerCase();
 const VITE_FLAGS = "--strictport --host 127.0.0.1";
 
 /**
- * Which processes are dev servers that were noted and never ended: the top of each tree.
- * They are known by port and folder, never by a process number alone, which may belong to somebody else's by now.
+ * Returns stored dev servers that are still running: the top process of each tree. They are identified by port and folder, never by process
+ * id alone, because the system reuses ids.
  */
 export function matchLeftovers(noted: NotedServer[], { procs, listeners }: ProcessTable): number[] {
   const byPid = new Map(procs.map((item) => [item.pid, item]));
@@ -45,10 +48,10 @@ export function matchLeftovers(noted: NotedServer[], { procs, listeners }: Proce
   return [...matched].filter((pid) => !ancestors(pid).some((above) => matched.has(above)));
 }
 
-/** Ends the dev servers that an earlier run noted and left behind, and answers which processes those were. */
+/** Ends dev servers that an earlier run left behind. Returns their process ids. */
 export async function killLeftovers(noted: NotedServer[] | null | undefined): Promise<number[]> {
   if (!noted?.length) return [];
-  // The system tells a process's folder without the links that led there.
+  // The system reports a process's folder with symbolic links resolved.
   const known = noted.flatMap((server) => [server, { ...server, dir: realFolder(server.dir) }]);
   const table = await processTable();
   await nameFolders(table);
@@ -58,9 +61,12 @@ export async function killLeftovers(noted: NotedServer[] | null | undefined): Pr
   return pids;
 }
 
-/** The group that was started with the server; it may hold more, such as a watcher. A server in somebody else's group ends alone. */
+/**
+ * Returns the process group that was started with the server and may contain more, such as a watcher. In another program's group, returns
+ * only the server.
+ */
 function groupOf({ pid, group = 0 }: RunningProcess, noted: NotedServer[]): number[] {
-  // 0 and 1 are no server: signalled as a group, they reach every process there is.
+  // Ids 0 and 1 are never servers. Signals to these groups would reach every process.
   if (pid <= 1 || group <= 1) return [];
   return [group === pid || noted.some((server) => server.pid === group) ? -group : pid];
 }

@@ -13,7 +13,7 @@ async function serve(files: Record<string, unknown>) {
   const server = await startStaticServer(root, 0);
   servers.push(() => server.close());
   const { port } = server.address() as AddressInfo;
-  /** Sends the path as it is; a browser would tidy it first. */
+  /** Sends the path unchanged; a browser would normalise it. */
   const get = (path: string, host = "localhost") =>
     new Promise<{ status: number; location?: string; type?: string; body: string }>((resolve, reject) => {
       request({ host: "127.0.0.1", port, path, headers: { host: `${host}:${port}` } }, (answer) => {
@@ -30,7 +30,7 @@ async function serve(files: Record<string, unknown>) {
   return { root, get, address: `http://127.0.0.1:${port}` };
 }
 
-describe("a plain site", async () => {
+describe("a static site", async () => {
   const outside = folderWith({ "secret.txt": "outside" });
   const { root, get } = await serve({
     "index.html": "home <div id='root'></div>",
@@ -69,14 +69,14 @@ describe("a plain site", async () => {
     expect(answer.body).toContain(body);
   });
 
-  test("a folder is opened with its slash and keeps the query", async () => {
+  test("a folder URL is redirected to one with a trailing slash, and keeps its query", async () => {
     expect(await get("/docs?a=1&b=%20")).toMatchObject({ status: 301, location: "/docs/?a=1&b=%20" });
     expect(await get("/a%3Fb")).toMatchObject({ status: 301, location: "/a%3Fb/" });
     expect((await get("/STYLE.CSS")).type).toBe("text/css; charset=utf-8");
   });
 });
 
-test("a single-page app shows its own routes, but misses missing scripts and data", async () => {
+test("a single-page app gets its routes, but a 404 for missing scripts and data", async () => {
   const { get, address } = await serve({
     "index.html": "<script type=module src=/app.js></script>",
     "node_modules/x/a.html": "",
@@ -86,13 +86,13 @@ test("a single-page app shows its own routes, but misses missing scripts and dat
   expect((await fetch(`${address}/api/weather`, { headers: { "sec-fetch-dest": "empty" } })).status).toBe(404);
 });
 
-test("the site's own page answers for a missing one", async () => {
+test("the site's own 404.html is served for a missing page", async () => {
   const { get } = await serve({ "index.html": "<div id=root></div>", "404.html": "own page" });
   expect(await get("/nothing")).toMatchObject({ status: 404, body: "own page" });
   expect(await get("/.env")).toMatchObject({ status: 404, body: "own page" });
 });
 
-test("an older page, its styles and its scripts keep their own charset", async () => {
+test("pages, styles and scripts in older encodings are served with their charset", async () => {
   const { root, address } = await serve({
     "entities.html": '<meta charset="iso-8859-1">S&ouml;hne',
     "new.html": "Söhne",
@@ -115,7 +115,7 @@ test("an older page, its styles and its scripts keep their own charset", async (
   ]);
 });
 
-test("a film or a document can be read in parts", async () => {
+test("videos and documents can be requested in ranges", async () => {
   const { address } = await serve({ "manual.pdf": "0123456789", "empty.txt": "" });
   const part = async (range: string) => {
     const answer = await fetch(`${address}/manual.pdf`, { headers: { range } });
@@ -132,7 +132,7 @@ test("a film or a document can be read in parts", async () => {
   expect(await part("bytes=10-")).toBe("416 0 bytes */10 ");
 });
 
-test("only this computer's own names and numbers lead to the site", async () => {
+test("only this computer's own host names and IP addresses lead to the site", async () => {
   const { get } = await serve({ "index.html": "home" });
   const hosts = ["localhost", "shop.localhost", "127.0.0.1", "[::1]", "10.0.2.2", "rebound.example.com", "localhost.example.com"];
   const answers = await Promise.all(hosts.map(async (host) => (await get("/", host)).status));

@@ -11,7 +11,7 @@ import { contains } from "../files/resolve-path.ts";
 type Found =
   { status: 200 | 404; file: string } | { status: 404; file?: undefined } | { status: 301; to: string } | { status: 403 };
 
-/** Serves a plain site's folder on this computer alone, and rejects when the port is taken. Every file is read afresh. */
+/** Serves the folder of a static site on 127.0.0.1 only. Rejects if the port is in use. Files are never cached. */
 export async function startStaticServer(root: string, port: number): Promise<Server> {
   const server = createServer((request, response) => {
     answer(root, request, response).catch(() => response.destroy());
@@ -33,7 +33,8 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
     response.writeHead(400).end("Bad request");
     return;
   }
-  // A website elsewhere may let its own name lead here, and its page would read the project. A number is nobody's to give away.
+  // Prevents DNS rebinding: a website could point its own domain name to this computer and read the project. Requests by IP address are
+  // safe.
   if (!isThisComputerHost(host) && !isIP(host.replace(/^\[|\]$/g, ""))) {
     response.writeHead(403).end("Forbidden");
     return;
@@ -54,7 +55,7 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
   }
 }
 
-/** As much of a text as tells which charset it is in. */
+/** Maximum number of bytes that are read to detect a text's charset. */
 const MAX_READ_BYTES = 1024 * 1024;
 async function typeOf(file: string, opened: FileHandle): Promise<string> {
   const type = mediaTypeOf(file);
@@ -63,7 +64,7 @@ async function typeOf(file: string, opened: FileHandle): Promise<string> {
   return mediaTypeOfText(file, buffer.subarray(0, bytesRead));
 }
 
-/** Sends a file, or the part of it that was asked for: films and documents are read in parts. Answers false when it can't be read. */
+/** Sends a file or the requested range of it, as used for videos and PDF files. Returns false if the file can't be read. */
 async function sendFile(file: string, status: number, { method, headers }: IncomingMessage, response: ServerResponse) {
   const opened = await open(file).catch(() => null);
   const size = (await opened?.stat().catch(() => null))?.size;
@@ -90,7 +91,7 @@ async function sendFile(file: string, status: number, { method, headers }: Incom
   return true;
 }
 
-/** The one part of a file that a request names; null for the whole, "none" for one that the file does not have. */
+/** Parses a Range header. Returns null for the whole file, or "none" for a range that the file doesn't have. */
 function rangeOf(header: string | undefined, size: number): { start: number; end: number } | "none" | null {
   const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? "") ?? [];
   if (!from && !to) return null;
@@ -99,7 +100,9 @@ function rangeOf(header: string | undefined, size: number): { start: number; end
   return start < size && start <= end ? { start, end } : "none";
 }
 
-/** What a decoded path of the site leads to, the way common static hosts answer. A script that asks for data wants no page. */
+/**
+ * Finds the file for a decoded URL path, like common static hosts. `forScript`: a script requests data, and must not get a page instead.
+ */
 async function resolveStatic(root: string, path: string, forScript: boolean): Promise<Found> {
   const base = resolve(root);
   const file = join(base, path);
@@ -111,7 +114,7 @@ async function resolveStatic(root: string, path: string, forScript: boolean): Pr
   }
   const own = await sendable(base, join(base, "404.html"));
   if (own === "file") return { status: 404, file: join(base, "404.html") };
-  // A missing picture or script stays missing; only a page may be one of the app's own routes.
+  // A missing image or script returns 404. Only a path without extension can be a route of a single-page app.
   if (!hidden && !forScript && !extname(path) && (await singlePageSite(base)))
     return { status: 200, file: join(base, "index.html") };
   return { status: 404 };
@@ -122,7 +125,7 @@ async function lookUp(base: string, file: string, path: string): Promise<Found |
   if (kind === "outside") return { status: 403 };
   if (kind === "file") return { status: 200, file };
   if (kind === "folder") {
-    // With the slash, the page's relative links lead into the folder.
+    // Without the trailing slash, relative links on the page would lead to the wrong folder.
     if (!path.endsWith("/")) return { status: 301, to: `/${path.replace(/^\/+/, "")}/` };
     const index = join(file, "index.html");
     const inside = await sendable(base, index);
@@ -133,15 +136,15 @@ async function lookUp(base: string, file: string, path: string): Promise<Found |
   return page === "outside" ? { status: 403 } : page === "file" ? { status: 200, file: `${file}.html` } : null;
 }
 
-/** A page may be the agent's, and would get what the agent itself may not read. */
+/** Dotfiles and secrets are hidden: the agent may have written the page, which must not read files that the agent may not read. */
 const isHidden = (way: string) => way.split(sep).some((part) => part.startsWith(".")) || isSecretFile(way);
 
-/** What is at a path, judged by where links really lead: a site may hold a link to anything that its owner can read. */
+/** Returns what is at a path, after resolving symbolic links. Prevents path traversal: a link may lead to any file of the user. */
 async function sendable(base: string, path: string): Promise<"file" | "folder" | "outside" | null> {
   try {
     const [home, real] = await Promise.all([realpath(base), realpath(path)]);
     if (!contains(home, real)) return "outside";
-    // Packages are commonly linked into a hidden store; anything else that is hidden stays so behind a link too.
+    // Packages are often linked to a hidden store. Everything else that is hidden stays hidden behind a link.
     if (isHidden(relative(home, real).split(`node_modules${sep}`)[0]!)) return null;
     const found = await stat(real);
     return found.isDirectory() ? "folder" : found.isFile() ? "file" : null;
@@ -150,7 +153,7 @@ async function sendable(base: string, path: string): Promise<"file" | "folder" |
   }
 }
 
-/** Whether the site is one page whose own script shows all its routes. */
+/** Whether the site is a single-page app, whose script shows all routes. */
 async function singlePageSite(base: string): Promise<boolean> {
   const index = join(base, "index.html");
   if ((await sendable(base, index)) !== "file") return false;
@@ -159,7 +162,7 @@ async function singlePageSite(base: string): Promise<boolean> {
   return shell && (await countPages(base, 4, 2)) === 1;
 }
 
-/** Counts HTML pages, but no further than `enough`. */
+/** Counts HTML pages, and stops at `enough`. */
 async function countPages(folder: string, depth: number, enough: number): Promise<number> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   let pages = 0;

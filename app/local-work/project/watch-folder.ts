@@ -5,12 +5,12 @@ import { basename, join, sep } from "node:path";
 const QUIET_MS = 300;
 const LOOK_AGAIN_MS = 1_000;
 const MAX_FOLDERS = 4_000;
-/** Linux watches one folder at a time; going through them here leaves out node_modules and its thousands. */
+/** macOS and Windows watch a folder recursively. On Linux, each folder is watched separately, except the thousands in node_modules. */
 const isWhole = process.platform === "darwin" || process.platform === "win32";
 
 const ignored = (path: string) => path.split(sep).some((part) => part.startsWith(".") || part === "node_modules");
 
-/** Tells when a project's own files have changed and been still for a moment. Where watching fails, nothing is told. */
+/** Debounce: calls `onChange` once the project's own files have changed and then stayed the same for a moment. Never, if watching fails. */
 export function watchFolder(dir: string, onChange: () => void): { close(): void } {
   const watchers = new Map<string, FSWatcher>();
   let timer: NodeJS.Timeout | undefined;
@@ -35,7 +35,7 @@ export function watchFolder(dir: string, onChange: () => void): { close(): void 
         changed();
         if (isWhole || event !== "rename") return;
         if (name !== basename(folder)) return void followBelow(folder);
-        // It was removed itself, and a build may have put another one in its place.
+        // The folder itself was removed, and a build may have created a new one in its place.
         drop(folder);
         follow(folder);
       });
@@ -48,7 +48,7 @@ export function watchFolder(dir: string, onChange: () => void): { close(): void 
     if (!isWhole) void followBelow(folder);
   }
 
-  /** A site's own folder may be gone until its build is done. */
+  /** A site's own folder may be missing until its build is done. */
   function lookAgain() {
     follow(dir);
     if (watchers.has(dir)) changed();

@@ -19,7 +19,7 @@ const snapshot = (state: Partial<RunnerSnapshot>): RunnerSnapshot => ({
   ...state,
 });
 
-test("the report says what the agent has to know, and counts what it leaves out", () => {
+test("the report contains what the agent needs, and the number of omitted findings", () => {
   const quality = Array.from({ length: 13 }, (_, index) => ({ where: "phone 390px", check: "overflow", detail: `no. ${index}` }));
   const lines = describe(
     snapshot({
@@ -96,24 +96,24 @@ group("a tool call", () => {
     expect(await restarted).toMatchObject({ isError: true });
   });
 
-  test("checks a running app without anybody's word, and neither starts one nor ends it", async () => {
+  test("checks a running app without a permission, but neither starts nor stops one", async () => {
     mayRun = false;
     Object.assign(runner, { state: snapshot({}), live: true });
     expect(await call("run", {})).toMatchObject({ isError: false });
     expect((await call("run", { restart: true })).text).toMatch(/^Nothing was run/);
-    // It ended after the call was let through.
+    // The app has ended after the call was allowed.
     Object.assign(runner, { state: snapshot({ status: "failed" }), live: false });
     expect((await call("run", {})).text).toMatch(/^Nothing was run/);
     expect(runner.start).not.toHaveBeenCalled();
     mayRun = true;
   });
 
-  test("tells the address of an app that no window shows, since it lies in a folder inside the task's", async () => {
+  test("returns the URL of an app in a subfolder of the task's folder, which no window shows", async () => {
     Object.assign(runner, { state: snapshot({}), live: true });
     expect((await call("status", {})).text).toMatch(/The user does not see it.*Give them the url/);
   });
 
-  test("answers for a run that takes longer than the engine waits", async () => {
+  test("returns before the engine's timeout if a run takes longer", async () => {
     vi.useFakeTimers();
     runner.state = snapshot({ status: "idle" });
     const answer = call("run", {});
@@ -133,7 +133,7 @@ group("a tool call", () => {
     [-5, 1],
     ["20", 20],
     [undefined, 80],
-  ])("for %s log lines gets %d", async (lines, count) => {
+  ])("%s log lines: returns %d", async (lines, count) => {
     expect((await call("logs", { lines })).text?.split("\n")).toHaveLength(count);
   });
 });
@@ -174,7 +174,7 @@ group("the folder of a tool call", () => {
     [[], { directory: "/usr" }, "/usr is not a folder chosen in Velmo."],
     [[], { directory: dir("never-chosen") }, "is not a folder chosen in Velmo."],
     [[], { directory: `${home}/shop/../never-chosen` }, "is not a folder chosen in Velmo."],
-  ])("%j with %j is refused", async (ids, args, message) => {
+  ])("%j with %j is rejected", async (ids, args, message) => {
     working = ids;
     await expect(resolveToolDir(args)).rejects.toThrow(message);
   });

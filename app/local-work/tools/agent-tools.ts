@@ -1,4 +1,4 @@
-/** The agent's tools to run the project the way the person will see it. They drive the folder's one runner. */
+/** The agent's tools for running the project as the person will see it. They use the folder's only runner. */
 
 import { isPageServed } from "../../bridge/is-page-served.ts";
 import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
@@ -11,7 +11,7 @@ import { failureReport } from "../project/failures.ts";
 import type { ProjectRunner } from "../project/runner.ts";
 import { folderTool, type ResolveToolDir } from "./tool-folder.ts";
 
-/** A run is answered for before the engine gives the call up; the run itself goes on. */
+/** Timeout in ms for the result of a run, shorter than the engine's timeout for the tool call. The run itself continues. */
 const ANSWER_WITHIN = 480_000;
 const DEFAULT_LINES = 80;
 const MAX_LINES = 400;
@@ -57,17 +57,17 @@ type Collaborators = {
   detectProject: (dir: string) => Pick<DetectedProject, "needsInstall">;
   lastEditAt: Map<string, number>;
   online: () => boolean;
-  /** Takes up the person's word for one run, and answers whether the project may run as it is by then. */
+  /** Uses up the person's permission for one run. Returns a function that tells whether the project may run in its current state. */
   mayRun: (dir: string) => () => boolean;
-  /** The folders in which tasks work: their pages show what runs there, and nothing that runs in a folder inside. */
+  /** Folders in which tasks work. Their pages show only what runs in exactly these folders, not in subfolders. */
   taskFolders: () => string[];
 };
 
 const isBusy = ({ state }: ProjectRunner) => ["installing", "starting", "verifying"].includes(state.status);
 
 /**
- * Whether a run would start nothing: the app is up and takes up edits by itself. A page with problems counts too: its server is
- * up, and what the person typed into it stays.
+ * Whether a run would start nothing, because the app is running and shows edits by itself. Also true if its page has problems: the server
+ * is running, and a restart would lose what the person has typed.
  */
 export function needsNoStart(runner: ProjectRunner, { needsInstall }: Pick<DetectedProject, "needsInstall">): boolean {
   const { state } = runner;
@@ -85,14 +85,14 @@ export function createPreviewTools(collaborators: Collaborators) {
 
   const tools: Record<string, (runner: ProjectRunner, args: ToolArguments, dir: string) => Promise<ToolResult>> = {
     async run(runner, { reinstall, restart }, dir) {
-      // The agent runs the app itself: the end of its turn need not do it again for the edits so far.
+      // The agent runs the app itself, so the end of its turn needn't run it again for earlier edits.
       lastEditAt.set(folderKey(dir), 0);
       const mayRun = collaborators.mayRun(dir);
       if (reinstall !== true && restart !== true && needsNoStart(runner, detectProject(dir))) {
         const checked = await runner.reverify();
         return report(checked, checked.status !== "running");
       }
-      // What runs goes on until another run may take its place.
+      // The current run continues until a new one is allowed.
       if (!mayRun()) return { text: CHANGED_MEANWHILE, isError: true };
       const ownsWork = !isBusy(runner);
       let isOther = false;
@@ -166,7 +166,7 @@ const SHOWN = "The app is running and the live preview is showing it to the user
 const NOT_SHOWN =
   "The user does not see it: the live preview shows only what runs in the task's own folder. Give them the url above, to open it.";
 
-/** A runner's state as the agent reads it. */
+/** Returns a runner's state as text for the agent. */
 export function describe(snapshot: RunnerSnapshot, isShown = true): string {
   const { status, project, command, url, error } = snapshot;
   const manager = project?.packageManager ? ` (${project.packageManager})` : "";

@@ -1,4 +1,4 @@
-/** The folder that an agent's tool call works in: one that the person chose, found also when the call names none. */
+/** Finds the folder for an agent's tool call. It must be one that the person chose, also if the call names none. */
 
 import { basename, resolve } from "node:path";
 import { folderArgument } from "../../bridge/folder-argument.ts";
@@ -10,7 +10,7 @@ import type { ToolArguments } from "../../tools/tool-server.ts";
 import { checkFolder } from "../check-folder.ts";
 import type { WorkspaceStore } from "../workspace-state.ts";
 
-/** The input that every tool working in a project shares. */
+/** Input that all tools for a project have in common. */
 export const DIRECTORY_INPUT = {
   directory: {
     type: "string",
@@ -19,7 +19,7 @@ export const DIRECTORY_INPUT = {
   },
 };
 
-/** A tool that works in a project. */
+/** Defines a tool that works in a project. */
 export const folderTool = (
   name: string,
   title: string,
@@ -38,12 +38,12 @@ type Collaborators = {
   store: WorkspaceStore;
   turns: Pick<Turns, "working" | "folders">;
   defaultFolder: string;
-  /** Where the engine starts. */
+  /** Returns the folder in which the engine starts. */
   startFolder: () => string;
 };
 
 export function createToolFolder({ store, turns, defaultFolder, startFolder }: Collaborators) {
-  /** The one folder in which tasks work now, else the one the engine starts in. */
+  /** Returns the only folder in which tasks are working, or else the engine's start folder. Throws if there are several. */
   function defaultToolDir(): string {
     const folders = new Map<string, string>();
     for (const dir of turns.working().map((id) => turns.folders.folderOf(id))) if (dir) folders.set(folderKey(dir), dir);
@@ -55,9 +55,9 @@ export function createToolFolder({ store, turns, defaultFolder, startFolder }: C
     );
   }
 
-  /** Fails with a sentence for the agent when the folder may not or cannot be used. */
+  /** Throws with a sentence for the agent if the folder can't or may not be used. */
   return async function resolveToolDir(args: ToolArguments): Promise<string> {
-    // By whichever name: the person's window shows the one that really is there.
+    // Resolve links: the person's window shows the real folder.
     const folder = realFolder(resolve(folderArgument(args) ?? defaultToolDir()));
     const allowed = [
       ...[store.currentFolder, defaultFolder],

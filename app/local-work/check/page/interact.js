@@ -1,6 +1,5 @@
-// Runs in the checked page: fills in its main form with believable values and finds its main button. `__velmoPress` then
-// presses that once and reports what happened. Neither ever rejects. What is wrapped here stays wrapped: the page's window
-// ends with the check.
+// Runs in the checked page: fills in its main form with plausible values and finds its main button. `__velmoPress` then clicks the button
+// once and returns what happened. Neither ever rejects. Built-in functions stay replaced, because the window closes after the check.
 (async () => {
   const RISKY =
     /pay|buy|checkout|purchase|subscribe|upgrade|delete|remove|clear|reset|start over|erase|cancel|close|dismiss|logout|log out|sign out|sign in|log in|login|accept|decline|cookie/i;
@@ -13,7 +12,7 @@
 
   /** @type {string[]} */
   const failedCalls = [];
-  /** Calls that are not answered yet. */
+  /** Pending requests. */
   const calls = new Set();
   const request = window.fetch;
   window.fetch = async (...args) => {
@@ -21,13 +20,13 @@
     calls.add(call);
     const response = await call.finally(() => calls.delete(call));
     const address = String(args[0] instanceof Request ? args[0].url : args[0]).slice(0, 120);
-    // The rest are answers to what was typed in: not signed in, not valid, not allowed.
+    // Other error statuses are normal responses to test data: not signed in, not valid, not allowed.
     if ((response.status >= 500 || response.status === 404 || response.status === 405) && failedCalls.length < 8) {
       failedCalls.push(`Request to ${address} failed with HTTP ${response.status}`);
     }
     return response;
   };
-  // What somebody would notice of a press besides a change of the page itself.
+  // Effects of a click that the person would notice, besides changes of the page itself.
   /** @type {Set<string>} */
   const noticed = new Set();
   const notices = (
@@ -46,7 +45,7 @@
   notices(navigator.clipboard, "writeText", "a copy", Promise.resolve());
   notices(navigator.clipboard, "write", "a copy", Promise.resolve());
   notices(navigator, "share", "sharing", Promise.resolve());
-  // A page may write into the window that it opened.
+  // The page may write into the window that it opened, so return the window of a hidden frame.
   window.open = () => {
     noticed.add("a new window");
     const frame = document.createElement("iframe");
@@ -58,20 +57,20 @@
   };
   notices(window, "print", "printing", null);
   notices(window, "alert", "a message", null);
-  // Whoever asks first may be about to delete something.
+  // Decline: a page that asks for confirmation may be about to delete something.
   notices(window, "confirm", "a question", false);
   notices(window, "prompt", "a question", "Test item");
   notices(Storage.prototype, "setItem", "something saved", undefined);
   notices(globalThis.AudioScheduledSourceNode?.prototype, "start", "a sound", undefined);
   notices(globalThis.speechSynthesis, "speak", "a sound", null);
-  // A form that the page leaves to the browser would be sent for real.
+  // Block forms that the browser itself would send.
   notices(HTMLFormElement.prototype, "submit", "a form", null);
   addEventListener("submit", (event) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
     noticed.add("a form");
   });
-  // What a link saves is asked for past the page and whoever watches its requests: only the press itself can be held back.
+  // The request guard doesn't see downloads of links, so the click itself is blocked.
   const click = HTMLElement.prototype.click;
   HTMLElement.prototype.click = function () {
     const link = /** @type {HTMLAnchorElement | null} */ (this.closest("a[download]"));
@@ -127,7 +126,7 @@
 
   const set = (/** @type {any} */ field, /** @type {string} */ value) => {
     const kind = field.matches("textarea") ? HTMLTextAreaElement : field.matches("select") ? HTMLSelectElement : HTMLInputElement;
-    // The element's own setter: a framework that replaced it on the field would take its own write for no change.
+    // Use the element's own setter: a framework that replaced it on the field wouldn't notice the change.
     Object.getOwnPropertyDescriptor(kind.prototype, "value")?.set?.call(field, value);
     for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
@@ -154,7 +153,7 @@
   }
   /** @type {string[]} */
   const filled = [];
-  /** A field got words that may want something else. */
+  /** A field was filled with text although it may expect something else. */
   let guessed = false;
   const WORDS = /item|task|title|to-?do|note|text|desc|what|topic|message|comment|search|word|name|subject|label/;
   for (const field of scope.querySelectorAll("input, textarea, select")) {
@@ -176,18 +175,18 @@
       filled.push(hint.split(/\s+/)[0] || field.type || "field");
     }
   }
-  // Some frameworks take typed values over with their next render.
+  // Some frameworks process typed values only with their next render.
   await pause(250);
 
   const willSubmit = form !== null && button.type === "submit";
   if (willSubmit && !form.noValidate && !button.formNoValidate && !form.matches(":valid")) {
-    // The browser itself would hold the form back, so a press would say nothing about the app.
+    // The browser itself would block the form, so a click would say nothing about the app.
     return { found: false, skippedBecause: "the form asks for something the check cannot make up, so it was not submitted" };
   }
 
-  // Some pages answer each letter that is typed.
+  // Some pages respond to each typed character.
   const answersTyping = filled.length > 0 && changes > 0;
-  // What the page changes by itself must not be credited to the button.
+  // Wait until the page stops changing by itself: these changes must not be attributed to the button.
   let quiet = 0;
   for (let waited = 0; quiet < 600 && waited < 3000; waited += 150) {
     const before = changes;
@@ -204,7 +203,7 @@
       button.click();
       const seen = () => noticed.size > 0 || location.href !== address || changes > before;
       for (let waited = 0; !seen() && waited < 1200; waited += 150) await pause(150);
-      // Late errors count too, also those of a call that takes its time to fail.
+      // Late errors count, too, also those of a slow request.
       for (let waited = 0; calls.size > 0 && waited < 10_000; waited += 150) await pause(150);
       await pause(300);
       if (location.href !== address) noticed.add("another address");

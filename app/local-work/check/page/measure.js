@@ -1,4 +1,4 @@
-// Runs in the checked page at one window size: collects what may be unfinished about its layout and content. It judges nothing.
+// Runs in the checked page at one window size: collects possible problems of layout and content. `quality.ts` evaluates them.
 (() => {
   const { body, documentElement: root } = document;
   const all = /** @type {HTMLElement[]} */ ([...body.querySelectorAll("*")]);
@@ -15,7 +15,7 @@
     const { visibility, display, opacity } = getComputedStyle(element);
     return width > 0 && height > 0 && visibility !== "hidden" && display !== "none" && Number(opacity) > 0.05;
   };
-  /** The first few that a test accepts, each worded for the report. */
+  /** Returns the first `most` results of `word` that aren't empty. */
   const some = (
     /** @type {Iterable<any>} */ items,
     /** @type {number} */ most,
@@ -34,7 +34,7 @@
   const wide = some(all, 3, (element) => {
     const { right, width } = element.getBoundingClientRect();
     if (right <= edge || width <= 0 || !visible(element)) return null;
-    // Only the outermost one says where to look.
+    // Report only the outermost element.
     if (element.parentElement.getBoundingClientRect().right > edge) return null;
     return `${describe(element)} ${Math.round(width)}px wide`;
   });
@@ -59,7 +59,7 @@
     return document.getElementById(decodeURIComponent(href.slice(1)))?.contains(link) && `${describe(link)} -> ${href}`;
   });
 
-  // A form that leads nowhere may be there for a script.
+  // A form without a target URL may be handled by a script.
   const mayBeTaken = [...document.scripts].some(({ src, text }) => src || /submit/i.test(text));
   const personal = "textarea, [type=email], [type=tel], [type=password], [name*=name i], [name*=mail i], [name*=phone i]";
   const ownForms = some(document.forms, 5, (form) => {
@@ -71,7 +71,7 @@
     return isOwn && isLost && describe(form);
   });
 
-  /** Red, green, blue and opacity; null for any other way to name a colour. */
+  /** Returns red, green, blue and opacity, or null if the colour has another notation. */
   const colorOf = (/** @type {string} */ value) => {
     const parts = /^rgba?\(([^)]+)\)$/
       .exec(value)?.[1]
@@ -92,7 +92,7 @@
     style.backgroundImage !== "none" || (colorOf(style.backgroundColor)?.alpha ?? 1) > 0.05;
   const overlaps = (/** @type {DOMRect} */ one, /** @type {DOMRect} */ other) =>
     one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;
-  /** What a node paints around its other parts, looked up once for all of them: a list may have thousands. */
+  /** Returns what a node paints behind its content. Cached for each node: a list may have thousands of items. */
   const layersOf = (/** @type {Element} */ node) => ({
     isDecorated: ["::before", "::after"].some((pseudo) => {
       const style = getComputedStyle(node, pseudo);
@@ -111,7 +111,7 @@
     const box = element.getBoundingClientRect();
     return isDecorated || layers.some((layer) => !layer.contains(element) && overlaps(layer.getBoundingClientRect(), box));
   };
-  /** The colour behind an element, or null when nobody could say without looking. */
+  /** Returns the background colour of an element, or null if it can't be determined without a screenshot. */
   const behind = (/** @type {Element} */ element) => {
     for (let node = /** @type {Element | null} */ (element); node && node !== root; node = node.parentElement) {
       const style = getComputedStyle(node);
@@ -152,7 +152,7 @@
     /lorem ipsum|dolor sit amet|placeholder|your (?:company|name|logo|email) here|example\.com|\[insert[^\]]*\]/gi,
     (found) => found.toLowerCase(),
   );
-  // In capitals as they were written: styles may put any word so, and "to do" is what many an app is about.
+  // Search the source text: styles can show any word in capitals, and many apps are about things "to do".
   const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   const left = /\b(?:TODO|TBD)\b/;
   while (left.test(text) && placeholder.length < 5 && texts.nextNode()) {

@@ -1,5 +1,5 @@
-// Runs in the checked page: compares each element that has utility classes with a copy of itself that lacks them.
-// With the stylesheet present, some property differs. Its value is the counts.
+// Runs in the checked page: compares each element that has utility classes with a copy of itself that lacks them. With the stylesheet
+// present, some property differs. Returns the counts.
 (() => {
   const COLORS =
     "slate|gray|zinc|neutral|stone|red|orange|amber|yellow|lime|green|emerald|teal|cyan|sky|blue|indigo|violet|purple|fuchsia|pink|rose";
@@ -14,7 +14,7 @@
       "max-w-(?:sm|md|lg|xl|[2-7]xl)",
     ].join("|")})$`,
   );
-  // Width is left out: it follows the content, which the copy does not have.
+  // Without width: it depends on the content, which the copy doesn't have.
   const COMPARED =
     "display align-items justify-content text-align font-weight font-size border-top-left-radius box-shadow padding-top padding-left margin-top margin-bottom margin-left column-gap background-color color max-width min-height".split(
       " ",

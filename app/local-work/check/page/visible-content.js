@@ -1,4 +1,4 @@
-// Runs in the checked page: what somebody would see of it. Its value is the report.
+// Runs in the checked page: returns a report of what the person would see.
 (() => {
   const oneLine = (/** @type {string | null | undefined} */ text) => (text ?? "").replace(/\s+/g, " ").trim();
   const textIn = (/** @type {any} */ root) =>
@@ -16,7 +16,7 @@
     return dialog?.closest("[data-rendered=false]") ? null : dialog;
   };
 
-  // Next.js keeps its portal on every page, for a badge; only an open dialog in it is an error.
+  // Next.js has its portal on every page, for a badge. Only an open dialog in it is an error.
   const OVERLAYS =
     "vite-error-overlay, #webpack-dev-server-client-overlay, nextjs-portal, #react-refresh-overlay, rsbuild-error-overlay, parcel-error-overlay";
   const overlay = [...document.querySelectorAll(OVERLAYS)]
@@ -24,7 +24,7 @@
     .find((element) => element != null);
   const shown = overlay && overlayText(overlay).slice(0, 1500);
 
-  // Nor is what frameworks lay over a page for its developers any content of it.
+  // Hide the developer tools that frameworks show on a page: they aren't its content.
   const TOOLS = "nextjs-portal, astro-dev-toolbar, #nuxt-devtools-container, #__vue-devtools-container__";
   for (const tool of /** @type {NodeListOf<HTMLElement>} */ (document.querySelectorAll(TOOLS)))
     tool.style.display = dialogOf(tool) ? "" : "none";
@@ -37,7 +37,7 @@
     width > 0 && height > 0 && right > 0 && bottom > 0 && left < innerWidth && top < innerHeight;
   const hasOwnText = (/** @type {Element} */ element) =>
     [...element.childNodes].some((node) => node.nodeType === 3 && (node.textContent ?? "").trim().length > 1);
-  /** The farthest ancestor, itself included, that fades an element out; none for what is only laid over the page. */
+  /** Returns the outermost transparent element that contains this element, or is it. Null for elements that only lie over the page. */
   const fadedBy = (/** @type {Element} */ element) => {
     let found = null;
     for (let node = /** @type {Element | null} */ (element); node && node !== body.parentElement; node = node.parentElement) {
@@ -52,7 +52,7 @@
     return `<${element.tagName.toLowerCase()}${element.id ? ` id="${element.id}"` : ""}${classes.length ? ` class="${classes.slice(0, 3).join(" ")}"` : ""}>`;
   };
 
-  // What is written on the first screen, and how much of it nobody can see.
+  // Count the visible and the invisible text on the first screen.
   const written = [...body.querySelectorAll("*")].filter(
     (element) => !element.matches("script, style, noscript, template, option") && hasOwnText(element),
   );
@@ -75,7 +75,7 @@
     } else seen += length;
   }
 
-  // A layer over the whole page that holds nothing, or only asks for patience, with the page itself beneath it.
+  // Find a layer that covers the whole page and is empty, or contains only a loading message.
   const ASKS =
     /^\W*(?:(?:please wait|just a moment|one moment)\b.{0,40}|loading(?: (?:data|page|app|content|your|the)\b.{0,20})?\W*)$/i;
   const GOES_ON = /^\W*(?:loading|fetching|initiali[sz]ing|starting up)(?: [\w'’]+){0,4} ?(?:…|\.{2,3})\W*$/i;
@@ -104,7 +104,7 @@
     }) &&
     written.some((element) => !layer.contains(element) && isOnScreen(boxOf(element)));
 
-  // Parts of the first screen that somebody would call broken.
+  // Find parts of the first screen that look broken.
   const ownText = (/** @type {Element} */ element) =>
     oneLine([...element.childNodes].map((node) => (node.nodeType === 3 ? node.textContent : " ")).join(""));
   const isShown = (/** @type {Element} */ element) =>
@@ -113,7 +113,7 @@
   const onScreen = written.slice(0, 3000).filter((element) => !element.closest(QUOTED) && isShown(element));
   const stuck = onScreen.map(ownText).find((text) => GOES_ON.test(text) || /^\W*loading\W*$/i.test(text));
 
-  // Wherever on the page something may stand in place of a value.
+  // Find texts anywhere on the page that may contain a missing value.
   const text = oneLine(body.innerText);
   const NO_VALUE = /\{\{[^{}]{1,60}\}\}|\[object \w+\]|\b(?:undefined|NaN)\b|\bInvalid Date\b/;
   const isThere = (/** @type {Element} */ element) =>
@@ -143,14 +143,14 @@
     try {
       drawing.drawImage(canvas, 0, 0, 64, 64);
       const { data } = drawing.getImageData(0, 0, 64, 64);
-      // What flies about in it leaves most of it clear.
+      // Decorative animations leave most of the canvas transparent.
       return data.filter((value, at) => at % 4 === 3 && value > 20).length < 64 * 16;
     } catch {
-      // It holds a picture from elsewhere.
+      // The canvas contains an image from another site and can't be read.
       return false;
     }
   };
-  /** What lies over a control although nobody sees it there: whoever presses the control presses that. */
+  /** Returns an invisible element that covers a control and gets its clicks. */
   const unseenOver = (/** @type {Element} */ control) => {
     const { left, top, width, height } = boxOf(control);
     const hit = document.elementFromPoint(left + width / 2, top + height / 2);
@@ -185,7 +185,7 @@
     if (!layer) continue;
     const { innerText, value, placeholder } = /** @type {any} */ (control);
     const { width, height } = boxOf(layer);
-    // A smaller one may be what people are to press, such as the whole of a card.
+    // A smaller element may be clickable on purpose, such as a whole card.
     const whole = width > innerWidth * 0.9 && height > innerHeight * 0.9;
     covered ??= { control: "", layer: "", whole: false };
     if (covered.control && !whole) continue;
@@ -202,7 +202,7 @@
     overlay: !overlay ? null : shown || (overlay.matches("iframe") ? "A build error overlay is showing." : ""),
     text: text.length + rooted.reduce((sum, element) => sum + textIn(element.shadowRoot).length, 0),
     elements: controls.length,
-    // What draws itself, whose picture may not be had.
+    // A screenshot may not contain these elements.
     drawn: [...body.querySelectorAll("canvas, video, iframe, object, embed")].filter((element) => isOnScreen(boxOf(element)))
       .length,
     below,

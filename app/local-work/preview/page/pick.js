@@ -1,14 +1,14 @@
-// Runs in a world of its own inside the previewed page. Its value is a promise of what the person clicked, or of nothing.
+// Runs in an isolated world of the previewed page. Returns a promise of the element that the person clicked, or of null.
 (() => {
   const MAX_STEPS = 8;
   const NAMING = ["data-testid", "data-test", "data-cy", "name", "aria-label"];
   const escaped = (/** @type {string} */ name) => name.replace(/[^a-zA-Z0-9_-]/g, "\\$&");
 
-  /** Whether a person wrote the class name: one that a tool made is another after the next build. */
+  /** Whether a person wrote the class name. Generated names change with the next build. */
   const isStable = (/** @type {string} */ name) =>
     /^[a-z][\w-]{0,40}$/i.test(name) && !/\d{3}|^(css|js|sc|jsx|svelte)-/.test(name) && !/^[a-z]{1,2}[a-zA-Z0-9]{5,}$/.test(name);
 
-  /** A selector that finds this element alone, from the fewest steps. */
+  /** Returns a selector that matches only this element, with as few steps as possible. */
   function buildSelector(/** @type {Element} */ picked, /** @type {(selector: string) => number} */ count) {
     const isUnique = (/** @type {string} */ selector) => count(selector) === 1;
 
@@ -100,12 +100,12 @@
     };
     const under = (/** @type {MouseEvent} */ event) =>
       document.elementsFromPoint(event.clientX, event.clientY).find((element) => element !== overlay) ?? null;
-    /** What a component shows there of its own. */
+    /** Returns the element at this position inside a web component. */
     const inside = (/** @type {Element | null} */ element, /** @type {MouseEvent} */ event) =>
       element?.shadowRoot?.elementFromPoint(event.clientX, event.clientY);
     const point = (/** @type {MouseEvent} */ event) => {
       current = under(event);
-      // A frame keeps its clicks to itself, and a disabled control makes none: over them the overlay takes the click.
+      // Frames and disabled controls don't pass on clicks: above them, the overlay takes the click.
       overlay.style.pointerEvents = current?.closest("iframe, frame, object, embed, :disabled") ? "auto" : "none";
       outline();
     };
@@ -115,7 +115,7 @@
       mouseover: point,
       mousemove: point,
       scroll: outline,
-      // Menus open on the pointer's press already.
+      // Menus open on `pointerdown`, before the click.
       pointerdown: block,
       pointerup: block,
       mousedown: block,

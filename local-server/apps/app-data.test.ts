@@ -53,7 +53,7 @@ test("of a year's backups before people's changes, a dozen remain, spread from t
 test.each([
   ["words", "'Ann'", "''"],
   ["numbers", "8), (9", "8"],
-])("copies from before an app's own ticking leave the one from before %s went its place", async (_, before, after) => {
+])("frequent automatic backups don't displace the one from before %s were deleted", async (_, before, after) => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
   const data = createAppData(folder);
   const app = { workspaceId: "shop", brimloId: 1 };

@@ -277,11 +277,11 @@ export class Brimlo extends DurableObject {
 type Page = Record<"list" | "add" | "remove" | "type" | "checkIn", (name?: string) => Promise<unknown>>;
 
 test.each<[string, how: (page: Page) => Promise<unknown>, agent: string, discardAsks: boolean, acceptAsks: boolean]>([
-  ["nobody entered anything", (page) => page.list(), "", false, false],
+  ["nothing was entered", (page) => page.list(), "", false, false],
   ["an agent entered something on request", (page) => page.list(), 'await brimlo.add("Costs")', false, true],
   ["an entry ends in half a character", (page) => page.add("a😀".slice(0, 2)), "", true, true],
   [
-    "somebody pressed a button",
+    "a person clicked a button",
     async (page) => {
       // Wait until calls count as the person's own.
       await new Promise((resolve) => setTimeout(resolve, 1_100));
@@ -301,29 +301,32 @@ test.each<[string, how: (page: Page) => Promise<unknown>, agent: string, discard
     true,
     true,
   ],
-])("where %s in a chat's version, only what would be lost is asked about", async (_, enter, code, discardAsks, acceptAsks) => {
-  const { model, workspace } = await begin();
-  const app = await workspace.createBrimlo("To do");
-  await write(workspace, await app.getId(), { "server.js": TO_DO });
-  const open = async (chat?: number) => (await app.connectToBrimlo(chat)) as unknown as Page;
-  await (await open()).add("Ann");
-  const column = `${'(name text)");'}
+])(
+  "if %s in a chat's version, only data that would be lost causes a question",
+  async (_, enter, code, discardAsks, acceptAsks) => {
+    const { model, workspace } = await begin();
+    const app = await workspace.createBrimlo("To do");
+    await write(workspace, await app.getId(), { "server.js": TO_DO });
+    const open = async (chat?: number) => (await app.connectToBrimlo(chat)) as unknown as Page;
+    await (await open()).add("Ann");
+    const column = `${'(name text)");'}
     if (!this.sql.exec("select * from items").columnNames.includes("place"))
       this.sql.exec("alter table items add column place text default 'here'");`;
-  const edit = call("editFile", { filename: "server.js", oldText: '(name text)");', newText: column });
-  model.say({ calls: [edit, ...(code ? [call("executeCode", { code })] : [])] }, { text: "Done." });
-  const chat = await workspace.newChat("Add a column", "velmo/pro");
-  await idle(workspace);
-  const page = await open(chat);
-  await page.list();
-  await enter(page);
-  await (await open()).add("Cleo");
+    const edit = call("editFile", { filename: "server.js", oldText: '(name text)");', newText: column });
+    model.say({ calls: [edit, ...(code ? [call("executeCode", { code })] : [])] }, { text: "Done." });
+    const chat = await workspace.newChat("Add a column", "velmo/pro");
+    await idle(workspace);
+    const page = await open(chat);
+    await page.list();
+    await enter(page);
+    await (await open()).add("Cleo");
 
-  expect((await workspace.previewRevert(chat, 0)) !== null).toBe(discardAsks);
-  const refusal = await accept(workspace, chat).catch(({ message }: Error) => message);
-  if (acceptAsks) expect(refusal).toContain("Entries lost: ");
-  else expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge" });
-});
+    expect((await workspace.previewRevert(chat, 0)) !== null).toBe(discardAsks);
+    const refusal = await accept(workspace, chat).catch(({ message }: Error) => message);
+    if (acceptAsks) expect(refusal).toContain("Entries lost: ");
+    else expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge" });
+  },
+);
 
 test("changes that people make while the agent works are preserved", async () => {
   const { model, workspace } = await begin();

@@ -282,22 +282,22 @@ const deleting =
 
 // Two people edit separate copies. The first person's changes are applied first.
 test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>([
-  ["renames what the first wrote on in", [writing("a.md", " More.")], [rename("a.md", "b.md")], { "b.md": "Plan. More." }],
-  ["deletes what the first wrote on in", [writing("a.md", " More.")], [deleting("a.md")], { "a.md": "Plan. More." }],
+  ["renames a file that the first edited", [writing("a.md", " More.")], [rename("a.md", "b.md")], { "b.md": "Plan. More." }],
+  ["deletes a file that the first edited", [writing("a.md", " More.")], [deleting("a.md")], { "a.md": "Plan. More." }],
   [
-    "writes on in what the first renamed",
+    "adds text to a file that the first renamed",
     [rename("a.md", "b.md")],
     [writing("a.md", " M"), writing("a.md", "ore.")],
     { "b.md": "Plan. More." },
   ],
   [
-    "writes on in what the first deleted",
+    "adds text to a file that the first deleted",
     [deleting("a.md")],
     [" M", "or", "e."].map((letters) => writing("a.md", letters)),
     { "a.md": "Plan. More." },
   ],
   [
-    "changes a word in what the first deleted, and writes on",
+    "changes a word in a file that the first deleted, and adds text",
     [deleting("a.md")],
     [
       writing("a.md", " More."),
@@ -308,36 +308,36 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
     { "a.md": "Maps. More." },
   ],
   [
-    "renames what the first changed a word in",
+    "renames a file in which the first changed a word",
     [(files) => files.get("a.md")!.delete(0, 4), (files) => files.get("a.md")!.insert(0, "Map")],
     [writing("a.md", " More."), rename("a.md", "b.md")],
     { "b.md": "Map. More." },
   ],
   [
-    "changes a word in what the first renamed",
+    "changes a word in a file that the first renamed",
     [rename("a.md", "b.md")],
     [(files) => files.get("a.md")!.delete(0, 3), (files) => files.get("a.md")!.insert(0, "Hu")],
     { "b.md": "Hun." },
   ],
   [
-    "writes on in what the first renamed and changed",
+    "adds text to a file that the first renamed and changed",
     [rename("a.md", "b.md"), writing("b.md", " Mine.")],
     [writing("a.md", " M"), writing("a.md", "ore.")],
     { "b.md": "Plan. More. Mine." },
   ],
   [
-    "makes a file under a name that the first took and left",
+    "creates a file under a name that the first used temporarily",
     [making("n.md", "First"), rename("n.md", "o.md")],
     [making("n.md", "Second"), writing("n.md", " one")],
     { "a.md": "Plan.", "n.md": "Second one", "o.md": "First" },
   ],
   [
-    "takes and leaves a name at once that the first gave a file",
+    "temporarily uses a name that the first gave to a file",
     [making("n.md", "First")],
     [(files) => [making("n.md", "Second"), rename("n.md", "o.md")].forEach((edit) => void edit(files))],
     { "a.md": "Plan.", "n.md": "First", "o.md": "Second" },
   ],
-])("no words are lost when a second person %s", async (_, first, second, expected) => {
+])("no text is lost when a second person %s", async (_, first, second, expected) => {
   const { workspace } = await begin();
   // The client ids decide which of two files Yjs keeps.
   for (const numbers of [

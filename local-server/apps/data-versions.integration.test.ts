@@ -101,8 +101,8 @@ test("an agent's changes to app data are undone by one click, and redone by the 
 
 test.each<[string, (all: Awaited<ReturnType<typeof beginList>>, chat: number) => Promise<unknown>]>([
   ["is stopped", ({ workspace }, chat) => workspace.stopAgent(chat)],
-  ["goes with its chat", ({ workspace }, chat) => workspace.deleteChat(chat)],
-])("names that an agent removes are one press away when it %s between two of them", async (_name, end) => {
+  ["is deleted with its chat", ({ workspace }, chat) => workspace.deleteChat(chat)],
+])("data that an agent deletes can be restored if it %s between two deletions", async (_name, end) => {
   const all = await beginList();
   const { app, have, model, workspace } = all;
   await have("add", ["Ann", "Ben"]);
@@ -241,7 +241,7 @@ test.each([
     (text: string) => `const { revision } = await brimlo.getDocument();
       await brimlo.setDocument({ title: "Prices", blocks: ["<p><b>${text}</b></p>"], revision })`,
   ],
-])("what is set aside of a %s is told by its words, and what it only began with isn't", async (format, write) => {
+])("a backup of a %s is described by its texts, and initial content isn't backed up", async (format, write) => {
   const { ask, workspace } = await beginList();
   await accept(workspace, await ask(call("createBrimlo", { title: "Bakery", format })));
   const bakery = workspace.getBrimlo(2);
@@ -290,7 +290,7 @@ test.each<[string, fill: string, empty: (page: Page) => Promise<unknown>]>([
     },
   ],
   ["", 'await brimlo.add("Rye bread")', (page) => page.clear!()],
-])("what a guest empties comes back: %s", async (format, fill, empty) => {
+])("data deleted by a guest can be restored: %s", async (format, fill, empty) => {
   const { app, ask, server, workspace } = await beginList();
   if (format) await accept(workspace, await ask(call("createBrimlo", { title: "Bakery", format })));
   const id = format ? 2 : app;
@@ -326,7 +326,7 @@ test.each<[string, adding: (page: string, number: number) => object]>([
       return { title: "", number, blocks: [...lines.reverse(), "<p><br></p>"] };
     },
   ],
-])("what people add to a %s by turns sets nothing aside", async (format, adding) => {
+])("alternating additions by several people to a %s create no backups to list", async (format, adding) => {
   const { server, api } = await begin();
   const workspace = api.newBrimloFromBlueprint(format) as unknown as RpcStub<Workspace>;
   const { id, defaultBrimloId } = await workspace.getMetadata();
@@ -449,7 +449,7 @@ test.each([
     "server",
     call("editFile", { filename: "server.js", oldText: "super(ctx, env);", newText: "super(ctx, env); this.price = 1;" }),
   ],
-])("undoing a change of an app's %s takes nobody's entries out of it", async (_side, change) => {
+])("undoing a change of an app's %s keeps its data", async (_side, change) => {
   const { app, ask, have, workspace } = await beginList();
   await have("add", ["Ann"]);
   const chat = await ask(change);

@@ -62,7 +62,7 @@ test.each([
   ["paragraphs joined and written in", "Bread|Rolls", "BreadRolls", "Bread|Rolls!", "BreadRolls!"],
   ["all written anew, and a paragraph added within", "One|Two", "A|B|C", "One|Ben’s|Two", "A|B|C|Ben’s"],
   ["moved, and written in elsewhere", "A1|B2|C3|D4", "D4|A1|B2|C3", "A1|B2!|C3|D4", "D4|A1|B2!|C3"],
-])("keeps what two people wrote: %s", (_what, base, mine, theirs, both) => {
+])("merges the texts of two people: %s", (_what, base, mine, theirs, both) => {
   expect(merge(paragraphs(base), paragraphs(mine), paragraphs(theirs))).toEqual(paragraphs(both));
 });
 
@@ -102,7 +102,7 @@ test.each([
   ],
   ["a sentence that was corrected", "We sell nice bread", "You buy warm rolls", "You buy hot rolls", "You buy hot rolls"],
   ["two lines, one of them rewritten", "Offer|Regards", "Offer now|Regards, Ada", "A letter|Regards, Ada", "A letter|Regards"],
-])("takes back %s, and writes nothing that nobody wrote", (_what, before, after, now, then) => {
+])("undoes %s, without creating text that nobody wrote", (_what, before, after, now, then) => {
   expect(unmake(paragraphs(before), paragraphs(after), paragraphs(now))).toEqual(paragraphs(then));
 });
 

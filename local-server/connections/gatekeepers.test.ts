@@ -195,7 +195,7 @@ test("the scheduler is added without a sign-in, and its tasks start chats", asyn
 test.each([
   { become: "a stranger", refusal: "don’t have access" },
   { become: "a user of its apps", refusal: "only use" },
-])("scheduled work ends when the one who asked for it becomes $become to the workspace", async ({ become, refusal }) => {
+])("scheduled tasks stop when their author becomes $become to the workspace", async ({ become, refusal }) => {
   const { model, server, workspace, actions, use } = await begin();
   const { api: noor } = await server.signUp("noor");
   await workspace.addCollaborator("noor", "build");

@@ -342,7 +342,7 @@ test.each([
     `${TITLE}
   lend() { const app = this; return { room: new (class extends RpcTarget { title() { return app.title(); } })() }; }`,
   ],
-])("a visitor who comes first takes no connection from an app that %s, and none from its owner", async (_, methods) => {
+])("visitors get no connection from an app that %s, and its owner keeps it", async (_, methods) => {
   const { publishPlan, visit } = await begin();
   const { open } = await publishPlan(methods);
   const visitor = visit("plan.localhost");

@@ -4,29 +4,29 @@ import { createLane } from "./apps/revocable.ts";
 import { partsOf } from "./page-session.ts";
 import type { WebSocket } from "./web-socket.ts";
 
-/** What people who haven't signed in may have this server keep, all together. */
+/** Memory quota in bytes for all anonymous sessions. Above it, the largest session of the largest site is disconnected. */
 const MAX_HELD = 100 * 1024 * 1024;
-/** What may wait for somebody who doesn't read it. */
+/** Maximum bytes in a client's send buffer. A client that doesn't read its responses is disconnected above it. */
 const MAX_UNREAD = 40 * 1024 * 1024;
 const EACH_MESSAGE = 10_000;
 const EACH_PART = 100;
 
 type Stranger = {
-  /** What they came for: the name of a site. */
+  /** The name of the site that the client opened, or "link page". */
   place: string;
-  /** In bytes. */
+  /** Estimated memory in bytes. */
   held: number;
-  /** Calls that aren't answered yet. */
+  /** Number of calls without a response yet. */
   open: number;
 };
 const strangers = new Map<WebSocket, Stranger>();
 
 function cutOff(client: WebSocket) {
-  console.error("a visitor who had the server keep too much was cut off");
+  console.error("disconnected an anonymous client: memory quota exceeded");
   strangers.delete(client);
   client.terminate();
 }
-/** Whoever has this server keep most is cut off before it is too much for everybody else: first where most is kept. */
+/** Adds `bytes` to the client's memory. Above the quota, disconnects the largest client of the largest site. */
 function hold(client: WebSocket, bytes: number) {
   const stranger = strangers.get(client);
   if (!stranger) return;
@@ -39,10 +39,10 @@ function hold(client: WebSocket, bytes: number) {
   cutOff(there.reduce((most, one) => (one[1].held > most[1].held ? one : most))[0]);
 }
 
-/** About what a message takes once it is read: many small texts, lists and records take far more than what was sent. */
+/** Estimated memory of a parsed message. Many small strings, arrays and records take far more than the bytes that were sent. */
 const weightOf = (message: Buffer) => message.length + partsOf(message) * EACH_PART + EACH_MESSAGE;
 
-/** Counts an answer too, which is kept until their side lets go of it. */
+/** Counts a response's memory too: it stays allocated until the client releases the result. */
 export async function holdAnswer(client: WebSocket, answer: Promise<unknown>) {
   const stranger = strangers.get(client);
   if (stranger) stranger.open++;
@@ -51,18 +51,18 @@ export async function holdAnswer(client: WebSocket, answer: Promise<unknown>) {
   try {
     hold(client, serialize(value).byteLength);
   } catch {
-    // An object that is lent weighs nothing.
+    // RPC stubs can't be serialized. They count as 0 bytes.
   }
 }
 
-/** A session with somebody who hasn't signed in. It keeps what they send until they let go of it. */
+/** Serves an RPC session to an anonymous client. What the client sends stays in memory until the client releases it. */
 export function serveAnonymous(client: WebSocket, place: string, main: RpcTarget, options: RpcSessionOptions) {
   const lane = createLane<string>();
   const stranger: Stranger = { place, held: 0, open: 0 };
   let unread = 0;
   let session: RpcSession | null = null;
   async function receive() {
-    // All was read, and nothing is held but the first object and what is still being answered.
+    // All messages were processed, and only the main object and pending calls are exported: the client holds no more memory.
     if (!unread && session && session.getStats().exports <= 1 + stranger.open) stranger.held = 0;
     const message = await lane.receive();
     unread--;
@@ -71,7 +71,7 @@ export function serveAnonymous(client: WebSocket, place: string, main: RpcTarget
   strangers.set(client, stranger);
   client.on("message", (data: Buffer) => {
     const message = data.toString();
-    // Each earlier answer that a call names is written out in it: at most all that they hold, each time.
+    // Each result that a call references ("pipeline") is copied into the call, so each may add all memory that the client holds.
     const named = message.split('["pipeline",').length - 2;
     hold(client, weightOf(data) + Math.max(0, named) * stranger.held);
     if (!strangers.has(client)) return;

@@ -11,7 +11,7 @@ class Listener extends RpcTarget {
   ready() {}
 }
 
-test("whatever a guest or an outsider sends, the server goes on answering everybody else", async () => {
+test("the server stays responsive, whatever a guest or an anonymous client sends", async () => {
   const server = await serve();
   const { api } = await server.signUp("Ann");
   const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
@@ -44,7 +44,7 @@ test("whatever a guest or an outsider sends, the server goes on answering everyb
     while (!isOver) {
       const begun = performance.now();
       await api.whoami();
-      // A quiet machine takes a tenth of that.
+      // 50 times the duration on an idle machine.
       expect(performance.now() - begun, name).toBeLessThan(5_000);
     }
   }

@@ -14,16 +14,16 @@ class Listening extends RpcTarget implements Subscription {
   }
 }
 
-/** Says something to a listener. Nobody waits for its answer, so both sides forget the call at once. */
+/** Releases a one-way call to a listener without waiting for its result, so both sides free its memory at once. */
 export function say(call: Disposable) {
   call[Symbol.dispose]();
 }
 
-/** The pages that listen to one topic. A listener is released with its subscription, its connection or its sign-in. */
+/** Pages that subscribe to one topic. A listener is released when its subscription, its connection or its sign-in ends. */
 export class Listeners<Listener extends Stub> {
   #kept = new Set<Listener>();
 
-  /** `greet` tells the newcomer how things stand, before anything that changes from now on; `left` hears that it is gone. */
+  /** `greet` sends the current state to the new listener, before any later change. `left` is called after the listener was removed. */
   add(listener: Listener, signedOut: AbortSignal, greet: (listener: Listener) => void, left = () => {}): Subscription {
     const kept = listener.dup() as Listener;
     const end = () => {
@@ -48,7 +48,7 @@ export class Listeners<Listener extends Stub> {
   }
 }
 
-/** The pages that listen to topics of one kind, such as the chats of each workspace. */
+/** A set of `Listeners` per topic, such as the chats of each workspace. */
 export class Audiences<Listener extends Stub> {
   #topics = new Map<string, Listeners<Listener>>();
 

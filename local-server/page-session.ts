@@ -2,10 +2,10 @@ import { RpcSession, type RpcSessionOptions, type RpcTarget } from "capnweb";
 import { createLane } from "./apps/revocable.ts";
 import type { WebSocket } from "./web-socket.ts";
 
-/** A message of so many texts, lists and records would keep this server from everybody else while it is read. */
+/** Maximum strings, arrays and records in one message. Parsing more would block the event loop for all other clients. */
 const MAX_PARTS = 1_000_000;
 
-/** How many texts, lists and records a message holds, told without reading it. */
+/** Counts the strings, arrays and records in a JSON message without parsing it. */
 export function partsOf(message: Buffer): number {
   const [quote, backslash, list, record, comma] = Buffer.from('"\\[{,');
   let parts = 0;
@@ -23,7 +23,7 @@ export function partsOf(message: Buffer): number {
   return parts;
 }
 
-/** A session with a page of the studio. Whoever sends much at once waits while everybody else has a turn. */
+/** Serves an RPC session to a studio page. Reads one message per event loop turn, so a client that sends many can't block the others. */
 export function servePage(client: WebSocket, main: RpcTarget, options: RpcSessionOptions) {
   const lane = createLane<string>();
   client.on("message", (data: Buffer) => {

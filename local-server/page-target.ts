@@ -1,7 +1,7 @@
 import { RpcTarget } from "capnweb";
 import { PublicError } from "./public-error.ts";
 
-/** What the texts and lists of one call come to at most, where its method doesn't take long ones. */
+/** Maximum length of all strings and lists in one call's arguments, for methods that aren't in `takesLongTexts`. */
 const MAX_SAID = 20_000;
 
 function lengthOf(said: unknown): number {
@@ -13,9 +13,9 @@ function lengthOf(said: unknown): number {
 
 const bounded = new WeakSet<object>();
 
-/** An object whose methods pages call. What they say is no longer than this server can work through at once, before any rule looks at it. */
+/** Base class of the RPC objects that pages call. Rejects arguments that are too long before a method processes them. */
 export class PageTarget extends RpcTarget {
-  /** The methods that take long texts, and look at their length themselves. */
+  /** Names of the methods that accept long texts and check their length themselves. */
   static readonly takesLongTexts: readonly string[] = [];
 
   constructor() {
@@ -25,7 +25,7 @@ export class PageTarget extends RpcTarget {
     bounded.add(prototype);
     for (const [name, { value: method }] of Object.entries(Object.getOwnPropertyDescriptors(prototype))) {
       if (name === "constructor" || typeof method !== "function" || takesLongTexts.includes(name)) continue;
-      // Whoever takes nothing hears nothing of it.
+      // A method without parameters ignores its arguments.
       if (method.length === 0) continue;
       const value = function (this: unknown, ...said: unknown[]) {
         if (lengthOf(said) > MAX_SAID) throw new PublicError("That text is too long.");

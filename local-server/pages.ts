@@ -21,23 +21,23 @@ const STYLE = `
   a { color: inherit; }
 `;
 
-/** Text made safe for a page's content and attributes. */
+/** Escapes text for HTML content and attributes. */
 export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
 type Page = {
   title: string;
-  /** Markup; outside text in it went through `escapeHtml`. */
+  /** HTML. Untrusted text in it must have gone through `escapeHtml`. */
   body: string;
   status?: number;
-  /** Runs on the page; nothing else may. */
+  /** The only script that the page's Content-Security-Policy allows. */
   script?: string;
-  /** Who may show the page in a frame; nobody otherwise. */
+  /** Origins that may show the page in a frame. Default: none. */
   framedBy?: string[];
 };
 
-/** Answers with one of the server's own small pages. */
+/** Responds with one of the server's own small HTML pages. */
 export function sendPage(response: ServerResponse, { title, body, status = 200, script = "", framedBy = [] }: Page) {
   const sources = script ? `'sha256-${createHash("sha256").update(script).digest("base64")}'` : "'none'";
   const html = `<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
@@ -57,13 +57,13 @@ export function sendPage(response: ServerResponse, { title, body, status = 200, 
   response.end(html);
 }
 
-/** The page of the studio from which somebody came in their browser. */
+/** URL of the studio page that linked here, from the `Referer` header. Undefined for other sites and for the server's own small pages. */
 export function cameFrom({ headers: { referer } }: IncomingMessage, ownUrl: string): string | undefined {
   return referer?.startsWith(`${ownUrl}/`) && !referer.includes("/gatekeeper/") ? referer : undefined;
 }
 export const linkBack = (address?: string) => (address ? `<p><a href="${escapeHtml(address)}">Go back to Velmo</a></p>` : "");
 
-/** Closes the window that the studio opened; a person's own tab stays and reads the sentence. */
+/** Closes the window that the studio opened. Browsers don't let scripts close a tab that the person opened: it shows the sentence. */
 export function sendDone(response: ServerResponse, sentence: string, next?: string) {
   const script = next ? `location.href = ${JSON.stringify(next).replaceAll("<", "\\u003c")};` : "close();";
   sendPage(response, { title: "You’re done here", body: `<p>${escapeHtml(sentence)}</p>${linkBack(next)}`, script });

@@ -9,28 +9,30 @@ import CHECKOUT_WINDOW from "./sites/checkout-window.js?raw";
 
 export type Goods = {
   amountPaise: number;
-  /** What is paid for, in a few words. */
+  /** What the person pays for, in a few words. */
   description: string;
-  /** Hands over what was paid for, some time after the person paid; called once. Refunds it where `newer` takes its place. */
+  /**
+   * Applies the purchase. Called once, possibly long after the payment. If `newer` is given, the newer order replaces this one: refunds it.
+   */
   deliver: (paidAt: number, newer?: Goods) => CheckoutResult;
-  /** A sentence that the person accepts before they pay. */
+  /** A sentence that the person accepts before paying. */
   note?: string;
-  /** It is paid again each month. */
+  /** Renews each month. */
   recurring?: boolean;
-  /** The plan that it is, of which an account has one. */
+  /** Plan id, if the order is a plan. An account has one plan. */
   plan?: string;
-  /** When its price no longer holds: nobody can pay it from then on. */
+  /** Time at which the price expires. The order can't be paid after it. */
   until?: number;
 };
 type Order = Goods & {
   accountId: string;
   expires: number;
-  /** Where the person came from, when that was a page of this server. */
+  /** URL of the studio page that the person came from. */
   back?: string;
   paid?: { paymentId: string; at: number; result: CheckoutResult };
-  /** The studio knows that it was paid. */
+  /** The studio has received the payment result. */
   heard?: boolean;
-  /** Until a payment that takes its time is here. */
+  /** Timer of a slow payment, such as a bank transfer, until it arrives. */
   arriving?: NodeJS.Timeout;
 };
 
@@ -47,11 +49,11 @@ const ONE_PLAN = "You get the plan that you order last, and the other payment is
 const PAID_TITLES: Partial<Record<CheckoutResult["state"], string>> = { applied: "Paid", processing: "On its way" };
 const FRAMED_BY = ["velmo://app", "http://velmo-app.localhost", "'self'"];
 
-/** An account can't have both. Only time that is bought for the same plan adds up. */
+/** Whether the newer order replaces the older one: an account has one plan. Only one-time purchases of the same plan add up. */
 const takesPlaceOf = (newer: Goods, older: Goods) =>
   newer.plan !== undefined && older.plan !== undefined && (newer.plan !== older.plan || newer.recurring === true);
 
-/** The payment provider, played by this server: it has the provider's window and page, and takes no money. */
+/** The simulated payment provider. It has the provider's checkout window and payment page, and takes no money. */
 export function createTill({ ownUrl }: { ownUrl: string }) {
   const secret = randomBytes(32);
   const orders = new Map<string, Order>();
@@ -88,15 +90,15 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
     return { proof, result };
   }
 
-  /** The account has paid for something, and the payment isn't here yet. */
+  /** Whether the account has a payment that hasn't arrived yet. */
   const isAwaited = (accountId: string) => ordersOf(accountId).some(({ arriving }) => arriving);
 
-  /** What the person should know of their earlier payments before they make another one. */
+  /** Sentences about earlier payments, shown before the person makes another one. */
   function earlierPayments(accountId: string, goods: Goods): string[] {
     const earlier = ordersOf(accountId);
     const awaited = earlier.filter(({ arriving }) => arriving);
     if (awaited.some((order) => takesPlaceOf(goods, order))) return [STILL_WAITING, ONE_PLAN];
-    // What renews may go back, such as seats that a team has by then.
+    // A recurring payment may still be refunded, for example if the team has these seats by then. So this doesn't say that both add up.
     if (awaited.length) return goods.recurring ? [STILL_WAITING] : [STILL_WAITING, ON_TOP];
     const unheard = earlier.filter(
       ({ heard, paid, description }) => !heard && paid?.result.state === "applied" && description === goods.description,
@@ -108,8 +110,8 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
   return {
     isAwaited,
     /**
-     * An account has one unpaid order: a payment page that was left can't be paid by as well. Who paid there, or waits for a payment
-     * to arrive, is asked before they make another one.
+     * Creates an order. Deletes the account's earlier unpaid order, so a payment page that is still open can't be paid too. Warns about
+     * payments that are pending or whose result the studio never received.
      */
     start(accountId: string, email: string | null, goods: Goods): StartedCheckout & { url: string } {
       for (const [old, order] of orders)
@@ -130,7 +132,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
         url: `${ownUrl}/gatekeeper/checkout/${orderId}`,
       };
     },
-    /** What became of a payment, told to whoever can prove it. */
+    /** Returns a payment's result, if the proof's signature is valid. */
     confirm(accountId: string, proof: Partial<PaymentProof> | undefined): CheckoutResult {
       const orderId = String(proof?.razorpayOrderId ?? proof?.razorpaySubscriptionId);
       const order = find(orderId);
@@ -143,7 +145,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
       order.heard = true;
       return order.paid!.result;
     },
-    /** Nobody can pay this order any more. Tells what came of it if somebody has, whether or not their window heard of it. */
+    /** Cancels an order. If it was paid, returns the result instead, also when the checkout window never received it. */
     end(accountId: string, orderId: unknown): CheckoutResult {
       const order = find(String(orderId));
       if (order?.accountId !== accountId) return { state: "cancelled" };
@@ -154,7 +156,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
       orders.delete(String(orderId));
       return { state: "cancelled" };
     },
-    /** Nobody can pay any more what the account ordered, and what it has paid without getting it goes back. */
+    /** Cancels the account's orders. Pending payments need no refund: the simulated provider takes no money. */
     forget(accountId: string) {
       for (const [orderId, order] of orders) {
         if (order.accountId !== accountId) continue;
@@ -162,27 +164,27 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
         orders.delete(orderId);
       }
     },
-    /** Nobody loses what they paid because this server ends. */
+    /** Completes pending payments before the server stops, so no payment is lost. */
     close() {
       for (const order of orders.values()) if (order.arriving) arrive(order);
     },
 
-    /** The script that gives the studio the provider's window. */
+    /** Sends the script that opens the provider's checkout window in the studio. */
     sendWindow(response: ServerResponse) {
       const script = CHECKOUT_WINDOW.replace('"CHECKOUT_PAGES"', () => JSON.stringify(`${ownUrl}/gatekeeper/checkout/`));
       response
         .writeHead(200, { "content-type": "text/javascript; charset=utf-8", "x-content-type-options": "nosniff" })
         .end(script);
     },
-    /** The page on which an order is paid, inside the provider's window or by itself. */
+    /** Serves the payment page of an order, in the checkout window or in a tab of its own. */
     async answer(request: IncomingMessage, response: ServerResponse, orderId: string) {
       const order = find(orderId);
-      /** Ends the page: its window goes away, and a page by itself says how it went and leads back. */
+      /** Shows the final page. In the checkout window it posts the result to the studio; in a tab it shows the sentence and a link back. */
       const finish = (title: string, sentence: string, event: object) =>
         sendPage(response, {
           title,
           body: `<p>${escapeHtml(sentence)}</p>${linkBack(order?.back)}`,
-          // Only the studio can frame this page, and only the person who ordered can use what it tells.
+          // "*" is safe: only the studio can frame this page, and the proof is valid only for the account that ordered.
           script: `if (parent !== self) parent.postMessage(${JSON.stringify(event)}, "*");`,
           framedBy: FRAMED_BY,
         });

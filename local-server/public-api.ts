@@ -5,10 +5,10 @@ import { PublicError } from "./public-error.ts";
 import type { Services } from "./services.ts";
 import { shownSettings } from "./settings.ts";
 
-/** A page's connection: when it is over, and how to end it. */
+/** A page's connection: the signal that it is closed, and a function that closes it. */
 export type Connection = { closed: AbortSignal; close: () => void };
 
-/** What a studio page can ask for before anyone has signed in. */
+/** The RPC methods of the studio that need no sign-in. */
 export class PublicApiTarget extends PageTarget implements PublicApi {
   #services: Services;
   #connection: Connection;
@@ -35,7 +35,7 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
     const session = this.#services.accounts.sessions.find(token);
     if (!session) throw new PublicError("Invalid session token");
     const connection = this.#connection;
-    // Signed out from elsewhere, the page comes back with the same token and learns that it isn't good any more.
+    // Disconnects the page when its session is ended elsewhere. The page reconnects with the same token and learns that it is invalid.
     const leave = () => session.signal.reason !== connection && connection.close();
     session.signal.addEventListener("abort", leave, { once: true, signal: connection.closed });
     return new AccountTarget(this.#services, session, connection);
@@ -96,7 +96,9 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
   }
 }
 
-/** What the pages of e-mailed links ask for, and nothing that begins without the token of such a link or of a session. */
+/**
+ * The RPC methods for pages that e-mailed links open. Each method but `ping` and `getServerConfig` needs a link's token or a session token.
+ */
 export class LinkPagesTarget extends PageTarget {
   #studio: PublicApiTarget;
 
@@ -122,7 +124,7 @@ export class LinkPagesTarget extends PageTarget {
   }
 }
 
-/** The session that a link's page was given, which it ends at once. */
+/** The restricted session of a link page: it may only change the password and sign out. */
 class LinkSession extends PageTarget {
   #account: AccountTarget;
 

@@ -1,13 +1,13 @@
 import { isDiskFull } from "../app/common/disk-full.ts";
 import type { WorkspaceErrorCode } from "../server-api/index.ts";
 
-/** A failure whose message is a sentence for the person. Anything else that goes wrong stays in the server's log. */
+/** An error whose message is shown to the person. All other errors are logged and replaced by a general message. */
 export class PublicError extends Error {}
 
-/** The account has nothing left to pay a model with. */
+/** The account or team has no AI tokens left. */
 export class UsageLimit extends PublicError {}
 
-/** Why a workspace or an app could not be opened, with the code by which the page chooses what it shows. */
+/** Why a workspace or an app can't be opened. The page chooses what it shows by `code`. */
 export class WorkspaceRefusal extends PublicError {
   readonly code: WorkspaceErrorCode;
   constructor(message: string, code: WorkspaceErrorCode) {
@@ -17,8 +17,8 @@ export class WorkspaceRefusal extends PublicError {
 }
 
 /**
- * What a session tells the page of a failure: the sentence, and nothing of this computer. The page itself recognises a method that
- * this server doesn't have.
+ * Converts an error for the page: removes the stack, and replaces messages that weren't written for people. Keeps the RPC library's "is not
+ * a function" message: the page recognises by it that this server is older.
  */
 export function forThePage(error: Error): Error {
   const isTold = error instanceof PublicError || (error instanceof TypeError && /^'[^']*' is not a function/.test(error.message));

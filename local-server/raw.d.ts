@@ -1,10 +1,10 @@
-/** A file's text, taken into the program by the build. */
+/** The content of a file as text, inlined by the build. */
 declare module "*?raw" {
   const text: string;
   export default text;
 }
 
-/** A picture as an address that holds all of it. */
+/** An image as a `data:` URL. */
 declare module "*?inline" {
   const address: string;
   export default address;

@@ -16,22 +16,22 @@ import type { Services } from "./services.ts";
 import { answerSite } from "./sites/serve-site.ts";
 
 type Exchange = { request: IncomingMessage; response: ServerResponse; url: URL };
-/** What answers the paths that an expression matches; its groups are handed on. */
+/** A path pattern and its handler. The handler gets the pattern's capture groups. */
 type Route = [path: RegExp, answer: (exchange: Exchange, ...groups: string[]) => unknown];
 
-/** Who sent the request, by the session token in its `Authorization`. */
+/** The session of the bearer token in the `Authorization` header. Null if the token is missing or invalid. */
 export function bearerSession({ accounts }: Services, request: IncomingMessage): Session | null {
   return accounts.sessions.find(/^bearer\s+(\S+)$/i.exec(request.headers.authorization ?? "")?.[1]);
 }
 
-/** Everything that this server answers over plain HTTP. The first route that matches answers. */
+/** Creates the handler of all plain HTTP requests. The first route that matches responds. */
 export function createRoutes(services: Services, studioDir: string | null) {
   const { accounts, ai, agents, connections, outsideLogin, runs, ownUrl } = services;
   const studio =
     studioDir &&
     createStudioHandler({ folder: studioDir, appUrl: ownUrl, forward: async () => new Response(null, { status: 404 }) });
 
-  /** Answers with the signed-in account's session, or refuses for it. */
+  /** The session of a signed-in account that may work. Otherwise responds with 401 or 403 and returns null. */
   function signedIn({ request, response }: Exchange): Session | null {
     const session = bearerSession(services, request);
     const account = session && accounts.get(session.accountId);
@@ -41,7 +41,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
     return null;
   }
 
-  /** Keys call on in the name of an account, so they wait like it. */
+  /** API keys have their account's rights: they don't work until the account's e-mail address is verified, where that is required. */
   function admit(accountId: string) {
     if (!mayWork(accounts.get(accountId)!, services)) throw new ApiFailure(403, "Verify your email to go on.");
   }
@@ -54,7 +54,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
     await pipeline(createReadStream(file), response);
   }
 
-  /** The studio in a browser: a file of its bundle, or its page for every address that is none. */
+  /** Serves the studio: a file of its bundle, or `index.html` for all other paths. */
   async function sendStudio({ response, url }: Exchange) {
     if (!studio) return sendPage(response, { title: "Velmo Test", body: "<p>This server runs without the studio’s pages.</p>" });
     const answer = await studio(new Request(url));
@@ -113,21 +113,21 @@ export function createRoutes(services: Services, studioDir: string | null) {
       (exchange, name) => sendFile(exchange, join(services.dataDir, "downloads", name), "application/octet-stream"),
     ],
     [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, nothing],
-    // The public pages load it to count their visits, which this server doesn't.
+    // The public pages load this script to count visits. This server doesn't count them.
     [/^\/analytics\.js$/, ({ response }) => response.writeHead(200, { "content-type": "text/javascript; charset=utf-8" }).end()],
     [/^/, (exchange) => (isReading(exchange) ? sendStudio(exchange) : nothing(exchange))],
   ];
 
   return async (request: IncomingMessage, response: ServerResponse) => {
     try {
-      // The name decides first: nothing of this server stands under a site's.
+      // The host name comes first: a published site has none of the server's own paths.
       const site = services.sites.find(request.headers.host);
       if (site !== undefined) return await answerSite(services, site, request, response);
-      // After the server's own address, since one that begins with two slashes would name another server.
+      // Join the strings, not `new URL(path, base)`: a path that begins with "//" would change the host.
       const address = ownUrl + (request.url ?? "/");
       if (!URL.canParse(address)) return response.writeHead(400).end();
       const url = new URL(address);
-      // Under a name that isn't this server's, there are the pages of e-mailed links and no other.
+      // Under an unknown host name, only pages of e-mailed links (`?auth=`) are served.
       const isPage = request.headers.accept?.includes("text/html");
       if (isPage && !services.sites.isOwn(request.headers.host) && !url.searchParams.has("auth"))
         return await answerSite(services, null, request, response);
@@ -142,7 +142,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
       const message = error instanceof PublicError ? error.message : "Something went wrong on the server. Try again.";
       sendJson(response, error instanceof PublicError ? 400 : 500, { error: { message } });
     } finally {
-      // A body that nobody read would keep the connection from its next request.
+      // Discard an unread request body. Otherwise it blocks the next request on a keep-alive connection.
       request.resume();
     }
   };
@@ -153,14 +153,14 @@ function parseRecord(body: Buffer | null): Record<string, unknown> {
     const value = JSON.parse(body?.toString("utf8") ?? "");
     if (value && typeof value === "object") return value;
   } catch {
-    // Said below.
+    // Throws below.
   }
   throw new PublicError("The request is not a JSON record.");
 }
 
 const isReading = ({ request: { method } }: Exchange) => method === "GET" || method === "HEAD";
 
-/** A person's browser gets a page, a program a record. */
+/** 404 response: an HTML page for browsers, JSON for programs. */
 function nothing(exchange: Exchange) {
   const { request, response, url } = exchange;
   const message = isReading(exchange)

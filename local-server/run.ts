@@ -1,4 +1,4 @@
-/** The built-in server's run script: started by the shell, told what to serve over the message channel between them. */
+/** Entry point of the built-in server's process. The shell starts it and sends the options over the IPC channel. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { startServer } from "./server.ts";
@@ -6,7 +6,7 @@ import { startServer } from "./server.ts";
 type Start = { type: "start"; port: number; dataDir: string; admins: string[]; openrouterKey: string | null };
 type Message = Start | { type: "stop" };
 
-/** Where the built studio lies, seen from this script: in the repository, or beside it in an installed application. */
+/** Possible folders of the built studio, relative to this script: in the repository, or next to it in an installed application. */
 const STUDIOS = ["../../dist/app/web", "../app.asar/dist/app/web", "../app/dist/app/web"];
 
 function findStudio(): string | null {
@@ -33,8 +33,8 @@ process.on("message", async (message: Message) => {
     process.send?.({ type: "error", message: error instanceof Error ? error.message : String(error) }, () => process.exit(1));
   }
 });
-// One request that goes wrong must not end everybody else's.
+// Keep running: one failed request must not end the other sessions.
 process.on("uncaughtException", (error) => console.error("uncaught exception:", error));
 process.on("unhandledRejection", (reason) => console.error("unhandled rejection:", reason));
-// The shell is gone: nobody is left to serve.
+// The shell's process ended.
 process.on("disconnect", leave);

@@ -7,13 +7,13 @@ import { WebSocket } from "ws";
 import type { PublicApi } from "../server-api/index.ts";
 import { hashOf, serve } from "./testing.ts";
 
-/** A session as a browser opens it for a page of this origin. */
+/** Opens a WebSocket session with the `Origin` and `Host` headers that a browser would send. */
 function sessionFrom(port: string, origin: string, host = `127.0.0.1:${port}`): RpcStub<PublicApi> {
   const socket = new WebSocket(`ws://127.0.0.1:${port}/api`, { origin, headers: { host } });
   return newWebSocketRpcSession<PublicApi>(socket as unknown as globalThis.WebSocket);
 }
 
-test("the studio gets a session; a page under an unknown name gets what an e-mailed link needs, and a foreign one nothing", async () => {
+test("the studio gets a session, a page under an unknown host name only the methods for e-mailed links, a foreign origin nothing", async () => {
   const server = await serve({ publicUrl: "https://velmo.example" });
   const { port } = new URL(server.url);
   for (const origin of ["velmo://app", server.url, "https://velmo.example"]) {
@@ -37,7 +37,7 @@ test("the studio gets a session; a page under an unknown name gets what an e-mai
   await expect(server.connect().authenticate(token)).rejects.toThrow("Invalid session token");
 });
 
-test("nothing that a client sends ends the server", async () => {
+test("malformed requests and reset connections don't stop the server", async () => {
   const server = await serve();
   const { port } = new URL(server.url);
   const upgrade = (path: string, more = "") =>
@@ -45,7 +45,7 @@ test("nothing that a client sends ends the server", async () => {
   const sent = [
     ...["//", "///", "http://[", "/%", "*"].flatMap((path) => [upgrade(path), `GET ${path} HTTP/1.1\r\nHost: x\r\n\r\n`]),
     upgrade("/api", "Origin: http://evil.example\r\n"),
-    // A frame that no client may send, on a session that is open.
+    // An invalid WebSocket frame on an open session.
     `${upgrade("/api")}\xff\xff\xff`,
     "nonsense\r\n\r\n",
   ];
@@ -55,7 +55,7 @@ test("nothing that a client sends ends the server", async () => {
         new Promise<void>((resolve) => {
           const socket = connectTcp(Number(port), "127.0.0.1", () => {
             socket.write(text, "latin1");
-            // Gone before the answer, so that the server writes to a connection that was reset.
+            // Reset the connection before the response, so that the server writes to a closed socket.
             setTimeout(() => socket.resetAndDestroy(), Math.random() * 20);
           });
           socket.on("error", () => {}).on("close", () => resolve());
@@ -66,11 +66,11 @@ test("nothing that a client sends ends the server", async () => {
   expect(await server.connect().ping()).toBeTypeOf("number");
 });
 
-test("a damaged database is put aside whole, and the server goes on with a new one", async () => {
+test("a damaged database is moved to a backup, and the server starts with a new one", async () => {
   const server = await serve();
   await server.signUp();
   const damaged = await server.restart(() => {
-    // Its journal could mend it.
+    // SQLite could restore the database from its write-ahead log.
     rmSync(join(server.dataDir, "server.db-wal"), { force: true });
     writeFileSync(join(server.dataDir, "server.db"), "not a database ".repeat(1000));
   });

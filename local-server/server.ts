@@ -13,24 +13,25 @@ import { WebSocket } from "./web-socket.ts";
 export type ServerOptions = {
   port: number;
   dataDir: string;
-  /** The user names that get the administration panel. */
+  /** User names of the administrators. */
   admins: string[];
   openrouterKey: string | null;
-  /** The built studio, which browsers get from this server too. */
+  /** Folder of the built studio, to serve it to browsers as well. */
   studioDir?: string | null;
 };
 
-/** An attached file of 50 MB travels as text. */
+/** Maximum WebSocket message in bytes: an attached file of 50 MB, encoded as text. */
 const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 
 type Visitor = "studio" | "link page" | "stranger";
 /**
- * Who opens a session. The studio comes from the application, or from this server under a name that this computer or the settings
- * give it. Any other name that leads here may be a foreign site's own, so its pages get what an e-mailed link needs and no more.
+ * Decides by the `Origin` header which RPC methods a WebSocket client gets. The studio's origins are the application, this computer and
+ * `publicUrl`. A page under any other host name that leads here may belong to a foreign site (DNS rebinding), so it gets only the methods
+ * for e-mailed links.
  */
 function visitorOf({ headers }: IncomingMessage, port: number, publicUrl: string | null): Visitor {
   const { origin, host } = headers;
-  // No browser leaves it out.
+  // Browsers always send `Origin` for WebSockets, so this client is a program.
   if (origin === undefined) return "studio";
   const known = ["velmo://app", "http://velmo-app.localhost", `http://127.0.0.1:${port}`, `http://localhost:${port}`];
   if (publicUrl && URL.canParse(publicUrl)) known.push(new URL(publicUrl).origin);
@@ -41,7 +42,7 @@ function visitorOf({ headers }: IncomingMessage, port: number, publicUrl: string
 export async function startServer({ port, studioDir = null, ...options }: ServerOptions) {
   const url = `http://127.0.0.1:${port}`;
   const answers: { handle?: (request: IncomingMessage, response: ServerResponse) => void } = {};
-  // A model's answer takes as long as it takes.
+  // No request timeout: a model's response may take long.
   const server = createServer({ requestTimeout: 0 }, (request, response) => answers.handle?.(request, response));
   await new Promise<void>((resolve, reject) => {
     server.once("error", (error: NodeJS.ErrnoException) => {
@@ -49,7 +50,7 @@ export async function startServer({ port, studioDir = null, ...options }: Server
     });
     server.listen(port, "127.0.0.1", resolve);
   });
-  // Only the one server that has the port may open the data.
+  // Open the database only after the port is bound, so that two servers never use the same data folder.
   let services: Services;
   try {
     services = createServices({ ...options, ownUrl: url });
@@ -60,7 +61,7 @@ export async function startServer({ port, studioDir = null, ...options }: Server
   answers.handle = createRoutes(services, studioDir);
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
   server.on("upgrade", (request, socket, head) => {
-    // A client may be gone at any moment, also while it is being refused.
+    // The client may disconnect at any moment, also while the request is being rejected.
     socket.on("error", () => socket.destroy());
     const path = (request.url ?? "").split("?")[0]!;
     const refuse = (status: string) => void socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
@@ -93,16 +94,16 @@ export async function startServer({ port, studioDir = null, ...options }: Server
   };
 }
 
-/** One page's session, for as long as its connection lasts. */
+/** Serves one page's RPC session until its connection closes. */
 function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
   client.on("error", () => client.terminate());
   const over = new AbortController();
   client.once("close", () => over.abort());
-  // Answers that are on their way still arrive.
+  // Delay in ms, so that pending responses still arrive.
   const close = () => void setTimeout(() => client.close(), 500).unref();
   const studio = new PublicApiTarget(services, { closed: over.signal, close });
   const options = {
-    // The end of a connection is an error too, which nobody is left to read.
+    // A closed connection is also reported as an error. There is no page to send it to.
     onSendError: (error: Error) => (client.readyState === WebSocket.OPEN ? forThePage(error) : undefined),
     limits: { maxMessageSize: MAX_MESSAGE_BYTES },
   };

@@ -61,7 +61,7 @@ import { createWorkspaces } from "./workspaces/workspaces.ts";
 type Options = { dataDir: string; ownUrl: string; admins: string[]; openrouterKey: string | null };
 export type Services = ReturnType<typeof createServices>;
 
-/** Everything the server can do, on one data folder. */
+/** Creates all services of the server on one data folder. */
 export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Options) {
   const settings = createSettings(dataDir);
   const store = openStore(dataDir);
@@ -105,7 +105,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     keepEntries: (branch, program) => entries.keepFrom(branch, program),
     once: createIdempotencyCache(store),
   });
-  /** Apps may have other connections than before. With a chat, because its changes were discarded. */
+  /** Cleans up after an app's connections may have changed. `discarded` is the chat whose changes were discarded. */
   function reconnected(workspaceId: string, discarded?: number) {
     hooks.removeUnheard(workspaceId, discarded);
     observers.settled(workspaceId);
@@ -131,7 +131,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const runs = createAgentRuns(store);
   const appChecks = createAppChecks(chats);
 
-  /** Begins a chat in a person's name, without them. */
+  /** Starts a chat on behalf of an account, such as for an agent run or an event. */
   async function startChat(
     { accountId, workspaceId }: { accountId: string; workspaceId: string },
     message: string,
@@ -139,7 +139,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     spawnerName: string | null = null,
     prepare = (_chatId: number) => {},
   ): Promise<number> {
-    // Work that somebody left behind ends with their place in the workspace.
+    // Scheduled work stops when its author loses access to the workspace.
     if (workspaces.describe(accountId, workspaceId).role === "use")
       throw new PublicError("You can only use this workspace’s apps.");
     observers.check(accountId, workspaceId);
@@ -255,7 +255,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const apiKeys = createApiKeys(store);
   const modelApi = createModelApi({ ai, keys: apiKeys });
   scheduler.start();
-  /** Deletes a workspace with all that it holds. */
+  /** Deletes a workspace with its chats, attachments and apps. */
   async function removeWorkspace(id: string) {
     await agent.stopAll(id);
     workspaces.remove(id);
@@ -266,7 +266,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     dataDir,
     siteLogo: createSiteLogo(join(dataDir, "site-logo.png")),
     ownUrl,
-    /** The user names that get the administration panel. */
+    /** User names of the administrators, in lower case. */
     admins: new Set(admins.map((name) => name.toLowerCase())),
     settings,
     store,
@@ -323,7 +323,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     sharedChats: createSharedChats(store),
     runs,
     agent,
-    /** Ends the answers being written and the apps, then closes the database. */
+    /** Stops running agents and apps, then closes the database. */
     async close() {
       scheduler.stop();
       till.close();

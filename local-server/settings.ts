@@ -6,16 +6,16 @@ import type { AmbientMode, AuthVendor, BannerTone, CloudflareAccount, OutputName
 import { PublicError } from "./public-error.ts";
 
 /**
- * What `settings.json` in the server's data folder may say. It is read again whenever it changes, so a running server
- * follows it; a field that is missing has the value of `DEFAULTS`. Administrators change some of it in the studio. An example:
+ * The fields of `settings.json` in the server's data folder. The file is read again whenever it changes, also while the server runs.
+ * Missing fields have their value in `DEFAULTS`. Administrators change some of them in the studio. An example:
  *
- *     { "signupsEnabled": false, "emailVerificationRequired": true, "banner": "Closed on **Friday**" }
+ * { "signupsEnabled": false, "emailVerificationRequired": true, "banner": "Closed on **Friday**" }
  *
- * Beside it, `site-logo.png` replaces the product's logo and `downloads/` holds what `/downloads/…` offers.
+ * In the same folder, `site-logo.png` replaces the product's logo and `downloads/` holds the files of `/downloads/…`.
  */
 export type Settings = typeof SHOWN & typeof KEPT;
 
-/** What the studio is told. */
+/** Settings that pages may read. */
 const SHOWN = {
   siteName: null as string | null,
   accentColor: null as string | null,
@@ -33,66 +33,69 @@ const SHOWN = {
   hostedAiLimitsEnabled: false,
 };
 const KEPT = {
-  /** The address in e-mailed links, when people reach this server by another name than 127.0.0.1. */
+  /** Base URL of e-mailed links, if the server has another host name than 127.0.0.1. */
   publicUrl: null as string | null,
   featureFlags: {} as Record<string, boolean>,
-  /** The plan of everybody who bought none. */
+  /** Id of the default plan. */
   plan: "free",
-  /** What `billingEnabled` offers, cheapest first. `hostedAiLimitsEnabled` holds people to it; `dailyCredits` 0 is no limit for a day. */
+  /**
+   * Plans for sale if `billingEnabled` is on, cheapest first. `hostedAiLimitsEnabled` enforces their limits. `dailyCredits: 0` means no
+   * daily limit.
+   */
   plans: PLANS.map((plan): PlanOffer & { dailyCredits: number } => ({ ...plan, dailyCredits: 0 })),
   topUp: TOP_UP,
-  /** What a seat of a team costs each month, and what it adds to the tokens that the team has for a day. */
+  /** Price of a team seat per month, and the tokens per day that each seat adds to the team. */
   teamSeat: { pricePaise: TEAM_SEAT_PAISE, dailyCredits: 1_500_000 },
-  /** What the API gives to each startup that was accepted, and whether it takes their keys yet. */
+  /** API limits of an approved startup. `startupApiOpen`: whether the API accepts startup keys yet. */
   startupPlan: { name: "Startup", requestsPerMinute: 60, monthlyTokens: 10_000_000 },
   startupApiOpen: true,
-  /** The accounts that everybody's Cloudflare connection reaches, when `cloudflareLimitsEnabled` has it pay. */
+  /** Accounts offered by every Cloudflare connection, if `cloudflareLimitsEnabled` charges them for tokens. */
   cloudflareAccounts: [
     { accountId: "personal", accountName: "Personal" },
     { accountId: "studio", accountName: "Harbour Studio" },
   ] as CloudflareAccount[],
-  /** Off, this server has no models: people add their own, each with a token of theirs. */
+  /** If false, the server provides no models: each person adds models with an API key. */
   aiGateway: true,
-  /** Of whom people can add further models, which this server pays for. */
+  /** Providers whose other models people can add at the server's cost. */
   aiProviders: ["anthropic", "openai", "google"] as string[],
-  /** The provider's name for each of the server's models. */
+  /** The provider's model name, by the id of the server's model. */
   modelNames: {} as Record<string, string>,
-  /** Patterns of addresses whose data only its reader may see: a workspace that connects to one can't be shared. */
+  /** URL patterns with private data: a workspace that connects to a matching URL can't be shared. */
   privateAddresses: [] as string[],
-  /** Where people's own domains must point to show their sites; null when none can lead to this server. */
+  /** DNS targets for custom domains of sites. Null if no domain can lead to this server. */
   siteDomainTarget: { cname: "localhost", ip: "127.0.0.1" } as { cname: string; ip?: string } | null,
   /**
-   * What a year of a domain costs, in hundredths of a rupee, by what follows the chosen name; none are sold without one. Browsers
-   * look for names under "localhost" on this computer, so what is bought opens there. A hyphen makes it one part with the name:
-   * under "shop.localhost", sites could set cookies for each other.
+   * Price of a domain per year in paise, by domain ending. Empty: no domains are sold. Browsers resolve names under "localhost" to this
+   * computer, so a bought domain opens here. The endings begin with a hyphen, not a dot: under a common parent such as "shop.localhost",
+   * sites could set cookies for each other.
    */
   domainPrices: { "-shop.localhost": 99_900, "-site.localhost": 49_900, "-in.localhost": 59_900 } as Record<string, number>,
-  /** Addresses of sites that aren't served, each with the reason. Another address doesn't help the site. */
+  /** Reasons by site address. A suspended site isn't served, also not under another address. */
   suspendedSites: {} as Record<string, string>,
-  /** No site is served, and none can be published. */
+  /** Stops serving and publishing all sites. */
   sitesDisabled: false,
-  /** Every agent reads it before it begins. */
+  /** Instructions added to the prompt of every agent. */
   instanceInstructions: "",
-  /** Plans that are bought renew each month; else they are for 30 days. */
+  /** Whether plans renew each month. If false, they last 30 days. */
   autoRenewPlans: true,
-  /** Who has which outside service, by its id; a missing one can be connected by whoever wants it. */
+  /** Availability of each external service, by its id. Without an entry, people may connect the service themselves. */
   connectorModes: {} as Record<string, AmbientMode>,
-  /** Patterns of addresses that nobody may newly connect, by the service's id. */
+  /** URL patterns that can't be newly connected, by the service's id. */
   resourcesOff: {} as Record<string, string[]>,
-  /** The templates that are offered by name, in their order. */
+  /** Blueprints offered as output formats, in this order. */
   formats: [] as KeptFormat[],
-  /** Commands offered after "/" besides the built-in ones. */
+  /** Slash commands offered in addition to the built-in ones. */
   slashCommands: [] as { id: string; name: string; description: string; providerLabel: string; prompt: string }[],
 };
 export type KeptFormat = { blueprintId: string; enabled?: boolean; overrides?: Partial<OutputName>; agentHint?: string };
 const DEFAULTS: Settings = { ...SHOWN, ...KEPT };
 
-/** The part of the settings that pages may read. */
+/** The settings that pages may read. */
 export function shownSettings(settings: Settings): typeof SHOWN {
   return Object.fromEntries(Object.keys(SHOWN).map((name) => [name, settings[name as keyof Settings]])) as typeof SHOWN;
 }
 
-/** Gives the settings as they are now, and changes some of them. A file that can't be read as JSON changes nothing. */
+/** Returns a function that reads the current settings, with `change` to write some of them. Ignores a file that isn't valid JSON. */
 export function createSettings(dataDir: string): (() => Settings) & { change: (changes: Partial<Settings>) => void } {
   const file = join(dataDir, "settings.json");
   let seen = "";

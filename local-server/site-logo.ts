@@ -5,7 +5,7 @@ import { PublicError } from "./public-error.ts";
 const MAX_BYTES = 256 * 1024;
 const PNG = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 
-/** The picture that stands in place of the product's logo. */
+/** The custom logo that replaces the product's logo. */
 export function createSiteLogo(file: string) {
   const get = (): { url: string } | null => (existsSync(file) ? { url: "/api/site-logo" } : null);
   return {

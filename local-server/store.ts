@@ -5,7 +5,7 @@ import Database from "libsql";
 type Value = string | number | null | Uint8Array;
 export type Store = ReturnType<typeof openStore>;
 
-/** Whether SQLite can read all of it; a file that is merely locked or out of reach is not damaged. */
+/** Whether the database is corrupt. Throws other errors, such as for a locked or unreadable file. */
 function isDamaged(database: Database.Database): boolean {
   try {
     const [row] = database.prepare("pragma quick_check(1)").all() as { quick_check: string }[];
@@ -16,15 +16,18 @@ function isDamaged(database: Database.Database): boolean {
   }
 }
 
-/** Puts a damaged database beside its place, whole, for whoever can mend it. Answers where it lies now. */
+/** Renames a damaged database and its journal files as a backup. Returns the new path. */
 function moveAside(file: string): string {
   const aside = `${file}.damaged-${new Date().toISOString().slice(0, 19).replaceAll(":", "-")}`;
   for (const part of ["", "-wal", "-shm"]) if (existsSync(file + part)) renameSync(file + part, aside + part);
-  console.error(`server.db is damaged: it lies at ${aside} now, and a new one begins.`);
+  console.error(`server.db is damaged: moved to ${aside}, creating a new one.`);
   return aside;
 }
 
-/** The server's one database. Each capability makes its own tables in it; values only ever travel as parameters. */
+/**
+ * Opens the server's SQLite database. Each service creates its own tables. Pass values only as parameters, never in the SQL text (SQL
+ * injection).
+ */
 export function openStore(dataDir: string) {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const file = join(dataDir, "server.db");
@@ -43,7 +46,7 @@ export function openStore(dataDir: string) {
     prepared.set(sql, known);
     return known;
   }
-  /** What people will hear of once it is kept. */
+  /** Notifications to send after the commit. */
   let untold: (() => void)[] = [];
   const forgetful: (() => void)[] = [];
   const all = <Row>(sql: string, ...values: Value[]) => statement(sql).all(...values) as Row[];
@@ -53,23 +56,23 @@ export function openStore(dataDir: string) {
     run(`${verb} into ${table} (${columns}) values (${columns.map(() => "?")})`, ...Object.values(row));
   };
   return {
-    /** Where the database lies that was found damaged at this start. */
+    /** Path of the backup, if the database was damaged at this start. */
     damagedFile,
     define: (sql: string) => void database.exec(sql),
-    /** For a table that an earlier server made without it. */
+    /** Adds a column to a table that an older version created without it. */
     addColumn(table: string, name: string, type: string) {
       const columns = all<{ name: string }>(`pragma table_info(${table})`);
       if (!columns.some((column) => column.name === name)) database.exec(`alter table ${table} add column ${name} ${type}`);
     },
     all,
     get: <Row>(sql: string, ...values: Value[]): Row | undefined => all<Row>(sql, ...values)[0],
-    /** How many rows it changed. */
+    /** Returns the number of changed rows. */
     run,
-    /** Adds a row, given by its columns. */
+    /** Inserts a row, given as an object of columns. */
     insert: adding("insert"),
-    /** Adds a row in place of the one with the same key. */
+    /** Inserts a row, replacing the one with the same key. */
     replace: adding("replace"),
-    /** All of the work counts, or none of it; the work is synchronous. Inside other such work, it counts with that. */
+    /** Runs synchronous `work` in a transaction. A nested call joins the outer transaction. */
     together<Result>(work: () => Result): Result {
       if (database.inTransaction) return work();
       untold = [];
@@ -80,7 +83,7 @@ export function openStore(dataDir: string) {
         for (const forget of forgetful) forget();
         throw error;
       }
-      // It is written, whatever goes wrong now: nobody may take it for undone.
+      // The transaction is committed. An error here must not be reported as its failure.
       for (const tell of untold) {
         try {
           tell();
@@ -90,9 +93,9 @@ export function openStore(dataDir: string) {
       }
       return result;
     },
-    /** Runs `forget` when a transaction is rolled back, so that nobody remembers rows that never came to be. */
+    /** Calls `forget` after each rollback, to clear caches of rows that were never written. */
     whenUndone: (forget: () => void) => void forgetful.push(forget),
-    /** Tells people of what was written: at once, or at the end of the transaction that it belongs to. */
+    /** Runs `tell` after the current transaction is committed, or at once if there is none. */
     afterwards: (tell: () => void) => void (database.inTransaction ? untold.push(tell) : tell()),
     close: () => void database.close(),
   };

@@ -8,7 +8,7 @@ import * as Y from "yjs";
 import type { AccountApi, CodeUpdate, ObserverNeed, PublicApi, Workspace } from "../server-api/index.ts";
 import { startServer } from "./server.ts";
 
-/** The 32 bytes that a page would send for a password. */
+/** A fake 32-byte password hash, as a page would send it. */
 export const hashOf = (password: string) => new Uint8Array(Buffer.alloc(32, password));
 
 class Nothing extends RpcTarget {
@@ -16,7 +16,7 @@ class Nothing extends RpcTarget {
   ready() {}
 }
 
-/** Makes an app and writes its files, as a person would in the code view. */
+/** Creates an app and writes its files, as the code view does. */
 export async function writeApp(workspace: RpcStub<Workspace>, title: string, files: Record<string, string>, kind?: string) {
   const app = await workspace.createBrimlo(title, null, kind);
   const code = new Y.Doc();
@@ -27,7 +27,7 @@ export async function writeApp(workspace: RpcStub<Workspace>, title: string, fil
   return app;
 }
 
-/** Connects an account of the drive, with everything that it offers, and answers the account's id. */
+/** Connects an account of the simulated drive with all its resources. Returns the account's id. */
 export async function connectDrive(api: RpcStub<AccountApi>): Promise<string> {
   const { url } = await api.connectAccount("sample-drive");
   const ids: string[] = [];
@@ -46,7 +46,7 @@ export async function connectDrive(api: RpcStub<AccountApi>): Promise<string> {
   return ids[0]!;
 }
 
-/** Shows this account for everything that a workspace reads. */
+/** Answers the server's access check with this account, for every connection of a workspace. */
 export class WithAccount extends RpcTarget {
   #accountId: string;
   constructor(accountId: string) {
@@ -58,7 +58,7 @@ export class WithAccount extends RpcTarget {
   }
 }
 
-/** Waits until no agent works in the workspace. */
+/** Waits until no agent is running in the workspace. */
 export const idle = (workspace: RpcStub<Workspace>) =>
   vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 50_000);
 
@@ -70,7 +70,7 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-/** A server with a data folder of its own, spoken to as a studio page does. It is gone when the test is over. */
+/** Starts a server with a temporary data folder, for clients that connect like a studio page. Stopped and deleted after the test. */
 export async function serve(settings: object = {}, { openrouterKey = null as string | null } = {}) {
   const dataDir = mkdtempSync(join(tmpdir(), "velmo-server-"));
   const set = (changed: object) => writeFileSync(join(dataDir, "settings.json"), JSON.stringify(changed));
@@ -91,14 +91,14 @@ export async function serve(settings: object = {}, { openrouterKey = null as str
     dataDir,
     set,
     connect,
-    /** `meanwhile` runs while the data folder is nobody's. */
+    /** Restarts the server. `meanwhile` runs while the server is stopped. */
     async restart(meanwhile = () => {}) {
       await server.close();
       meanwhile();
       server = await start();
       return server;
     },
-    /** The newest message that stands in the log in place of an e-mail. */
+    /** The last e-mail. This server prints e-mails to its log. */
     lastEmail() {
       const mail = log.mock.calls.map(([line]) => String(line)).findLast((line) => line.includes("e-mail to")) ?? "";
       const link = new URL(/Link: (\S+)/.exec(mail)?.[1] ?? "http://none");

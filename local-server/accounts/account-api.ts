@@ -22,15 +22,15 @@ import type { Account } from "./accounts.ts";
 import { AdminTarget } from "./admin-api.ts";
 import type { Session } from "./sessions.ts";
 
-/** Workspaces whose outputs one call looks through. */
+/** Number of workspaces whose outputs one call lists. */
 const GATHERED_AT_ONCE = 200;
 
-/** A signed-in person's own account, for as long as their session token is good. */
+/** The RPC object of a signed-in account, valid as long as its session token. */
 export class AccountTarget extends PageTarget implements AccountApi {
   #services: Services;
   #session: Session;
   #connection: object;
-  /** The number of workspaces whose outputs this session was told. */
+  /** Number of workspaces whose outputs were returned to this session. */
   #gathered = 0;
 
   constructor(services: Services, session: Session, connection: object) {
@@ -45,7 +45,7 @@ export class AccountTarget extends PageTarget implements AccountApi {
     if (!account) throw new PublicError("Invalid session token");
     return account;
   }
-  /** The account, once it may work here: with confirmation required, an unconfirmed one waits. */
+  /** The account, if it may work here. Throws if its e-mail address must be verified first. */
   get #worker(): Account {
     const account = this.#me;
     if (!mayWork(account, this.#services)) throw new PublicError("Verify your email to go on.");
@@ -223,7 +223,7 @@ export class AccountTarget extends PageTarget implements AccountApi {
     const outputs = all
       .slice(0, this.#gathered)
       .flatMap(({ id: workspaceId, title: workspaceTitle, lastActive, owner, role }) => {
-        // Whoever hasn't shown yet that they may see what the workspace reads knows no more than its title.
+        // Until a collaborator has passed the access check of the workspace's connections, they see only its title.
         if (owner && !observers.admitted(me, workspaceId, "use")) return [];
         const builds = role === "build" && observers.admitted(me, workspaceId, "build");
         const shared = owner && { owner, role: builds ? ("build" as const) : ("use" as const) };
@@ -351,7 +351,7 @@ export class AccountTarget extends PageTarget implements AccountApi {
     return this.#services.startups.of(this.#me.id);
   }
   submitStartupRegistration(application: StartupApplication) {
-    // Reviewers take the address for the founder's own.
+    // Reviewers trust that the e-mail address belongs to the founder, so it must be verified.
     this.#services.startups.submit(this.#worker.id, application);
   }
   getStartupApiAccess() {
@@ -394,7 +394,7 @@ export class AccountTarget extends PageTarget implements AccountApi {
   disconnectAccount(accountId: string) {
     const { connections, observers } = this.#services;
     connections.disconnect(this.#me.id, accountId);
-    // What the account proved to other people's workspaces ends with it.
+    // Other people's workspaces may have relied on this account for their access check.
     observers.review();
   }
 }

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hashOf, serve } from "../testing.ts";
 
-test("an account outlives the server, by username in any letter case or by e-mail", async () => {
+test("after a restart, an account signs in by username in any letter case or by e-mail address", async () => {
   const server = await serve();
   const { token } = await server.signUp("Ann");
   await server.restart();
@@ -28,7 +28,7 @@ test("an account outlives the server, by username in any letter case or by e-mai
   }
 });
 
-test("signing out ends one session; a new password ends every other", async () => {
+test("signing out ends one session; changing the password ends all others", async () => {
   const server = await serve();
   const { root, token, api } = await server.signUp();
   const others = await Promise.all([root.login("ann", hashOf("secret")), root.login("ann", hashOf("secret"))]);
@@ -36,7 +36,7 @@ test("signing out ends one session; a new password ends every other", async () =
   await elsewhere.authenticate(others[0]!);
   const broken = new Promise((resolve) => elsewhere.onRpcBroken(resolve));
 
-  // Another window of the same sign-in is cut off, and the one that signed out is not.
+  // Signing out disconnects other windows of the same session, not the window that signed out.
   const window = server.connect();
   await window.authenticate(others[1]!);
   const windowBroken = new Promise((resolve) => window.onRpcBroken(resolve));
@@ -45,14 +45,14 @@ test("signing out ends one session; a new password ends every other", async () =
   await expect(root.authenticate(others[1]!)).rejects.toThrow("Invalid session token");
   await expect(api.changePassword(hashOf("wrong"), hashOf("new"))).rejects.toThrow("Password is not correct.");
   await api.changePassword(hashOf("secret"), hashOf("new"));
-  // The other page is cut off, comes back with its token, and learns that it is signed out.
+  // The other page is disconnected, reconnects with its token, and learns that it is signed out.
   await broken;
   await expect(root.authenticate(others[0]!)).rejects.toThrow("Invalid session token");
   expect(await (await root.authenticate(token)).whoami()).toMatchObject({ name: "Ann" });
   expect(await root.login("ann", hashOf("secret"))).toBeNull();
 });
 
-test("guessing a password is slowed down, and its owner still gets in", async () => {
+test("password guesses are throttled, and the owner can still sign in", async () => {
   const { root } = await (await serve()).signUp();
   await Promise.all(Array.from({ length: 20 }, () => root.login("ann", hashOf("wrong"))));
   const before = Date.now();
@@ -60,7 +60,7 @@ test("guessing a password is slowed down, and its owner still gets in", async ()
   expect(Date.now() - before).toBeGreaterThan(1_500);
 });
 
-test("an address is confirmed by its code or its link, once, and work waits for it", async () => {
+test("an e-mail address is verified by code or link, once, and work is blocked until then", async () => {
   const server = await serve({ emailVerificationRequired: true });
   const { root, api } = await server.signUp();
   expect(await api.isEmailVerified()).toBe(false);
@@ -75,7 +75,7 @@ test("an address is confirmed by its code or its link, once, and work waits for 
   await expect(api.resendOwnVerificationEmail()).rejects.toThrow("Email is already verified.");
 });
 
-test("guessing a code ends it", async () => {
+test("too many wrong codes invalidate the code", async () => {
   const server = await serve({ emailVerificationRequired: true });
   const { root } = await server.signUp();
   const { code } = server.lastEmail();
@@ -83,7 +83,7 @@ test("guessing a code ends it", async () => {
   expect(await root.verifyEmailOtp("ann@example.com", code)).toBeNull();
 });
 
-test("a forgotten password is replaced with the code or the link; a wrong username spends nothing", async () => {
+test("a forgotten password is reset with the code or the link; a wrong username doesn't use them up", async () => {
   const server = await serve({ publicUrl: "http://velmo.test:8080" });
   const { token } = await server.signUp();
   const root = server.connect();
@@ -105,7 +105,7 @@ test("a forgotten password is replaced with the code or the link; a wrong userna
   expect(await root.login("ann", hashOf("newer"))).toMatch(/:/);
 });
 
-test("the settings file rules a running server, and a broken one changes nothing", async () => {
+test("changes to settings.json apply to a running server, and an invalid file is ignored", async () => {
   const server = await serve();
   const root = server.connect();
   expect(await root.getServerConfig()).toMatchObject({ signupsEnabled: true, emailVerificationRequired: false, siteLogo: null });
@@ -119,7 +119,7 @@ test("the settings file rules a running server, and a broken one changes nothing
   await expect(root.requestPasswordReset("a@example.com")).rejects.toThrow("Password reset is not enabled");
 });
 
-test("an outside account signs in through the provider's page; a cut connection still claims it", async () => {
+test("OAuth sign-in works through the provider's page, also after a lost connection", async () => {
   const server = await serve();
   const root = server.connect();
   await expect(root.startGatekeeperLogin("unknown")).rejects.toThrow("doesn’t offer");
@@ -140,7 +140,7 @@ test("an outside account signs in through the provider's page; a cut connection 
   expect((await fetch(login.url)).status).toBe(410);
 });
 
-test("whoever types what the account goes by deletes it with all that it owns, also without a username", async () => {
+test("typing the account's name deletes it with all its data, also without a username", async () => {
   const server = await serve();
   const { api, token } = await server.signUp();
   const bob = await server.signUp("Bob");

@@ -10,7 +10,7 @@ import { createSessions, type Session } from "./sessions.ts";
 
 export type Account = {
   id: string;
-  /** As the person wrote it; null for an account that only signs in at an outside provider. */
+  /** In its original letter case. Null for accounts that only sign in with OAuth. */
   username: string | null;
   name: string;
   email: string | null;
@@ -37,9 +37,11 @@ export const isEmailAddress = (text: string) => text.length <= 254 && /^[^\s@]+@
 const text = (value: unknown, most = 254) => (typeof value === "string" ? value.trim().slice(0, most) : "");
 const fold = (value: unknown) => text(value).toLowerCase();
 
-/** People, their passwords and their sessions. Where a call gives a session token or null, null means "refused". */
+/**
+ * Accounts, their passwords and their sessions. Methods that return `string | null` return a session token, or null if access is denied.
+ */
 export function createAccounts(store: Store, settings: () => Settings, ownUrl: string) {
-  // `login_id` and `email_key` are folded to lower case: nobody has to remember how they once wrote them.
+  // `login_id` and `email_key` are in lower case, so that sign-in ignores the letter case.
   store.define(`create table if not exists accounts (
     id text primary key,
     login_id text unique,
@@ -65,7 +67,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
   const find = (column: "id" | "login_id" | "email_key" | "outside_id", value: string) =>
     value ? store.get<Row>(`select * from accounts where ${column} = ?`, value) : undefined;
 
-  /** Counted by address, before anyone looks whether it has an account. */
+  /** Rate limit by e-mail address, applied before the account lookup: it must not reveal whether the address has an account. */
   function limitEmails(email: unknown) {
     if (!emails.take(fold(email))) throw new PublicError("Too many emails were asked for. Wait a few minutes and try again.");
   }
@@ -79,7 +81,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     return sessions.start(accountId);
   }
 
-  /** Reading the e-mail proves who owns the address. Whoever was signed in before may be somebody else. */
+  /** Sets a new password after the e-mail proved who owns the address. Ends all sessions: an attacker may have one. */
   async function replacePassword(accountId: string, hash: Uint8Array): Promise<string> {
     store.run("update accounts set password = ?, verified = 1 where id = ?", await seal(hash), accountId);
     sessions.endAll(accountId);
@@ -100,7 +102,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       return { id, username, name, email, preferredModel, verified: row.verified === 1, onboarded: row.onboarded === 1 };
     },
 
-    /** Finds the account for a user name or an e-mail address. An address counts once it is proved to be the person's own. */
+    /** Finds the account by user name or e-mail address. An address counts only if it is verified, where verification is required. */
     findByName(name: unknown): string | null {
       const named = find("login_id", fold(name));
       if (named) return named.id;
@@ -108,7 +110,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       return addressed && (addressed.verified || !settings().emailVerificationRequired) ? addressed.id : null;
     },
 
-    /** What salts the page's hash for the account with this username or e-mail address. */
+    /** The lower-case username that salts the page's password hash, found by username or e-mail address. */
     loginIdOf(name: unknown): string | null {
       const key = fold(name);
       const row = find("login_id", key) ?? find("email_key", key);
@@ -155,14 +157,15 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       return sessions.start(id);
     },
 
-    /** The account that signs in with this identity at an outside provider, made at the first time. */
+    /** The account of an OAuth identity. Created at the first sign-in. */
     outside(vendorId: string, subject: string, name: string): string {
       const outsideId = `${vendorId}:${fold(subject)}`;
       const known = find("outside_id", outsideId);
       if (known) return known.id;
       if (!settings().signupsEnabled) throw new PublicError("New signups are currently disabled on this deployment.");
       const id = randomUUID();
-      // The provider vouches for its own identity, not for an address here: it never opens an account made with a password.
+      // The provider vouches only for its own identity. Never link it to a password account with the same e-mail address (account
+      // takeover).
       const address = find("email_key", fold(subject)) ? null : text(subject);
       store.insert("accounts", {
         id,
@@ -187,7 +190,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       sessions.endAll(row.id, session);
     },
 
-    /** Says nothing about whether the address has an account. */
+    /** Doesn't reveal whether the address has an account. */
     requestPasswordReset(email: unknown) {
       requirePasswordReset();
       limitEmails(email);
@@ -198,7 +201,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       requirePasswordReset();
       const given = checkedHash(hash);
       const row = find("email_key", fold(email));
-      // The hash is salted with the username, so a wrong one would lock the person out.
+      // The page salts the hash with the username. With a wrong username, the new password would never match.
       if (!row || fold(row.username) !== fold(username) || !codes.redeemCode("reset", row.id, code)) return null;
       return replacePassword(row.id, given);
     },
@@ -217,7 +220,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       const row = find("email_key", fold(email));
       return row && codes.redeemCode("verify", row.id, code) ? verified(row.id) : null;
     },
-    /** Says nothing about whether the address has an account. */
+    /** Doesn't reveal whether the address has an account. */
     resendVerification(email: unknown) {
       limitEmails(email);
       const row = find("email_key", fold(email));
@@ -253,7 +256,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       );
       return this.consentOf(accountId);
     },
-    /** Takes the account with everything that hangs on it in the database, and signs it out everywhere. */
+    /** Deletes the account with its rows in all tables, and ends its sessions. */
     remove(accountId: string) {
       sessions.endAll(accountId);
       store.run("delete from accounts where id = ?", accountId);

@@ -22,7 +22,7 @@ async function begin(settings: object = {}) {
   return { server, boss, admin: (await boss.api.getAdminApi()) as unknown as RpcStub<AdminApi> };
 }
 
-test("what administrators write for everybody is there for the next visitor, and nobody else may write it", async () => {
+test("texts that administrators write are visible to the next visitor, and others can't write them", async () => {
   const { server, admin } = await begin({ signupsEnabled: true });
   expect(await (await server.signUp()).api.getAdminApi()).toBeNull();
   await admin.setSiteName("Harbour");
@@ -42,7 +42,7 @@ test("what administrators write for everybody is there for the next visitor, and
   await expect(admin.setBanner("x".repeat(2_001), "info")).rejects.toThrow("too long by 1");
 });
 
-test("a plan is given to one account alone, lasts as long as was said, and is replaced by what the person buys", async () => {
+test("a granted plan applies to one account, until its end date or until the person buys a plan", async () => {
   const { server, admin } = await begin(BILLED);
   const { api } = await server.signUp();
   const find = async (name: string) => (await admin.listUsers()).users.find(({ username }) => username === name)!;
@@ -61,7 +61,7 @@ test("a plan is given to one account alone, lasts as long as was said, and is re
   expect(await find("testadmin")).toMatchObject({ plan: "Free" });
   expect(await api.getBillingStatus()).toMatchObject({ plan: "pro", renewal: { kind: "one_time" } });
 
-  // Bought again, it goes on from there.
+  // Buying the same plan adds a month after the granted time.
   const { url } = (await api.startCheckout({ kind: "plan", plan: "pro" }))!;
   expect(await find("Ann")).toMatchObject({ subscription: { state: "checkout_started", plan: "Pro" } });
   await fetch(url!, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
@@ -72,7 +72,7 @@ test("a plan is given to one account alone, lasts as long as was said, and is re
   await change("studio", { kind: "grant", endsAt: null });
   expect(await find("Ann")).toMatchObject({ plan: "Studio", renewal: { kind: "manual" }, subscription: { state: "renewing" } });
   await change("free", {});
-  // They can still cancel what they pay for.
+  // The person can still cancel the paid subscription.
   expect(await api.getBillingStatus()).toMatchObject({ plan: "free", renewal: { kind: "subscription", state: "renewing" } });
   expect(await find("Ann")).toMatchObject({ plan: "Free", subscription: { state: "renewing" } });
   vi.useFakeTimers({ now: paid.subscription!.renewsAt! + 1, toFake: ["Date"] });
@@ -80,7 +80,7 @@ test("a plan is given to one account alone, lasts as long as was said, and is re
   vi.useRealTimers();
 });
 
-test("an account without an address of its own gets its plan, and a plan bought once ends", async () => {
+test("an account without an e-mail address can get a plan, and a one-time plan ends", async () => {
   const { server, admin } = await begin(BILLED);
   await server.signUp();
   const { url, attempt } = await server.connect().startGatekeeperLogin("sample");
@@ -101,7 +101,7 @@ test("an account without an address of its own gets its plan, and a plan bought 
   vi.useRealTimers();
 });
 
-test("a service that is switched off can't be connected any more, and what was connected stays", async () => {
+test("a disabled service can't be newly connected, and existing connections stay", async () => {
   const { server, admin } = await begin();
   const { api } = await server.signUp();
   const account = await connectDrive(api);
@@ -124,7 +124,7 @@ test("a service that is switched off can't be connected any more, and what was c
   expect(await api.listGatekeeperApps()).toMatchObject([{ title: "Scheduled Tasks" }]);
 });
 
-test("a template that becomes a format is offered by its name, and an agent begins with it", async () => {
+test("a blueprint promoted to a format is offered by its name, and agents start from it", async () => {
   const model = await startModel();
   const { server, admin } = await begin({ instanceInstructions: "Prices are in rupees." });
   const { api } = await server.signUp();
@@ -132,7 +132,7 @@ test("a template that becomes a format is offered by its name, and an agent begi
   const app = await writeApp(author, "Quote", { "client.js": "document.body.append('A quote');" });
   const id = await app.createBlueprint("Quote for a customer", "");
   await admin.promoteFormat(id);
-  // An agent's app of that kind would take files from its visitors.
+  // An app made by an agent can't be a format for folders: it would receive files from its visitors.
   const folder = await (await writeApp(author, "Bakery website", { "client.js": "" }, "SITE")).createBlueprint("Bakery", "");
   await expect(admin.promoteFormat(folder)).rejects.toThrow("comes from a folder");
   const offered = async () => (await api.listOutputFormats()).map(({ output }) => output.noun);
@@ -159,7 +159,7 @@ test("a template that becomes a format is offered by its name, and an agent begi
   expect(await offered()).not.toContain("Quote");
 });
 
-test("publishing is paused for all, a site is suspended for its owner to read, and its domains are changed", async () => {
+test("publishing is paused for all, a site is suspended with a reason for its owner, and its domains change", async () => {
   const { server, admin } = await begin();
   const { api } = await server.signUp();
   const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;

@@ -15,7 +15,7 @@ function checked(text: unknown, most: number): string {
   return written;
 }
 
-/** What the people who run the server do, for as long as one of them is signed in. */
+/** The RPC object of an administrator. Works only as long as the account is an administrator. */
 export class AdminTarget extends PageTarget implements AdminApi {
   #services: Services;
   #isAdmin: () => boolean;
@@ -26,7 +26,7 @@ export class AdminTarget extends PageTarget implements AdminApi {
     this.#isAdmin = isAdmin;
     this.#name = name;
   }
-  /** Everything goes through here, so that nothing is done for somebody who isn't one of them any more. */
+  /** All methods get the services here, so the administrator's rights are checked on every call. */
   get #open(): Services {
     if (!this.#isAdmin()) throw new PublicError("Only administrators can do that.");
     return this.#services;

@@ -14,7 +14,7 @@ const SETTINGS = {
   topUp: { credits: 300, pricePaise: 29_900 },
 };
 
-/** Presses a button of the provider's page, and gives the proof that the page hands to the studio. */
+/** Submits the provider's payment page. Returns the proof that the page posts to the studio. */
 async function pay({ url }: Pick<StartedCheckout, "url">, choice = "pay") {
   const page = await (await fetch(url!, { method: "POST", body: new URLSearchParams({ choice }) })).text();
   const { proof } = JSON.parse(/postMessage\((\{.*?\}\})/.exec(page)![1]!);
@@ -30,7 +30,7 @@ async function pay({ url }: Pick<StartedCheckout, "url">, choice = "pay") {
   };
 }
 
-test("models are paid with the day's tokens, then with bought ones, and refuse whoever has none", async () => {
+test("model calls use the day's tokens, then bought ones, and fail without tokens", async () => {
   const model = await startModel();
   const server = await serve(SETTINGS);
   const { api, token } = await server.signUp();
@@ -41,7 +41,7 @@ test("models are paid with the day's tokens, then with bought ones, and refuse w
     const answer = await fetch(`${server.url}/api/code/v1/chat/completions`, { method: "POST", headers, body });
     return [answer.status, await answer.text()];
   };
-  // Each answer takes 120. Two questions at once can't both have the day's last 100.
+  // Each call takes 120 tokens. Only one of two parallel calls may use the day's last 100.
   const [first, second] = await Promise.all([ask(true), ask(true)]);
   expect([first![0], second![0]].sort()).toEqual([200, 402]);
   expect(await api.getCloudflareUsage()).toMatchObject({
@@ -59,7 +59,7 @@ test("models are paid with the day's tokens, then with bought ones, and refuse w
   expect(await api.getCloudflareUsage()).toMatchObject({ unlimited: true });
 });
 
-test("a plan is paid once, renews until it is cancelled, and is replaced by another one", async () => {
+test("a plan is charged once, renews until it is cancelled, and is replaced by another plan", async () => {
   const server = await serve(SETTINGS);
   const { api } = await server.signUp();
   const starter = { kind: "plan", plan: "starter" } as const;
@@ -81,7 +81,7 @@ test("a plan is paid once, renews until it is cancelled, and is replaced by anot
   const more = await api.startCheckout({ kind: "plan", plan: "pro" });
   expect(more.note).toMatch(/replaces Starter today, and you lose the (2[89]|3[012]) days left of it\..+until you cancel\.$/);
 
-  // A transfer is on its way, and here at the latest when the server ends.
+  // A pending bank transfer is completed when the server stops.
   expect(await api.confirmCheckout((await pay(more, "transfer")).proof)).toMatchObject({
     state: "processing",
     status: { plan: "starter", pendingCheckout: true },
@@ -92,7 +92,7 @@ test("a plan is paid once, renews until it is cancelled, and is replaced by anot
   expect(await again.getBillingStatus()).toMatchObject({ plan: "pro", pendingCheckout: false, renewal: { state: "renewing" } });
 });
 
-test("a closed payment window either was paid in or never will be", async () => {
+test("an order whose payment window was closed is either paid or can't be paid any more", async () => {
   const server = await serve(SETTINGS);
   const { api } = await server.signUp();
   const other = await server.signUp("Bob");
@@ -107,7 +107,7 @@ test("a closed payment window either was paid in or never will be", async () => 
   expect(await api.endCheckout(closed.orderId!)).toMatchObject({ state: "cancelled" });
   expect(await payLate(closed)).toContain("This order is closed.");
 
-  // The page that opened the window was loaded anew, before and after the bank said yes.
+  // The page that opened the checkout window was reloaded, once before and once after the payment succeeded.
   const left = await order();
   const next = await order();
   expect(next.note).toBeUndefined();
@@ -117,7 +117,7 @@ test("a closed payment window either was paid in or never will be", async () => 
   expect(await api.getBillingStatus()).toMatchObject({ topupCredits: 600 });
 });
 
-test("of two plans the one ordered last stays, also when the other payment arrives after it", async () => {
+test("the plan ordered last wins, also when an earlier order's payment arrives after it", async () => {
   const server = await serve(SETTINGS);
   const { api } = await server.signUp();
   await pay(await api.startCheckout({ kind: "plan", plan: "starter" }), "transfer");
@@ -134,7 +134,7 @@ test("of two plans the one ordered last stays, also when the other payment arriv
   });
 });
 
-test("whoever cancels pays no more, whatever is on its way or was given to them", async () => {
+test("cancelling stops all payments, despite pending payments and granted plans", async () => {
   const server = await serve(SETTINGS);
   const { api } = await server.signUp();
   const admin = await (await server.signUp("testadmin")).api.getAdminApi();

@@ -19,31 +19,31 @@ import type { Account } from "./accounts.ts";
 
 type Book = {
   account_id: string;
-  /** What the person pays for, until `paid_until`; null for none. */
+  /** The paid plan, valid until `paid_until`. Null without one. */
   plan: string | null;
   renews: number;
   paid_until: number;
   topup: number;
-  /** The day and the month, as in "2027-01-31", whose tokens are counted. */
+  /** The date ("2027-01-31") that `day_used` and `month_used` refer to. */
   day: string;
   day_used: number;
   month_used: number;
-  /** The Cloudflare account that pays beyond the free tokens. */
+  /** The Cloudflare account charged for tokens beyond the free ones. */
   payer: string | null;
-  /** The order by which the paid plan began. */
+  /** The order id that started the paid plan. */
   subscription: string | null;
   /**
-   * A plan that counts instead of the paid one until `held_until`, where null means for ever. An administrator gave it, or it was
-   * bought outright.
+   * A plan that overrides the paid one until `held_until`; null means without an end. An administrator granted it, or the person bought it
+   * without renewal.
    */
   held: string | null;
   held_until: number | null;
   held_as: "manual" | "one_time" | null;
-  /** What the person is told of a payment that went back, and when it did. */
+  /** Message about a refunded payment, and the time of the refund. */
   refund: string | null;
   refunded_at: number;
 };
-/** The newest purchase that an account began, of those that renew and of those that don't. */
+/** The account's last order, one for recurring and one for one-time purchases. */
 type Checkout = {
   account_id: string;
   recurring: number;
@@ -55,11 +55,11 @@ type Checkout = {
 type Collaborators = { store: Store; settings: ReturnType<typeof createSettings>; till: ReturnType<typeof createTill> };
 
 const DAY = 24 * 60 * 60_000;
-/** How long a plan lasts that doesn't renew. */
+/** Duration in ms of a plan that doesn't renew. */
 const BOUGHT_FOR = 30 * DAY;
-/** How long people are told of a refund, who may have been away when it happened. */
+/** How long in ms people see a refund message. They may have been away when it happened. */
 const REFUND_TOLD_FOR = 7 * DAY;
-/** Three years, as the studio offers, and two days more, since the last day ends later in some time zones. */
+/** Maximum duration in ms of a granted plan: the three years that the studio offers, plus two days for time zones. */
 const LONGEST_HELD = (3 * 366 + 2) * DAY;
 
 export const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10);
@@ -68,7 +68,7 @@ export function nextStart(of: "day" | "month", now = new Date()): string {
   const [year, month, day] = [now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate()];
   return new Date(of === "day" ? Date.UTC(year, month, day + 1) : Date.UTC(year, month + 1, 1)).toISOString();
 }
-/** The same day of the next month, or its last one. */
+/** The same day of the next month, or that month's last day if it is shorter. */
 export function monthAfter(time: number): number {
   const date = new Date(time);
   const day = date.getUTCDate();
@@ -79,7 +79,7 @@ export function monthAfter(time: number): number {
 
 export const dateInWords = (time: number) => new Date(time).toLocaleDateString("en", { dateStyle: "long", timeZone: "UTC" });
 
-/** Plans and AI tokens: what each account has, has used, and can buy. */
+/** Plans and AI tokens: balances, usage and purchases of each account. */
 export function createBilling({ store, settings, till }: Collaborators) {
   store.define(`create table if not exists billing (
     account_id text primary key references accounts(id) on delete cascade,
@@ -105,12 +105,12 @@ export function createBilling({ store, settings, till }: Collaborators) {
   for (const [name, type] of Object.entries(added)) store.addColumn("billing", name, type);
   store.addColumn("billing", "refunded_at", "integer not null default 0");
   const save = (book: Book) => store.replace("billing", book);
-  /** When somebody last cancelled their monthly payments. A payment that was on its way then renews nothing either. */
+  /** When each account last cancelled its subscription. A payment that was pending at that time doesn't renew the plan. */
   const stopped = new Map<string, number>();
 
   const bookOf = (accountId: string) =>
     brought(accountId, store.get<Book>("select * from billing where account_id = ?", accountId));
-  /** Brings an account's book up to date with everything that fell due since it was last read. */
+  /** Applies everything that is due since the record was last read: renewals, expired plans, and daily and monthly resets. */
   function brought(accountId: string, kept: Book | undefined): Book {
     const now = Date.now();
     const today = dayOf(now);
@@ -135,7 +135,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
     offer(plan) ??
     offer(settings().plan) ?? { id: settings().plan, label: "Free", monthlyCredits: 0, dailyCredits: 0 };
 
-  /** What is left of the grant, for the month and of it for today. */
+  /** Tokens left of the plan, for the month and for today. */
   function grantLeft(book: Book) {
     const { monthlyCredits, dailyCredits } = planOf(book);
     const month = Math.max(0, monthlyCredits - book.month_used);
@@ -178,11 +178,13 @@ export function createBilling({ store, settings, till }: Collaborators) {
       ...(book.plan && isGiven(book) && { beside: { plan: book.plan, renewal: subscribed(book) } }),
     };
   }
-  /** Keeps the news for later: the person may have left after they read that their payment was on its way. */
+  /** Stores the refund message: the person may have closed the page after reading that the payment was pending. */
   function tellRefund(accountId: string, refund: string) {
     save({ ...bookOf(accountId), refund, refunded_at: Date.now() });
   }
-  /** Starts from what the account has when the payment arrives, which may be later than the order. */
+  /**
+   * Creates the `deliver` callback of an order. It reads the account's record when the payment arrives, which may be long after the order.
+   */
   const delivery =
     (accountId: string, label: string, change: (book: Book, paidAt: number) => CheckoutResult): Goods["deliver"] =>
     (paidAt, newer) => {
@@ -197,7 +199,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       if (result.state === "failed") tellRefund(accountId, result.message ?? "");
       return result;
     };
-  /** Starts a purchase and keeps what became of it, for the people who run the server. */
+  /** Starts a purchase and stores its state for administrators. */
   function begin({ id: accountId, email }: Account, plan: string | null, goods: Goods) {
     const checkout = { account_id: accountId, recurring: goods.recurring ? 1 : 0, plan, at: Date.now() };
     const started = till.start(accountId, email, {
@@ -215,7 +217,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
     store.replace("checkouts", { ...checkout, id: orderId, state: "not_paid" });
     return started;
   }
-  /** Until when the account has the plan already, so that buying it again loses no day. */
+  /** The time until which the account already has the plan. A new purchase is added after it. */
   const hasUntil = (book: Book, id: string) =>
     Math.max(
       Date.now(),
@@ -223,7 +225,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       book.held === id && book.held_as === "one_time" ? (book.held_until ?? 0) : 0,
     );
 
-  /** Warns somebody who has run out of tokens if buying this plan won't help them at once. */
+  /** Warns a person who is out of tokens if this plan adds none at once. */
   function whatItAdds(book: Book, { id, label, monthlyCredits }: PlanOffer): string {
     const until = hasUntil(book, id);
     const later = until > Date.now() ? ` You have ${label} until ${dateInWords(until)}: what you pay for now begins then.` : "";
@@ -232,7 +234,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
     return `${later} It adds no AI tokens this month. The next ones come on ${dateInWords(Date.parse(nextStart("month")))}.`;
   }
 
-  /** Names the plans that another one ends at once, and what is left of them. */
+  /** Names the plans that a new plan replaces at once, and how many of their days are lost. */
   function whatItEnds(book: Book, id: string): string {
     const given = isGiven(book) ? [{ plan: offer(book.held), until: book.held_until }] : [];
     return [...given, { plan: offer(book.plan), until: book.paid_until }]
@@ -289,10 +291,10 @@ export function createBilling({ store, settings, till }: Collaborators) {
     mayAsk(accountId: string, setAside: number) {
       const book = bookOf(accountId);
       if (hasTokens(book, setAside)) return;
-      // Everybody in a shared chat reads it.
+      // All collaborators of a shared chat see this message, so it names no account.
       throw new UsageLimit(grantLeft(book).month ? "Today’s AI tokens are used up." : "The AI tokens have run out.");
     },
-    /** The grant pays first. An answer may take more than was left. */
+    /** Deducts tokens from the plan first, then from bought ones. A response may use more than was left. */
     spend(accountId: string, tokens: number) {
       const book = bookOf(accountId);
       const fromTopup = Math.min(book.topup, Math.max(0, tokens - grantLeft(book).today));
@@ -346,9 +348,9 @@ export function createBilling({ store, settings, till }: Collaborators) {
           if (isSame && book.renews)
             return { state: "failed", message: `You have ${label} already. Your second payment for it was refunded.` };
           const renews = paidAt > (stopped.get(accountId) ?? 0) ? 1 : 0;
-          // The day begins anew, so that whoever buys a plan because they had run out can go on.
+          // Reset the day's usage: people buy a plan when they have run out of tokens.
           Object.assign(book, { plan: id, renews, paid_until: monthAfter(hasUntil(book, id)), day_used: 0 });
-          // Whoever pays for a plan gets it, whatever was given to them before.
+          // A paid plan replaces a granted one.
           hold(book, null);
           return { state: "applied", message: `You’re on ${label} now.` };
         }),
@@ -366,17 +368,17 @@ export function createBilling({ store, settings, till }: Collaborators) {
         : { state: "unchanged", message: "Your plan doesn’t renew, so nothing changed.", status };
     },
 
-    /** What the people who run the server decide about all plans. */
+    /** The billing settings that administrators can change. */
     ownSettings(): BillingSettings {
       const { billingEnabled, autoRenewPlans } = settings();
-      // The payment provider, which this server plays, has no list of plans.
+      // The simulated payment provider has no list of plans.
       return { available: billingEnabled, autoRenew: autoRenewPlans, plans: [] };
     },
     renewByThemselves(on: unknown) {
       if (!settings().billingEnabled) throw new PublicError("Nothing can be bought on this server.");
       settings.change({ autoRenewPlans: on === true });
     },
-    /** Gives an account a plan on an administrator's word. What it pays for goes on beside it. */
+    /** Grants a plan as an administrator. The account's subscription continues in parallel. */
     give(accountId: string, wanted: unknown, as: unknown, endsAt: unknown) {
       const plan = offer(wanted);
       if (!plan) throw new PublicError("This server has no such plan.");
@@ -384,7 +386,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       const isPayment = as === "payment";
       const until = endsAt === null || endsAt === undefined ? null : Number(endsAt);
       if (plan.pricePaise === 0) {
-        // The next payment brings back what is subscribed to.
+        // The free plan applies until the subscription's next payment.
         hold(book, plan.id, book.plan ? book.paid_until : null, "manual");
       } else {
         if (isPayment && until === null) throw new PublicError("A recorded payment needs an end date, as a bought plan has.");
@@ -397,7 +399,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       const { held, held_until } = book;
       return { plan: held!, ...(plan.pricePaise > 0 && held_until !== null && { endsAt: held_until }) };
     },
-    /** Tells of each account what it has, with one look at the database. */
+    /** Reads the billing data of all accounts in a few queries. Returns a lookup by account id. */
     overview(): (
       accountId: string,
     ) => Pick<

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { serve } from "../testing.ts";
 
-test("a page hears of its own person's agents until they sign out, and nobody else does", async () => {
+test("a page receives its own account's agents until sign-out, and no other account's", async () => {
   const server = await serve();
   const [ann, eve] = [await server.signUp("Ann"), await server.signUp("Eve")];
   const address = `${server.url.replace("http", "ws")}/coworkers/events`;

@@ -5,7 +5,7 @@ import type { Agents } from "../chats/agents.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
 import type { Session } from "./sessions.ts";
 
-/** Draws the list again whenever the server tells of a change. */
+/** Renders the list again whenever the server sends a change. */
 const SCRIPT = `
 const list = document.querySelector("ul");
 const socket = new WebSocket(location.origin.replace("http", "ws") + "/coworkers/events");
@@ -25,7 +25,7 @@ const items = (agents: Agent[]) =>
     .map(({ id, name }) => `<li><a href="/coworkers/bot?agent=${encodeURIComponent(id)}">${escapeHtml(name)}</a></li>`)
     .join("");
 
-/** The pages of a person's named agents. The application signs them in with its own header; a plain browser can't. */
+/** Serves the pages of an account's coworkers. The application adds its session token in a header; a plain browser can't, and gets 401. */
 export function answerCoworkers(agents: Agents, session: Session | null, url: URL, response: ServerResponse) {
   const framedBy = ["velmo://app", "http://velmo-app.localhost", "'self'"];
   if (!session) {
@@ -47,7 +47,7 @@ export function answerCoworkers(agents: Agents, session: Session | null, url: UR
   sendPage(response, { title: "Your agents", body: `${none}<ul>${items(known)}</ul>`, script: SCRIPT, framedBy });
 }
 
-/** Tells a page its person's agents, now and after every change, until it leaves or the person signs out. */
+/** Sends the account's agents to a page, now and after every change, until the page closes or the session ends. */
 export function followCoworkers(agents: Agents, { accountId, signal }: Session, socket: WebSocket) {
   const tell = (changed: string) => {
     if (changed === accountId) socket.send(JSON.stringify({ type: "agents", agents: agents.list(accountId) }));

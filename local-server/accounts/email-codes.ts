@@ -14,8 +14,8 @@ const NEXT = {
 };
 
 /**
- * The 6-digit codes and links that prove an address. This server sends no e-mail: what it would send is printed, so it
- * stands in the server's log. A new message replaces the one before; using either the code or the link spends both.
+ * 6-digit codes and links that verify an e-mail address. This server sends no e-mail: it prints messages to its log. A new message
+ * invalidates the previous one. Using either the code or the link invalidates both.
  */
 export function createEmailCodes(store: Store, settings: () => Settings, ownUrl: string) {
   store.define(`create table if not exists email_codes (
@@ -50,7 +50,7 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
         `\n--- e-mail to ${to.email}: ${SUBJECTS[purpose]}\nCode: ${code}\nLink: ${link}\n${NEXT[purpose]} Both work for an hour, and once.\n`,
       );
     },
-    /** Whether this is the account's code; it is spent by that, and by too many wrong ones. */
+    /** Whether the code is correct. A correct code, or too many wrong ones, invalidates it. */
     redeemCode(purpose: EmailPurpose, accountId: string, code: unknown): boolean {
       const row = store.get<{ code: string; expires: number; wrong: number }>(
         "select code, expires, wrong from email_codes where account_id = ? and purpose = ?",
@@ -62,7 +62,7 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
       store.run("update email_codes set wrong = wrong + 1 where account_id = ? and purpose = ?", accountId, purpose);
       return false;
     },
-    /** The account whose link this is. */
+    /** The id of the link's account, or null. Invalidates the link. */
     redeemLink(purpose: EmailPurpose, token: unknown): string | null {
       const row = store.get<{ account_id: string }>(
         "select account_id from email_codes where link = ? and purpose = ? and expires >= ?",

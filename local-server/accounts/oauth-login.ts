@@ -9,7 +9,7 @@ import type { Settings } from "../settings.ts";
 import type { Accounts } from "./accounts.ts";
 
 const LIFETIME = 10 * 60_000;
-/** The application's own address; the browser is sent nowhere else. */
+/** The only allowed redirect target: the application's own URL. Prevents open redirects. */
 const BACK_TO_THE_APPLICATION = "velmo://auth-complete";
 
 type Login = {
@@ -17,7 +17,7 @@ type Login = {
   back?: string;
   claim: string;
   expires: number;
-  /** The session token, made once however often it is asked for: an answer may be lost with its connection. */
+  /** The session token. Created once and returned on every request, because a response may be lost with its connection. */
   token: string | null;
   waiting: Promise<string>;
   finish: (token: string) => void;
@@ -35,7 +35,7 @@ class Attempt extends RpcTarget implements GatekeeperLoginAttempt {
   }
 }
 
-/** Sign-in with an account at an outside provider. The provider is a page of this server that takes anyone's word. */
+/** OAuth sign-in. The provider is simulated: its page accepts any name. */
 export function createOutsideLogin(accounts: Accounts, settings: () => Settings, ownUrl: string) {
   const logins = new Map<string, Login>();
 
@@ -57,7 +57,7 @@ export function createOutsideLogin(accounts: Accounts, settings: () => Settings,
       const waiting = new Promise<string>((resolve, reject) => {
         [finish, fail] = [resolve, reject];
       });
-      // Nobody may be waiting when it ends.
+      // Prevents an unhandled rejection if no client is waiting.
       waiting.catch(() => {});
       const login: Login = { vendor, claim, expires: Date.now() + LIFETIME, token: null, waiting, finish, fail };
       if (options.completionRedirect === BACK_TO_THE_APPLICATION) login.back = BACK_TO_THE_APPLICATION;
@@ -77,7 +77,7 @@ export function createOutsideLogin(accounts: Accounts, settings: () => Settings,
       return login.token;
     },
 
-    /** The provider's page: who the person says they are there is who signs in here. */
+    /** Serves the simulated provider's page. The name entered there becomes the signed-in identity. */
     async answer(request: IncomingMessage, response: ServerResponse, key: string) {
       const login = open(key);
       if (!login || login.token) {

@@ -3,11 +3,11 @@ import { promisify } from "node:util";
 import { PublicError } from "../public-error.ts";
 
 const slow = promisify<Uint8Array, Uint8Array, number, { N: number; r: number; p: number; maxmem: number }, Buffer>(scrypt);
-/** 16 MiB for each try, on top of what the page spent. */
+/** scrypt parameters: 16 MiB of memory for each attempt. The page has already hashed the password once. */
 const COST = { N: 2 ** 14, r: 8, p: 1, maxmem: 32 * 1024 * 1024 };
 const NOBODY = `${Buffer.alloc(16).toString("base64")}.${Buffer.alloc(32).toString("base64")}`;
 
-/** The page sends 32 bytes made from the password. They would sign anyone in, so they are kept like a password. */
+/** Checks the 32-byte hash that the page sends. This hash is enough to sign in, so the server hashes it again before storing it. */
 export function checkedHash(hash: unknown): Uint8Array {
   if (!(hash instanceof Uint8Array) || hash.length !== 32) throw new PublicError("Invalid password. Update Velmo and try again.");
   return hash;
@@ -18,7 +18,7 @@ export async function seal(hash: Uint8Array): Promise<string> {
   return `${salt.toString("base64")}.${(await slow(hash, salt, 32, COST)).toString("base64")}`;
 }
 
-/** Takes as long for an account that doesn't exist. */
+/** Compares in constant time, also if the account doesn't exist: the response time must not reveal which accounts exist. */
 export async function matches(hash: Uint8Array, sealed: string | null | undefined): Promise<boolean> {
   const [salt = "", kept = ""] = (sealed ?? NOBODY).split(".");
   const same = timingSafeEqual(await slow(hash, Buffer.from(salt, "base64"), 32, COST), Buffer.from(kept, "base64"));

@@ -1,12 +1,12 @@
-/** Counts tries by key; `take` is false once there were more than a person needs. */
+/** Rate limit by key. `take` returns false after `most` attempts within `minutes`. */
 export function createRateLimit({ most, minutes }: { most: number; minutes: number }) {
   const counts = countsFor(minutes);
   return { take: (key: string): boolean => ++counts.of(key).tries <= most };
 }
 
 /**
- * Slows guessing down without shutting anybody out: after the first tries for a key, each waits for its turn and a pause. `turn`
- * is false only when far more are waiting than one person could send.
+ * Rate limit against password guessing, without lockout: after `free` attempts per key, each attempt is queued and delayed by `pause` ms.
+ * `turn` returns false only if 30 attempts are already queued.
  */
 export function createThrottle({ free, minutes, pause }: { free: number; minutes: number; pause: number }) {
   const counts = countsFor(minutes);

@@ -18,17 +18,17 @@ type Collaborators = {
   sites: Pick<Sites, "namesIn">;
   observers: { review: () => void };
   removeWorkspace: (id: string) => Promise<void>;
-  /** Ends what agents do in the person's name. */
+  /** Stops agents that work on behalf of the account. */
   endWork: (accountId: string) => void;
 };
 
 const quoted = (title: string) => `“${title || "Untitled workspace"}”`;
 
-/** Deletes accounts for good. */
+/** Deletes accounts permanently. */
 export function createAccountRemoval(collaborators: Collaborators) {
   const { accounts, billing, teams, till, workspaces, bindings, sites, observers, removeWorkspace, endWork } = collaborators;
   return {
-    /** What becomes of other people when the account goes, in whole sentences. */
+    /** Sentences about the effects on other people, to show before the deletion. */
     concerns(accountId: string): string[] {
       const listed = workspaces.list(accountId);
       const names = workspaces.ownedBy(accountId).flatMap(sites.namesIn);
@@ -47,11 +47,11 @@ export function createAccountRemoval(collaborators: Collaborators) {
         }),
       ];
     },
-    /** Does it, once its owner has typed what the account goes by. */
+    /** Deletes the account, if `typed` is its name. */
     async remove({ id, username, email, name }: Account, typed: unknown) {
       const own = username ?? email ?? name;
       if (String(typed).trim().toLowerCase() !== own.toLowerCase()) throw new PublicError(`Type ${own} to confirm.`);
-      // First what would go on costing money: nobody is left to end it afterwards. A failure here leaves everything as it is.
+      // Stop recurring payments first: later, no owner could cancel them. If this fails, nothing has been deleted yet.
       billing.cancel(id);
       teams.leaveAll(id);
       till.forget(id);
@@ -59,7 +59,7 @@ export function createAccountRemoval(collaborators: Collaborators) {
       for (const workspace of workspaces.ownedBy(id)) await removeWorkspace(workspace);
       accounts.remove(id);
       workspaces.sharing.standInForTheGone();
-      // What the person proved to other people’s workspaces ended with the account.
+      // Other people's workspaces may have relied on this account's connections for their access check.
       observers.review();
     },
   };

@@ -2,10 +2,13 @@ import { randomBytes } from "node:crypto";
 import { sha256 } from "../../app/common/sha256.ts";
 import type { Store } from "../store.ts";
 
-/** A signed-in session. Its signal aborts when the token stops being good, with whoever ended it as the reason; work done in its name ends then. */
+/**
+ * A session. `signal` aborts when the token becomes invalid; the reason is the connection that ended it. Work on behalf of the session
+ * stops then.
+ */
 export type Session = { accountId: string; key: string; signal: AbortSignal };
 
-/** Session tokens, `<account id>:<random>`. Only their hashes are kept, so the database signs nobody in. */
+/** Session tokens, `<account id>:<random>`. Only their hashes are stored, so a leaked database can't be used to sign in. */
 export function createSessions(store: Store) {
   store.define(`create table if not exists sessions (
     key text primary key,
@@ -28,7 +31,7 @@ export function createSessions(store: Store) {
       store.run("insert into sessions (key, account_id, created) values (?, ?, ?)", sha256(token), accountId, Date.now());
       return token;
     },
-    /** Null for a token that was never given or was revoked. */
+    /** Returns null for an unknown or revoked token. */
     find(token: unknown): Session | null {
       if (typeof token !== "string" || token.length > 4096) return null;
       const key = sha256(token);
@@ -41,9 +44,9 @@ export function createSessions(store: Store) {
       live.set(key, controller);
       return { accountId: row.account_id, key, signal: controller.signal };
     },
-    /** `by` is the connection that asks for it: it needs no telling. */
+    /** Ends the session. `by` is the connection that signed out: it isn't disconnected. */
     end: (session: Session, by?: unknown) => forget([session.key], by),
-    /** Signs the account out everywhere, except in the given session. */
+    /** Ends all sessions of the account, except `kept`. */
     endAll(accountId: string, kept?: Session) {
       const rows = store.all<{ key: string }>("select key from sessions where account_id = ?", accountId);
       forget(rows.map(({ key }) => key).filter((key) => key !== kept?.key));

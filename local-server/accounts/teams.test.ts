@@ -2,11 +2,11 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { startModel } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
 
-/** Does on one of the provider's pages what its first button does. */
+/** Clicks the first button of one of the provider's pages. */
 const press = async ({ url }: { url: string }) =>
   (await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) })).text();
 
-/** Ann's team, with seats that she paid for, and Bob in it. */
+/** Ann's team with 3 paid seats, and an invitation for Bob that he hasn't accepted yet. */
 async function withTeam(settings = {}) {
   const server = await serve(settings);
   const [ann, bob, eve] = [await server.signUp("Ann"), await server.signUp("Bob"), await server.signUp("Eve")];
@@ -17,13 +17,13 @@ async function withTeam(settings = {}) {
   return { server, ann, bob, eve, orgId, token: inviteUrl.split("/invite/")[1]! };
 }
 
-test("an invitation brings in the person that it names, once, and nobody's allowance changes by itself", async () => {
+test("an invitation admits the invited person once, and doesn't change which allowance they use", async () => {
   const { server, ann, bob, eve, orgId, token } = await withTeam();
   await expect(ann.api.createOrg("  ")).rejects.toThrow("Team name is required.");
   await expect(eve.api.acceptOrgInvite(token)).rejects.toThrow("This invitation is for bob@example.com.");
   const invitation = { name: "Harbour Bakery", email: "bob@example.com", invitedBy: "Ann" };
   expect(await bob.api.describeOrgInvite(token)).toEqual(invitation);
-  // Most who are invited have no account yet.
+  // Works without sign-in: most invited people have no account yet.
   expect(await server.connect().describeOrgInvite(token)).toEqual(invitation);
   expect(await server.connect().describeOrgInvite("guessed")).toBeNull();
   expect(await bob.api.acceptOrgInvite(token)).toEqual({ orgId, name: "Harbour Bakery" });
@@ -44,14 +44,14 @@ test("an invitation brings in the person that it names, once, and nobody's allow
   await expect(eve.api.setActiveOrg(orgId)).rejects.toThrow("no longer in this team");
 });
 
-test("everybody invited holds a seat until that is revoked, and members decide nothing", async () => {
+test("each invitation takes a seat until it is revoked, and members can't manage the team", async () => {
   const { ann, bob, eve, orgId, token } = await withTeam();
   await bob.api.acceptOrgInvite(token);
   const first = await ann.api.inviteToOrg(orgId, "eve@example.com", "admin");
   await ann.api.inviteToOrg(orgId, "eve@example.com", "admin");
   await expect(eve.api.acceptOrgInvite(first.inviteUrl.split("/invite/")[1]!)).rejects.toThrow("no longer valid");
   await expect(ann.api.inviteToOrg(orgId, "tom@example.com", "member")).rejects.toThrow("All seats of this team are taken.");
-  // Who is in the team may still become an admin, and takes no other seat by it.
+  // Inviting a member as an admin takes no further seat.
   await ann.api.inviteToOrg(orgId, "Bob@example.com", "admin");
   const { invites: all, takenSeats } = await ann.api.getOrg(orgId);
   expect([all.length, takenSeats]).toEqual([2, 3]);
@@ -84,7 +84,7 @@ test("everybody invited holds a seat until that is revoked, and members decide n
   expect(await press(page)).toContain("This page is closed");
 });
 
-test("a team that is used pays for models, and its owner's deleted account leaves it to the others, not renewing", async () => {
+test("the active team pays for model calls; after its owner's account is deleted, others own it and it doesn't renew", async () => {
   const model = await startModel();
   const { server, ann, bob, orgId, token } = await withTeam({
     hostedAiLimitsEnabled: true,
@@ -105,7 +105,7 @@ test("a team that is used pays for models, and its owner's deleted account leave
   expect([dailyLimit, dailyUsed! >= 30]).toEqual([30, true]);
   expect((await ask())[1]).toContain("Harbour Bakery has used today’s AI tokens.");
   expect((await bob.api.listOrgs()).withTokens).toEqual([null]);
-  // The person's own programs are no work for the team.
+  // Calls with a personal API key aren't charged to the team.
   expect((await ask("/api/v1", (await bob.api.createApiKey("Laptop")).secret))[0]).toBe(200);
   await bob.api.setActiveOrg(null);
   expect((await ask())[0]).toBe(200);
@@ -118,7 +118,7 @@ test("a team that is used pays for models, and its owner's deleted account leave
   const { url } = await bob.api.createOrgBillingPortalSession(orgId);
   expect(await (await fetch(url)).text()).toContain("This plan doesn’t renew.");
 
-  // Once nobody pays for the team, it isn't said to pay.
+  // A team whose subscription has ended isn't shown as paying.
   await bob.api.setActiveOrg(orgId);
   expect((await bob.api.listOrgs()).activeOrgId).toBe(orgId);
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 32 * 24 * 60 * 60_000 });
@@ -128,7 +128,7 @@ test("a team that is used pays for models, and its owner's deleted account leave
   await expect(bob.api.setActiveOrg(orgId)).rejects.toThrow("has no AI allowance");
 });
 
-test("seats are paid once, fewer of them count from the next renewal, and nobody pays for a team that they left", async () => {
+test("seats are charged once, a lower number applies from the next renewal, and former members don't pay", async () => {
   const { ann, bob, orgId } = await withTeam();
   const { invites } = await ann.api.getOrg(orgId);
   await ann.api.revokeOrgInvite(orgId, invites[0]!.tokenHash);
@@ -148,7 +148,7 @@ test("seats are paid once, fewer of them count from the next renewal, and nobody
   onTestFinished(() => void vi.useRealTimers());
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 2, renewal: { renews: true } });
 
-  // Two people with open pages, and one of them is paid for nothing.
+  // Two admins have open payment pages. The second payment is refunded.
   const pages = [await bob.api.createOrgCheckoutSession(orgId, 4), await ann.api.createOrgCheckoutSession(orgId, 4)];
   const payer = async ({ api }: typeof ann) => (await api.getOrg(orgId)).renewal!.payer;
   expect([await payer(ann), await payer(bob)]).toEqual([undefined, "Ann"]);
@@ -159,18 +159,18 @@ test("seats are paid once, fewer of them count from the next renewal, and nobody
   await ann.api.removeOrgMember(orgId, "Bob");
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 4, renewal: { renews: false, payerLeft: true } });
 
-  // Nobody reads that they pay twice, since one of the two goes back.
+  // No warning about paying twice: one of the two payments will be refunded.
   const slow = await ann.api.createOrgCheckoutSession(orgId, 4);
   await fetch(slow.url, { method: "POST", body: new URLSearchParams({ choice: "transfer" }) });
   const again = await ann.api.createOrgCheckoutSession(orgId, 4);
   expect(again.note).toMatch(/^Your last payment is still on its way\. You pay ₹1,996 for 4 seats /);
 });
 
-test("seats that are added cost what is left of the paid time, and the rest of the team isn't paid again", async () => {
+test("added seats cost the rest of the paid time, and the team's other seats aren't charged again", async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2027-04-01T09:00:00Z") });
   onTestFinished(() => void vi.useRealTimers());
   const { ann, orgId } = await withTeam();
-  /** What the person is told of the price, what the provider takes, and until when the seats are paid then. */
+  /** Returns the note about the price, the provider's amount, and the date until which the seats are paid. */
   const buy = async (seats: number) => {
     const { url, note } = await ann.api.createOrgCheckoutSession(orgId, seats);
     const price = /Pay (₹[\d,]+)/.exec(await (await fetch(url)).text())?.[1];
@@ -183,7 +183,7 @@ test("seats that are added cost what is left of the paid time, and the rest of t
     "₹499",
     "2027-05-01",
   ]);
-  // Paid ahead, and only then many: they are paid for the whole time.
+  // Paid a month ahead, then more seats are added: they are charged for the whole time.
   await press(await ann.api.createOrgBillingPortalSession(orgId));
   vi.setSystemTime("2027-04-17T09:00:00Z");
   expect(await buy(5)).toEqual([
@@ -193,7 +193,7 @@ test("seats that are added cost what is left of the paid time, and the rest of t
   ]);
   expect((await buy(9)).slice(1)).toEqual(["₹2,962", "2027-06-01"]);
 
-  // A payment may take until the next month has begun.
+  // The payment arrives after the next month has begun.
   await press(await ann.api.createOrgBillingPortalSession(orgId));
   vi.setSystemTime("2027-06-01T08:59:00Z");
   const late = await ann.api.createOrgCheckoutSession(orgId, 4);
@@ -204,7 +204,7 @@ test("seats that are added cost what is left of the paid time, and the rest of t
     renewal: { renews: true, until: "2027-07-01T09:01:00.000Z" },
   });
 
-  // Renewed with fewer, the team has paid for no more than those from then on.
+  // Renewed with fewer seats: from then on, only those are paid.
   await press(await ann.api.createOrgBillingPortalSession(orgId));
   expect((await buy(2)).slice(1)).toEqual(["₹998", "2027-08-01"]);
   const next = async () => (await ann.api.getOrg(orgId)).renewal!.next;
@@ -220,7 +220,7 @@ test("seats that are added cost what is left of the paid time, and the rest of t
   expect((await buy(5)).slice(1)).toEqual(["₹1,497", "2027-08-01"]);
   expect([await next(), (await ann.api.getOrg(orgId)).seatLimit]).toEqual([undefined, 5]);
 
-  // A minute's price buys no month, for whoever pays after the others were renewed.
+  // A prorated price for one minute must not buy a whole month if it is paid after the renewal.
   vi.setSystemTime("2027-08-01T09:00:00Z");
   const open = await ann.api.createOrgCheckoutSession(orgId, 9);
   expect(open.note).toContain("You pay ₹1 for 4 more seats until August 1, 2027.");

@@ -17,14 +17,14 @@ type Team = {
   id: string;
   name: string;
   created: number;
-  /** What is paid for until `paid_until`, or for as long as it renews. */
+  /** Number of paid seats, until `paid_until` or as long as the plan renews. */
   seats: number;
   renews: number;
   paid_until: number;
-  /** A lower number of seats that counts from `next_from` on, which is 0 where none is planned. */
+  /** A lower number of seats that applies from `next_from`. `next_from` is 0 if no change is planned. */
   next_seats: number;
   next_from: number;
-  /** The account that pays each month. */
+  /** The id of the account that pays each month. */
   payer: string | null;
   day: string;
   day_used: number;
@@ -34,7 +34,7 @@ type Collaborators = {
   settings: () => Settings;
   ownUrl: string;
   till: Pick<ReturnType<typeof createTill>, "start">;
-  /** What people have of their own. */
+  /** The personal allowance of accounts. */
   allowance: Allowance & { usageOf: (accountId: string) => AiTokenUsage; hasTokens: (accountId: string) => boolean };
   tellRefund: (accountId: string, sentence: string) => void;
 };
@@ -42,18 +42,18 @@ type Collaborators = {
 const described = ({ name, email, invitedBy }: OrgInvitation): OrgInvitation => ({ name, email, invitedBy });
 const INVITATION_LIFETIME = 14 * 24 * 60 * 60_000;
 const BILLING_PAGE_LIFETIME = 30 * 60_000;
-/** How long people are told that they are back on their own tokens. */
+/** How long in ms people are told that their team's plan ended and they use their own tokens again. */
 const END_TOLD_FOR = 30 * 24 * 60 * 60_000;
 const MAX_SEATS = 500;
-/** The team's owner has one. */
+/** Number of seats of a team without a plan: its owner's. */
 const FREE_SEATS = 1;
-/** What people go by in a team: no two are the same. */
+/** SQL for a member's unique name in a team. */
 const HANDLE = "coalesce(accounts.username, accounts.email, accounts.outside_id)";
 
 const isPaid = ({ renews, paid_until }: Team) => renews === 1 || paid_until > Date.now();
 const seatsOf = (team: Team) =>
   isPaid(team) ? (team.next_from && team.next_from <= Date.now() ? team.next_seats : team.seats) : FREE_SEATS;
-/** The seats that the team will go down to, and when, unless it ends before. */
+/** The planned lower number of seats and its start. Undefined if none is planned or the plan ends before. */
 const nextOf = ({ next_seats, next_from, renews, paid_until }: Team) =>
   next_from > Date.now() && (renews || next_from < paid_until)
     ? { seats: next_seats, from: new Date(next_from).toISOString() }
@@ -61,14 +61,14 @@ const nextOf = ({ next_seats, next_from, renews, paid_until }: Team) =>
 const planOf = (team: Team) => (isPaid(team) ? "team" : "free");
 const howManySeats = (seats: number) => pluralize(seats, "seat");
 
-/** How many months there are between the two, of which the first may have begun. */
+/** Number of months between two times, including the fraction of the last one. */
 function monthsBetween(from: number, end: number): number {
   let [months, start] = [0, from];
   for (; monthAfter(start) <= end; start = monthAfter(start)) months++;
   return months + Math.max(0, end - start) / (monthAfter(start) - start);
 }
 
-/** Teams with their people, seats and invitations. An invitation is for one e-mail address, takes a seat and works once. */
+/** Teams with members, seats and invitations. An invitation is valid for one e-mail address, takes a seat and works once. */
 export function createTeams({ store, settings, ownUrl, till, allowance, tellRefund }: Collaborators) {
   store.define(`
     create table if not exists teams (id text primary key, name text not null, created integer not null);
@@ -92,10 +92,10 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   store.addColumn("teams", "payer", "text");
   store.addColumn("team_invitations", "invited_by", "text");
   store.addColumn("team_invitations", "accepted_by", "text");
-  // Where nobody was noted down, the owner pays.
+  // Rows of older versions have no payer: the owner pays.
   store.run(`update teams set payer = (select account_id from team_members where team_id = id and role = 'owner')
     where payer is null and renews = 1`);
-  /** The pages on which teams are paid for: whose it is, until when it opens, and where the person came from. */
+  /** Open billing pages by their key, with the studio page to return to. */
   const billingPages = new Map<string, { teamId: string; accountId: string; expires: number; back?: string }>();
 
   const roleOf = (accountId: string, teamId: unknown) =>
@@ -110,7 +110,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     return team;
   }
   const decides = (accountId: string, teamId: unknown) => ["owner", "admin"].includes(roleOf(accountId, teamId) ?? "");
-  /** The team, for somebody who may decide about it. */
+  /** Returns the team if the account is its owner or an admin. Otherwise throws `refusal`. */
   function managed(accountId: string, teamId: unknown, refusal: string): Team {
     if (!decides(accountId, teamId)) throw new PublicError(refusal);
     return find(teamId);
@@ -121,7 +121,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
        where team_id = ? order by role <> 'owner', team_members.rowid`,
       teamId,
     );
-  /** The member who pays each month, unless that is the account itself. */
+  /** The name of the member who pays each month. Undefined if that is the account itself. */
   const otherPayer = ({ id, renews, payer }: Team, accountId: string) =>
     renews && payer !== accountId ? membersOf(id).find((member) => member.id === payer)?.username : undefined;
   const invitationsOf = (teamId: string) =>
@@ -136,7 +136,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       teamId,
       email,
     ) !== undefined;
-  /** Whoever is invited to be an admin of the team that they are in has their seat. */
+  /** Number of taken seats. Inviting a member again, for example as an admin, takes no further seat. */
   const takenSeats = (teamId: string) =>
     membersOf(teamId).length + invitationsOf(teamId).filter(({ email }) => !hasMember(teamId, email)).length;
   const endRenewal = (teamId: string) => {
@@ -144,7 +144,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     if (!team.renews) return;
     store.run("update teams set renews = 0, paid_until = ? where id = ?", paidUntil(team), teamId);
   };
-  /** The teams that the account owns, each with who has it next; nobody where there are no others in it. */
+  /** The teams that the account owns, each with the member who becomes its next owner, if any. */
   const inheritanceOf = (accountId: string) =>
     store
       .all<Team>("select teams.* from teams join team_members on team_id = id where account_id = ? and role = 'owner'", accountId)
@@ -152,13 +152,13 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         const others = membersOf(id).filter((member) => member.id !== accountId);
         return { id, name, heir: others.find(({ role }) => role === "admin") ?? others[0] };
       });
-  /** The end of the month that is paid for now. */
+  /** The end of the current paid month. */
   function paidUntil({ renews, paid_until }: Team): number {
     let until = paid_until;
     while (renews && until <= Date.now()) until = monthAfter(until);
     return until;
   }
-  /** Until when all of the present seats are paid for, and how many are from then on: fewer where the team was renewed with fewer. */
+  /** `turn`: until when all present seats are paid. `until`: end of the paid time. `lowest`: lowest number of seats paid in it. */
   function paidAhead(team: Team) {
     const until = paidUntil(team);
     const isFewer = team.next_from > Date.now() && team.next_from < until;
@@ -166,8 +166,8 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   }
 
   /**
-   * What so many seats cost now, and the sentence that says so. Those that are added are paid until the others end; a month of all of
-   * them is paid at once only where nothing renews yet.
+   * The price of `seats` seats, and a sentence that explains it. Added seats are prorated until the others end. A full month is charged now
+   * only if the plan doesn't renew yet.
    */
   function priceOf(team: Team, seats: number, accountId: string) {
     const { pricePaise, dailyCredits } = settings().teamSeat;
@@ -175,7 +175,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const until = dateInWords(end);
     const added = isPaid(team) ? Math.max(0, seats - seatsOf(team)) : 0;
     const addedLater = turn < end ? Math.max(0, seats - lowest) : 0;
-    // In whole rupees, as all prices are.
+    // Round up to whole rupees.
     const priceFor = (many: number, months: number) => Math.ceil((many * months * pricePaise) / 100) * 100;
     const now = priceFor(added, monthsBetween(Date.now(), turn));
     const later = priceFor(addedLater, monthsBetween(turn, end));
@@ -194,7 +194,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     return { amountPaise: team.renews ? rest : rest + monthly, note: words.filter(Boolean).join(" ") };
   }
 
-  /** The team, and how many seats somebody wants for it. */
+  /** Validates a requested number of seats. Returns it with the team. */
   function wantedSeats(accountId: string, orgId: unknown, wanted: unknown) {
     const team = managed(accountId, orgId, "Only a team’s admins can buy seats.");
     const seats = Number(wanted);
@@ -215,7 +215,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       sha256(String(token)),
       Date.now(),
     );
-  /** The team that the account is invited to with this token. */
+  /** The invitation of this token. Throws if it isn't valid for the account. */
   function invitation({ id, email, verified }: Account, token: unknown) {
     const found = invitationOf(token);
     if (!found) {
@@ -237,7 +237,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     return found;
   }
 
-  /** What a paid team has for today, and what is used of it. */
+  /** The team's token limit for today, and the tokens used. */
   const todayOf = (team: Team) => ({
     limit: seatsOf(team) * settings().teamSeat.dailyCredits,
     used: team.day === dayOf(Date.now()) ? team.day_used : 0,
@@ -248,7 +248,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   };
   const chosenTeam = (accountId: string) =>
     store.get<Team>("select teams.* from teams join team_members on team_id = id where account_id = ? and active = 1", accountId);
-  /** The paid team whose allowance the account uses. */
+  /** The team whose tokens the account uses. Null if none, or if its plan has ended. */
   function payingTeam(accountId: string) {
     const team = chosenTeam(accountId);
     return team && isPaid(team) ? team : null;
@@ -317,7 +317,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       });
       return { orgId };
     },
-    /** Null for the person's own allowance. */
+    /** Chooses the team whose tokens the account uses. Null selects the personal allowance. */
     activate(accountId: string, orgId: unknown) {
       if (orgId !== null) {
         if (!roleOf(accountId, orgId)) throw new PublicError("You are no longer in this team.");
@@ -332,11 +332,11 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     },
     remove(accountId: string, orgId: unknown) {
       if (roleOf(accountId, orgId) !== "owner") throw new PublicError("Only a team’s owner can delete it.");
-      // First what would go on costing money: nobody is left to end it afterwards.
+      // Stop recurring payments first: nobody could cancel them after the deletion.
       endRenewal(String(orgId));
       store.run("delete from teams where id = ?", String(orgId));
     },
-    /** For an account that is going. What it pays for stops renewing, and its teams belong to whoever else is in them. */
+    /** Prepares the deletion of an account. Its subscriptions stop renewing, and another member becomes the owner of each of its teams. */
     leaveAll(accountId: string) {
       for (const { id } of store.all<Team>("select * from teams where payer = ?", accountId)) endRenewal(id);
       for (const { id, heir } of inheritanceOf(accountId)) {
@@ -354,7 +354,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       if (!isEmailAddress(address)) throw new PublicError("Invalid email address.");
       const token = randomBytes(24).toString("base64url");
       store.together(() => {
-        // Whoever is invited once more has the newer link in place of the old one.
+        // A new invitation to the same address replaces the old one.
         store.run("delete from team_invitations where team_id = ? and email = ?", team.id, address);
         const seats = Math.min(seatsOf(team), nextOf(team)?.seats ?? MAX_SEATS);
         if (!hasMember(team.id, address) && takenSeats(team.id) >= seats)
@@ -381,11 +381,11 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     describeInvitationTo: (account: Account, token: unknown): OrgInvitation => described(invitation(account, token)),
     accept(account: Account, token: unknown): JoinedOrg {
       const { orgId, name, role } = invitation(account, token);
-      // The seats may have run out since.
+      // The team may have lost seats since the invitation.
       if (!roleOf(account.id, orgId) && membersOf(orgId).length >= seatsOf(find(orgId)))
         throw new PublicError(`${name} has no open seat any more. Ask its admins.`);
       store.together(() => {
-        // Who is in the team already may become an admin by it, and loses nothing.
+        // An existing member can become an admin by accepting, never the reverse.
         store.run(
           `insert into team_members (team_id, account_id, role) values (?, ?, ?)
            on conflict do update set role = excluded.role where role = 'member'`,
@@ -393,7 +393,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
           account.id,
           role,
         );
-        // It is over, and whoever opens it again reads why.
+        // Keep the row, so that opening the link again explains that the invitation was used.
         const over = "update team_invitations set expires = 0, email = '', accepted_by = ? where key = ?";
         store.run(over, account.id, sha256(String(token)));
       });
@@ -404,12 +404,12 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const member = membersOf(id).find((other) => other.username === username);
       if (member?.role === "owner") throw new PublicError("A team’s owner can’t be removed.");
       if (!member) return;
-      // Nobody goes on paying for a team that they are no longer in.
+      // A person who leaves the team stops paying for it.
       if (member.id === payer) endRenewal(id);
       store.run("delete from team_members where team_id = ? and account_id = ?", id, member.id);
     },
 
-    /** The payment page for so many seats, each month. What is paid or renews anyway isn't paid twice. */
+    /** Creates the payment page for `seats` seats per month. Seats that are already paid or renew aren't charged again. */
     buySeats(account: Account, orgId: unknown, wanted: unknown) {
       const { team: ordered, seats } = wantedSeats(account.id, orgId, wanted);
       const { id, name } = ordered;
@@ -421,11 +421,11 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         ...priceOf(ordered, seats, account.id),
         description: `${howManySeats(seats)} for ${name}${ordered.renews ? ` in place of ${lowest}` : ""}, each month`,
         recurring: true,
-        // Until then the others are paid for. Afterwards, a whole month of the new ones is to be paid.
+        // The prorated price is valid until the next renewal. After that, added seats cost a whole month.
         ...(ordered.renews && { until: paid }),
         deliver() {
           const team = store.get<Team>("select * from teams where id = ?", id);
-          // The month may have turned since. Only what people do changes these.
+          // Refund the payment if the team changed since the order. A renewal alone doesn't change these columns.
           const isAsOrdered = (["seats", "renews", "paid_until", "next_seats", "next_from"] as const).every(
             (column) => team?.[column] === ordered[column],
           );
@@ -443,7 +443,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
             tellRefund(account.id, message);
             return { state: "failed", message };
           }
-          // Fewer seats than there are now count once those are no longer paid for.
+          // A lower number of seats applies when the paid time of the present ones ends.
           const isFewer = seats < present;
           store.run(
             "update teams set seats = ?, next_seats = ?, next_from = ?, renews = ?, paid_until = ?, payer = ? where id = ?",
@@ -460,7 +460,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       });
       return { url, note };
     },
-    /** Fewer seats from the next renewal on, or after all as many as now. Nothing is paid today. */
+    /** Reduces the seats from the next renewal on, or cancels a planned reduction. Charges nothing. */
     keepSeats(accountId: string, orgId: unknown, wanted: unknown) {
       const { team, seats } = wantedSeats(accountId, orgId, wanted);
       const present = seatsOf(team);
@@ -469,7 +469,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const from = seats < present ? turn : 0;
       store.run("update teams set seats = ?, next_seats = ?, next_from = ? where id = ?", present, seats, from, team.id);
     },
-    /** The provider's page on which the team's plan can be ended. */
+    /** Creates the provider's page where the team's plan can be cancelled. */
     billingPage(accountId: string, orgId: unknown) {
       const { id } = managed(accountId, orgId, "Only a team’s admins can stop its plan.");
       const key = randomBytes(24).toString("base64url");
@@ -497,7 +497,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       });
     },
 
-    /** What models cost is paid by the team whose allowance somebody uses, else by their own. */
+    /** Charges model calls to the account's active team, otherwise to the account itself. */
     allowance: {
       purseOf: (accountId: string) => payingTeam(accountId)?.id ?? allowance.purseOf(accountId),
       mayAsk(accountId: string, setAside: number) {

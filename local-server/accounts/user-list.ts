@@ -16,11 +16,11 @@ type Collaborators = {
 const COLUMNS = "id, username, email, outside_id, verified";
 const PLANS: readonly PlanId[] = ["free", "starter", "pro", "studio"];
 
-/** Whoever signs in at an outside provider goes by their name there. */
+/** The displayed name. OAuth accounts have the name of their identity at the provider. */
 const nameOf = ({ username, outside_id, id }: Row) => username ?? outside_id?.slice(outside_id.indexOf(":") + 1) ?? id;
 const methodOf = ({ outside_id }: Row): AdminUser["signInMethod"] => (outside_id ? "oauth" : "password");
 
-/** Every account with its plan, for the people who run the server. */
+/** All accounts with their plans, for administrators. */
 export function createUserList({ store, settings, billing, ai }: Collaborators) {
   return {
     list(): UserList {
@@ -45,7 +45,7 @@ export function createUserList({ store, settings, billing, ai }: Collaborators) 
         providerIncidents: [...ai.incidents],
       };
     },
-    /** Changes one account. Its id says which: several may share an address, and some have none. */
+    /** Changes one account's plan. `change.id` identifies the account: e-mail addresses can be shared or missing. */
     changePlan(email: unknown, wanted: unknown, username: unknown, change: PlanChange | undefined): PlanChangeResult {
       const named = store.all<Row>(
         `select ${COLUMNS} from accounts where id = ? or login_id = ?`,

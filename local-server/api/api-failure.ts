@@ -1,4 +1,4 @@
-/** Why a call of the public API failed. Each status has its name in either format. */
+/** An error of the public API. Each format has its own name for the status. */
 export class ApiFailure extends Error {
   readonly status: number;
   constructor(status: number, message: string) {

@@ -7,7 +7,7 @@ import type { ApiKey } from "../../server-api/index.ts";
 import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
-/** Whose tokens a key spends: the account's own, or those of its startup. */
+/** Whose tokens the key uses: the account's, or those of its startup. */
 export type KeyKind = keyof typeof PREFIXES;
 export type KeyRow = {
   id: string;
@@ -24,11 +24,11 @@ export type ApiKeys = ReturnType<typeof createApiKeys>;
 const PREFIXES = { account: "velmo-key-", startup: STARTUP_KEY_PREFIX };
 const LETTERS = "ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnopqrstuvwxyz23456789";
 
-/** The key of a request, as either kind of client sends it; empty for none. */
+/** The API key in a request's `Authorization` or `x-api-key` header. Empty if missing. */
 export const keyIn = ({ headers }: IncomingMessage): string =>
   /^bearer\s+(\S.*)$/i.exec(headers.authorization ?? "")?.[1] ?? String(headers["x-api-key"] ?? "");
 
-/** The keys of people's own programs. Each is told once, and only its hash is kept. */
+/** API keys of people's own programs. A key is shown once, and only its hash is stored. */
 export function createApiKeys(store: Store) {
   store.define(`create table if not exists api_keys (
     id text primary key,
@@ -67,14 +67,14 @@ export function createApiKeys(store: Store) {
   });
 
   return {
-    /** Whose key it is; undefined for one that was never good or is no more. */
+    /** The id of the key's account. Undefined for an invalid or revoked key. */
     ownerOf: (secret: string, kind: KeyKind) =>
       store.get<KeyRow>("select * from api_keys where hash = ? and kind = ?", sha256(secret), kind)?.account_id,
     used: (secret: string) => void store.run("update api_keys set last_used = ? where hash = ?", Date.now(), sha256(secret)),
 
-    /** The one key that an account has of a kind, where it can have no more. */
+    /** The account's only key of a kind that allows just one. */
     only: (accountId: string, kind: KeyKind): KeyRow | undefined => list(accountId, kind)[0],
-    /** A new one in its place. */
+    /** Replaces that key with a new one. */
     replace: (accountId: string, kind: KeyKind): string =>
       store.together(() => {
         store.run("delete from api_keys where account_id = ? and kind = ?", accountId, kind);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { messageStream } from "./messages-format.ts";
 
-test("steps that a provider gives one number become blocks of their own", async () => {
+test("tool calls to which a provider gives the same index become separate blocks", async () => {
   async function* chunks() {
     for (const [id, text] of [
       ["a", '{"one"'],

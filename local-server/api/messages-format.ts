@@ -20,7 +20,7 @@ const textOf = (content: unknown) =>
     .flatMap(({ type, text }) => (type === "text" ? [String(text)] : []))
     .join("\n\n");
 
-/** The address of a picture or a document: its own, or one that holds the content. */
+/** The URL of an image or document. Inline content becomes a `data:` URL. */
 function addressOf(source: unknown): string {
   const { type, url, media_type, data } = isRecord(source) ? source : {};
   if (type === "url") return String(url);
@@ -35,7 +35,7 @@ function partOf({ type, text, source, title }: Fields): Fields[] {
   return [{ type: "file", file: { filename: String(title ?? "document.pdf"), file_data: addressOf(source) } }];
 }
 
-/** One message of a conversation; results of tools are messages of their own there. */
+/** Converts one message to chat completion messages. Tool results become separate messages. */
 function chatMessagesOf(message: unknown): Fields[] {
   const { role, content } = isRecord(message) ? message : {};
   const blocks = blocksOf(content);
@@ -47,7 +47,7 @@ function chatMessagesOf(message: unknown): Fields[] {
   }
   if (role !== "user") throw new ApiFailure(400, "A message’s role is “user” or “assistant”.");
   const results = blocks.filter(({ type }) => type === "tool_result");
-  // Tools answer in words: their pictures come right behind them, with what the person says.
+  // Tool messages can only contain text. Images in results go into the user message that follows.
   const pictures = results.flatMap((result) => blocksOf(result.content).filter(({ type }) => type !== "text"));
   const said = [...pictures, ...blocks.filter(({ type }) => type !== "tool_result")].flatMap(partOf);
   return [
@@ -58,14 +58,14 @@ function chatMessagesOf(message: unknown): Fields[] {
 
 const CHOICES: Record<string, string> = { auto: "auto", any: "required", none: "none" };
 
-/** The request as a chat completion. What only one provider could do with it is left out. */
+/** Converts a request to the chat completion format. Drops options that only one provider supports. */
 export function chatRequestOf(body: Fields): Fields {
   const { max_tokens, messages, system, stream, stop_sequences: stop, tool_choice, thinking } = body;
   if (!Number.isInteger(max_tokens) || Number(max_tokens) < 1)
     throw new ApiFailure(400, "“max_tokens” needs a positive whole number.");
   const instructions = textOf(system);
   const tools = (Array.isArray(body.tools) ? body.tools.filter(isRecord) : [])
-    // Those without a schema would run at their provider.
+    // Drop tools without a schema: only their provider can run them.
     .filter(({ input_schema }) => isRecord(input_schema))
     .map(({ name, description, input_schema: parameters }) => ({
       type: "function",
@@ -112,7 +112,10 @@ export async function* messageStream({ id, model }: Head, chunks: AsyncIterable<
   const event = (type: string, fields: object) => `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
   const begun = { id, type: "message", role: "assistant", model, content: [], stop_reason: null, stop_sequence: null };
   yield event("message_start", { message: { ...begun, usage: usageOf() } });
-  /** The block of each tool call, and "text" for the words. All stay open until the end, since calls may come in turns. */
+  /**
+   * Open content blocks: one per tool call, and "text" for the text. They stay open until the end, because the pieces of parallel calls may
+   * alternate.
+   */
   const open = new Map<number | "text", { index: number; id?: string }>();
   let blocks = 0;
   const start = (key: number | "text", content_block: object, id?: string) => {

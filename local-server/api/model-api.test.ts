@@ -21,7 +21,7 @@ async function begin(settings: object = {}) {
   return { model, server, api, token, secret, call, ask };
 }
 
-test("a key is told once, calls the models, and ends with its very next request", async () => {
+test("an API key is shown once, calls the models, and stops working as soon as it is revoked", async () => {
   const { model, server, api, secret, call, token } = await begin();
   const bearer = { authorization: `Bearer ${secret}` };
   await expect(api.createApiKey("  ")).rejects.toThrow("Name the key");
@@ -38,7 +38,7 @@ test("a key is told once, calls the models, and ends with its very next request"
   model.say({ text: "Good morning" });
   expect((await call("chat/completions", { messages: HELLO }, bearer)).text).toContain("Good morning");
   expect((await api.listApiKeys())[0]!.lastUsedAt).toBeGreaterThan(0);
-  // It is good for the API alone, and nothing else is good there.
+  // The key works only for the API, and session tokens don't work for the API.
   await expect(Promise.resolve(server.connect().authenticate(secret)).then((other) => other.whoami())).rejects.toThrow();
   expect((await fetch(`${server.url}/v1/models`, { headers: bearer })).status).toBe(401);
   expect((await call("models", undefined, { authorization: `Bearer ${token}` })).status).toBe(401);
@@ -56,7 +56,7 @@ test("a key is told once, calls the models, and ends with its very next request"
   await expect(api.createApiKey("One more")).rejects.toThrow("Revoke one");
 });
 
-test("what fails is said in the format of the endpoint, with the status that says whether to try again", async () => {
+test("errors have the endpoint's format, and a status that tells clients whether to retry", async () => {
   const { model, ask, call } = await begin({
     hostedAiLimitsEnabled: true,
     plans: [{ id: "free", monthlyCredits: 1, dailyCredits: 0 }],
@@ -84,7 +84,7 @@ test("what fails is said in the format of the endpoint, with the status that say
     const answer = await call(path, body, headers);
     expect([answer.status, JSON.parse(answer.text)]).toEqual([status, record]);
   }
-  // A client with a wrong base address must not take the studio's page for an answer.
+  // With a wrong base URL, a client gets an error, not the studio's page.
   const astray = await call("../../chat/completions", { messages });
   expect([astray.status, astray.text]).toEqual([404, expect.stringContaining("not part of the API")]);
   expect(model.requests).toEqual([]);
@@ -93,7 +93,7 @@ test("what fails is said in the format of the endpoint, with the status that say
   while (upstream.length) {
     model.say({ fails: { status: upstream.shift()!, body: '{"error":"Add credits."}' } });
     const { status, text } = await call("messages", { max_tokens: 9, messages });
-    // The provider's words are for the caller only where the request was at fault.
+    // The provider's message is shown only if the request itself was invalid.
     expect([status, text.includes("Add credits.")]).toEqual([upstream.shift(), status === 400]);
   }
   model.say({ text: "The last one" });
@@ -102,7 +102,7 @@ test("what fails is said in the format of the endpoint, with the status that say
   await model.close();
 });
 
-test("clients of both formats find the models and have them call tools", async () => {
+test("clients of both formats can list models and use tools", async () => {
   const { model, ask, call, secret } = await begin();
   expect(await ask("models")).toMatchObject({ object: "list", data: [{ id: "velmo/pro", owned_by: "velmo" }, {}, {}] });
   const version = { "x-api-key": secret, "anthropic-version": "2023-06-01" };

@@ -13,23 +13,23 @@ import { chatRequestOf, messageOf, messageStream } from "./messages-format.ts";
 import { type Completion, chatStream, completionOf } from "./openai-format.ts";
 
 const MAX_BODY_BYTES = 50 * 1024 * 1024;
-/** What would have one request pay for several answers, or for one by another model. */
+/** Request options that are removed: they would bill several answers, or another model, as one request. */
 const DROPPED = ["n", "models", "route", "provider", "plugins", "stream_options"];
 
 const MODELS_OFF = "The models are off until whoever runs this server sees to it.";
 
-/** One way into the API: who may come in by which keys, and what pays for it. */
+/** One entry point of the API: which keys it accepts, and who pays. */
 type Door = {
   kind: KeyKind;
-  /** Throws for an account that may not call right now. */
+  /** Throws if the account may not use the API now. */
   admit?: (accountId: string) => void;
-  /** Never a team: it pays for what its people do in the studio. */
+  /** Never a team's allowance: teams pay only for work in the studio. */
   pays: Allowance;
-  /** A further name of the first model. */
+  /** An additional name for the first model. */
   alias?: string;
 };
 
-/** The models as people's own programs call them, in the formats that existing clients speak. */
+/** The models as an HTTP API for people's own programs, in the formats of existing clients. */
 export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
   function accountOf(request: IncomingMessage, { kind, admit }: Door): string {
     const key = keyIn(request);
@@ -101,12 +101,12 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
         return sendJson(response, 200, modelEntry(format, modelNamed(accountId, nameIn(path))));
       throw new ApiFailure(404, `${method} /${path} is not part of the API.`);
     } catch (error) {
-      // What was begun can only be broken off, so that nobody takes it for whole.
+      // After the response has begun, only a reset connection tells the client that it is incomplete.
       if (response.headersSent) response.destroy();
       const status = statusOf(error);
       if (status === 500) console.error(`The API failed at ${path}:`, error);
       const message = status === 500 ? "Something went wrong on the server. Try again." : (error as Error).message;
-      // Existing clients try again after every 5xx, unless they are told that it won't help.
+      // Existing clients retry all 5xx errors, except with this header.
       if (status === 503 && !response.headersSent) response.setHeader("x-should-retry", "false");
       if (!response.headersSent) sendJson(response, status, failureRecord(format, status, message));
     }
@@ -118,7 +118,10 @@ function statusOf(error: unknown): number {
   if (error instanceof UsageLimit) return 402;
   return error instanceof PublicError ? 502 : 500;
 }
-/** What a provider's refusal means to the caller, who has no account there: its words count only where the request was at fault. */
+/**
+ * Converts a provider's error for the caller, who has no account there. Shows the provider's message only if the request itself was
+ * invalid.
+ */
 function upstreamFailure(status: number, body: string): ApiFailure {
   if ([401, 402, 403].includes(status)) return new ApiFailure(503, MODELS_OFF);
   if (status === 429) return new ApiFailure(429, "The models are busy. Try again in a moment.");
@@ -133,7 +136,7 @@ async function bodyOf(request: IncomingMessage): Promise<Record<string, unknown>
     const value = JSON.parse(body.toString("utf8"));
     if (isRecord(value)) return value;
   } catch {
-    // Said below.
+    // Throws below.
   }
   throw new ApiFailure(400, "The request’s body is not a JSON object.");
 }
@@ -142,7 +145,7 @@ function readCompletion(body: string): Completion {
     const completion = JSON.parse(body) as Completion;
     if (completion.choices[0]!.message) return completion;
   } catch {
-    // Said below.
+    // Throws below.
   }
   throw new ApiFailure(502, "The model’s answer could not be read. Try again.");
 }

@@ -7,7 +7,7 @@ export type Completion = {
   choices: { message: { content?: string | null; tool_calls?: ToolCall[] }; finish_reason?: string; logprobs?: unknown }[];
   usage?: Usage;
 };
-/** What an answer is called, and which model gave it. */
+/** Id, time and model of a response. */
 export type Head = { id: string; created: number; model: string };
 
 const usageOf = ({ prompt_tokens = 0, completion_tokens = 0, total_tokens = prompt_tokens + completion_tokens }: Usage = {}) => ({
@@ -16,7 +16,7 @@ const usageOf = ({ prompt_tokens = 0, completion_tokens = 0, total_tokens = prom
   total_tokens,
 });
 
-/** A provider's answer, without what only concerns that provider. */
+/** A provider's response without provider-specific fields. */
 export function completionOf(head: Head, { choices, usage }: Completion) {
   const { message, finish_reason = "stop", logprobs } = choices[0]!;
   const { content, tool_calls } = message;

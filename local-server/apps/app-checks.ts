@@ -2,18 +2,18 @@ import { randomUUID } from "node:crypto";
 import type { VerificationReport } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
 
-/** A page's try takes 18 seconds at most, and its start a few. One that doesn't check apps never answers, and the agent waits. */
+/** Timeout in ms. A page takes at most 18 seconds for the check and a few to load. Older pages don't support checks and never respond. */
 const PATIENCE_MS = 30_000;
-/** So long a page may take to come, or to come back. */
+/** How long in ms to wait for a page to open or reconnect if none is subscribed. */
 const COMING_MS = 5_000;
 
 export type AppChecks = ReturnType<typeof createAppChecks>;
 
-/** Asks a page that shows the app's workspace to try it out, whatever of it is on screen. */
+/** Smoke tests of apps, run by a page that has the workspace open, whatever part of it is visible. */
 export function createAppChecks(chats: Chats) {
   const open = new Map<string, (report: VerificationReport | null) => void>();
   return {
-    /** Null when no page answered. */
+    /** Resolves with the page's report, or null if no page responded. */
     async ask(workspaceId: string, chatId: number, brimloId: number, signal: AbortSignal): Promise<VerificationReport | null> {
       const requestId = randomUUID();
       const key = `${workspaceId}/${chatId}/${requestId}`;
@@ -31,7 +31,7 @@ export function createAppChecks(chats: Chats) {
         chats.verified(workspaceId, chatId, requestId);
       }
     },
-    /** The first answer counts. */
+    /** Accepts a page's report. Only the first one counts. */
     answer: (workspaceId: string, chatId: number, requestId: string, report: VerificationReport) =>
       open.get(`${workspaceId}/${chatId}/${requestId}`)?.(report),
   };

@@ -1,22 +1,25 @@
 /**
- * What an app reaches outside stands among its files, so that it is proposed, accepted and taken back with the code that uses it:
- * `connections.json` gives each connection's id by the name under which the code sees it. The id is empty where an app that was made
- * from a template still waits for the person to connect something.
+ * An app's connections are stored in one of its files, so that they are proposed, accepted and undone together with the code that uses
+ * them. `connections.json` maps the names used in the code to connection ids. The id is empty if an app made from a blueprint still needs a
+ * connection.
  */
 export const CONNECTIONS_FILE = "connections.json";
-/** The module that tells an app's program these names. */
+/** The module that passes these names to the app's process. */
 export const CONNECTIONS_MODULE = "velmo-connections.js";
 const NAME = /^[A-Za-z_]\w{0,99}$/;
 
-/** Reads each pair by itself: what two people change at once, or somebody is writing, costs the app no other connection. */
+/**
+ * Reads each pair separately with a regular expression: invalid JSON, from concurrent edits or while a person is typing, must not disable
+ * the other connections.
+ */
 export function connectionsIn(files: ReadonlyMap<string, string>): Record<string, string> {
   const pairs = (files.get(CONNECTIONS_FILE) ?? "").matchAll(/"([^"\\]*)"\s*:\s*"([^"\\]*)"/g);
   return Object.fromEntries([...pairs].flatMap(([, name, id]) => (isConnectionName(name!) ? [[name, id]] : [])));
 }
-/** Whether one of these apps has the connection; the files are those of all apps. */
+/** Whether any of the apps has the connection. `files` contains the files of all apps. */
 export const areConnectedTo = (id: string, files: Iterable<[file: string, text: string]>) =>
   [...files].some(([file, text]) => file.endsWith(CONNECTIONS_FILE) && text.includes(id));
 
-/** The file's text for these connections. */
+/** The content of `connections.json`. */
 export const connectionsText = (connections: Record<string, string>) => `${JSON.stringify(connections, null, 2)}\n`;
 export const isConnectionName = (name: string) => NAME.test(name) && !(name in Object.prototype);

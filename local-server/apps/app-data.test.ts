@@ -8,7 +8,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { createAppData } from "./app-data.ts";
 import { addedSince, copyStored } from "./copy-databases.ts";
 
-test("moves that a crash left half told are finished again without taking away what came", () => {
+test("moves that a crash interrupted are completed without overwriting newer data", () => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
   const data = createAppData(folder);
   const app = { workspaceId: "shop", brimloId: 1 };
@@ -17,7 +17,7 @@ test("moves that a crash left half told are finished again without taking away w
   mkdirSync(join(root, own), { recursive: true });
   writeFileSync(join(root, own, "entries"), "Ann");
 
-  // The app is accepted for the first time: nothing stands where its accepted data will.
+  // The app is accepted for the first time, so there is no accepted data yet.
   const accepted = data.nameOf({ chatId: null });
   data.move(app, 2, "ada", [
     [accepted, data.keptAs(2)],
@@ -31,7 +31,7 @@ test("moves that a crash left half told are finished again without taking away w
   expect(existsSync(join(root, data.keptAs(2)))).toBe(false);
 });
 
-test("of a year's copies from before people's changes a dozen stay, which reach from the last one back to the first", () => {
+test("of a year's backups before people's changes, a dozen remain, spread from the newest to the oldest", () => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
   const data = createAppData(folder);
   const app = { workspaceId: "shop", brimloId: 1 };
@@ -53,7 +53,7 @@ test("of a year's copies from before people's changes a dozen stay, which reach 
 test.each([
   ["words", "'Ann'", "''"],
   ["numbers", "8), (9", "8"],
-])("copies from before an app's own ticking leave the one from before %s went its place", async (_, before, after) => {
+])("frequent automatic backups don't displace the one from before %s were deleted", async (_, before, after) => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
   const data = createAppData(folder);
   const app = { workspaceId: "shop", brimloId: 1 };
@@ -94,7 +94,7 @@ test.each(["wal", "delete"])(
     await copyStored(from, to);
     expect(await addedSince(from, join(folder, "nothing"))).toMatchObject({ texts: ["Ann"], isMore: true });
     expect(await addedSince(from, to)).toMatchObject({ texts: [], isMore: false });
-    // Only one that nobody else has open can change its way of writing.
+    // The journal mode can only be changed if no other process has the database open.
     expect(app(`app.exec("pragma journal_mode = ${mode === "wal" ? "delete" : "wal"}"); console.log("changed")`)).toMatchObject({
       stdout: "changed\n",
     });

@@ -14,64 +14,69 @@ import { basename, dirname, join } from "node:path";
 import type { DataIdentity } from "../../server-api/index.ts";
 import { addedSince, copyStored, fitsBeside, lookAtStored } from "./copy-databases.ts";
 
-/** One app as a chat would change it, or, without a chat, as it was accepted. */
+/** One version of an app: as a chat would change it, or the accepted one if `chatId` is null. */
 export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
 type App = Pick<Branch, "workspaceId" | "brimloId">;
 
 const SUBFOLDER = "app";
-/** Of a chat's data: the accepted data that it was copied from. This file and those below lie next to what the app stored. */
+/**
+ * For a chat's data: the state of the accepted data that it was copied from. This file and the ones below are next to the folder with the
+ * app's databases.
+ */
 const COPIED = "copied.json";
 type Copied = { digest: string; state: string };
-/** How the files looked when nobody had entered anything yet, neither people nor agents; and when no person had. */
+/** Markers with the state (`stateOf`) of the data when neither people nor agents had entered anything, and when no person had. */
 const NOBODYS = "nobodys";
 const NO_PERSONS = "no-persons";
 const MARKS = [NOBODYS, NO_PERSONS] as const;
 type Mark = (typeof MARKS)[number];
 /**
- * How the data looked that this is compared with, such as the accepted data for a chat's. It follows what the app stores there by
- * itself, so that only what was entered makes a difference.
+ * The state of the data that this data is compared with, such as the accepted data for a chat's copy. Updated when the app itself stores
+ * something there, so that only changes by people or agents count as a difference.
  */
 const OTHER = "other";
-/** Of data that was set aside: a copy of what took its place then. */
+/** In a backup: a copy of the data that replaced it. */
 const THEN = "then";
 /** The data's id. */
 const IDENTITY = "identity.json";
-/** The program that worked on the data last. Another one may misread the data, or delete it. */
+/** The digest of the code that last used the data. Other code may misread or delete it. */
 const PROGRAM = "program";
-/** Of data that was set aside: when, and by whom. */
+/** In a backup: its time and author. */
 const ABOUT = "about.json";
 type About = { time: number; by: string };
-/** Left where data was set aside and then deleted, because nothing that people entered was there alone. */
+/** Marks a backup that was deleted because it held nothing entered by people that the accepted data lacked. */
 const CLEARED = "cleared";
-/** Of data that was set aside: it holds something that the accepted data lacked when they were compared, so it is kept. */
+/** Marks a backup that held something that the accepted data lacked when they were compared. It is never deleted automatically. */
 const ONLY = "only";
-/** Of data that was copied before something might change it: the name of the data that the copy was made of. */
+/** In a backup made before a possible change: the name of the data that it was copied from. */
 const SOURCE = "source";
-/** Of a copy from before a person's changes: the next such copy has all the words in it, and as many numbers. */
+/** Marks a backup made before a person's change if the next backup contains all of its texts, and as many rows. */
 const WORDS_STAYED = "words-stayed";
-/** Of data that was set aside before an agent's answer: the chat that is still to say what the answer changed. */
+/** In a backup made before an agent's answer: the chat that must still report what the answer changed. */
 const UNTOLD = "untold.json";
 type Untold = { chat: number; own: number | null };
-/** In the app's folder: which data takes which place as soon as the code has that version. */
+/** In the app's folder: pending renames of data folders. They apply once the code has this version. */
 const MOVES = "moves.json";
 type Moves = { version: number; moves: [from: string, to: string][] } & About;
 
 const TRIAL = "trial-";
 const GONE = "gone-";
-/** Followed by a version of the code, or, for a copy from before a person's changes, by its time as a negative number. */
+/** Prefix of backups. Followed by a code version, or by a negative time in ms for a backup made before a person's change. */
 const KEPT = "kept-";
 const NEXT = "next-";
 const LOOK = "look";
 const STEP = "step-";
-/** Older copies than so many are deleted if the accepted data holds all that is in them; sooner where they are large. */
+/**
+ * Number of backups above which old ones are deleted if the accepted data contains everything in them. Large backups are deleted earlier.
+ */
 const MAX_KEPT = 12;
-/** The same for copies whose words all stayed: some apps store something whenever somebody looks at them. */
+/** The same limit for backups whose texts are all in the next one: some apps store something on every visit. */
 const MAX_WORDS_STAYED = 4;
 const MAX_KEPT_BYTES = 300 * 1024 * 1024;
 
-/** Who makes an app store something: a person, an agent on request, or the app itself, as when it starts or is opened. */
+/** Who causes an app to store data: a person, an agent, or the app itself, for example when it starts. */
 export type Doer = "person" | "agent" | "app";
-/** The marks, and the files to compare with, that knew the data as it was before this doer made the app store something. */
+/** The markers and comparison files that matched the data before this call. They are updated after it. */
 type Fitting = { doer: Doer; marks: Mark[]; files: string[] };
 const OTHERS: Record<Doer, Mark[]> = { person: [], agent: [NO_PERSONS], app: [NOBODYS, NO_PERSONS] };
 
@@ -85,7 +90,7 @@ function namesIn(path: string): string[] {
 }
 const readJson = <Kept>(path: string): Partial<Kept> => (existsSync(path) ? JSON.parse(readFileSync(path, "utf8")) : {});
 
-/** The data's own name, which goes with it wherever it is moved. */
+/** Returns the data's id, which moves with it. Creates one if it has none. */
 function identify(path: string, copyOf?: string): DataIdentity {
   const file = join(path, IDENTITY);
   if (existsSync(file)) return JSON.parse(readFileSync(file, "utf8"));
@@ -95,11 +100,11 @@ function identify(path: string, copyOf?: string): DataIdentity {
   return identity;
 }
 
-/** Names, sizes and times of the files. They change whenever something is stored, and the content needn't be read. */
+/** Names, sizes and times of the files. Changes whenever data is stored, without reading the content. */
 function stateOf(path: string): string {
   const folder = join(path, SUBFOLDER);
   const files = namesIn(folder).flatMap((name) => {
-    // Reading begins a journal and changes its index.
+    // Reading a database creates or changes this index of its write-ahead log.
     if (name.endsWith("-shm")) return [];
     const { size, mtimeNs, ino } = statSync(`${folder}/${name}`, { bigint: true, throwIfNoEntry: false }) ?? {};
     return size ? [`${name} ${ino} ${size} ${mtimeNs}`] : [];
@@ -112,7 +117,7 @@ const sizeOf = (path: string): number =>
     .flatMap((folder) => namesIn(join(path, folder)).map((name) => join(path, folder, name)))
     .reduce((bytes, file) => bytes + (statSync(file, { throwIfNoEntry: false })?.size ?? 0), 0);
 
-/** Whether something was entered there: by anybody, or by a person, as the mark says. */
+/** Whether anything was entered in the data: by anyone, or by a person, depending on the marker. */
 function isEntered(path: string, mark: Mark, state = stateOf(path)): boolean {
   return state !== "" && !says(join(path, mark), state);
 }
@@ -121,26 +126,26 @@ const setMark = (path: string, mark: Mark) => writeFileSync(join(path, mark), st
 export type AppData = ReturnType<typeof createAppData>;
 
 /**
- * What apps store: a folder for the accepted app, one for each chat that changes it, and copies from before something took their
- * place. Data is only ever copied whole.
+ * The stored data of apps: a folder for the accepted app, one for each chat that changes it, and backups. Data is only copied completely,
+ * never in part.
  */
 export function createAppData(folder: string) {
   const rootOf = ({ workspaceId, brimloId }: App) => join(folder, workspaceId, String(brimloId));
   const nameOf = ({ chatId }: Pick<Branch, "chatId">) => (chatId === null ? "accepted" : `chat-${chatId}`);
   const folderOf = (branch: Branch) => join(rootOf(branch), nameOf(branch));
   const acceptedOf = (app: App) => folderOf({ ...app, chatId: null });
-  /** Everything that may make an app store something right now, and whether a person used the same data meanwhile. */
+  /** Running calls that may store data, and whether a person used the same data at the same time. */
   const doings = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean; fitting?: Fitting }>();
 
-  /** The files that note this state as that of the data to compare with. */
+  /** The comparison files that match this state. */
   const knowing = (app: App, state: string) =>
     namesIn(rootOf(app)).flatMap((name) => {
       const file = join(rootOf(app), name, OTHER);
       return says(file, state) ? [file] : [];
     });
-  /** For each folder, the last in the queue of those who read or open its databases. */
+  /** For each folder, the last task in the queue of tasks that read or open its databases. */
   const turns = new Map<string, Promise<void>>();
-  /** A program fails to start if its databases are being read at that moment. Once it runs, reading them does no harm. */
+  /** Queues the work by folder: an app fails to start while its databases are being read. Reading is safe once it is running. */
   function inTurn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
     const done = (turns.get(path) ?? Promise.resolve()).then(work);
     const free = () => void (turns.get(path) === over && turns.delete(path));
@@ -150,7 +155,7 @@ export function createAppData(folder: string) {
   }
   const copyFrom = (path: string, to: string) => inTurn(path, () => copyStored(join(path, SUBFOLDER), to));
   const digestOf = (path: string) => inTurn(path, () => lookAtStored(join(path, SUBFOLDER), join(dirname(path), LOOK)));
-  /** A chat's data as a new copy of the accepted one. */
+  /** Creates a chat's data as a new copy of the accepted data. */
   async function copyAccepted(branch: Branch, own: string) {
     const accepted = acceptedOf(branch);
     const state = stateOf(accepted);
@@ -159,19 +164,19 @@ export function createAppData(folder: string) {
     writeFileSync(join(copy, COPIED), JSON.stringify({ digest, state } satisfies Copied));
     writeFileSync(join(copy, OTHER), state);
     for (const mark of MARKS) setMark(copy, mark);
-    // Pages that show the copy before this one go on with the new one, which has everything that they hold.
+    // Keep the id of the previous copy, so that open pages continue with the new one, which has all of their data.
     if (existsSync(join(own, IDENTITY))) copyFileSync(join(own, IDENTITY), join(copy, IDENTITY));
     else identify(copy, identify(accepted).id);
     rmSync(own, { recursive: true, force: true });
     renameSync(copy, own);
   }
-  /** Copies that are being made, by their place. */
+  /** Copies in progress, by target folder. */
   const copying = new Map<string, Promise<void>>();
 
   function finishMoves(app: App) {
     const root = rootOf(app);
     const { moves = [], time, by } = readJson<Moves>(join(root, MOVES));
-    // The server may have ended between two of them, or after the last one.
+    // Idempotent, because the server may have stopped at any point between the renames.
     for (const [from, to] of moves) {
       if (existsSync(join(root, from)) && !existsSync(join(root, to))) renameSync(join(root, from), join(root, to));
       if (to.startsWith(KEPT) && existsSync(join(root, to))) {
@@ -186,20 +191,20 @@ export function createAppData(folder: string) {
     const place = join(rootOf(app), name);
     return existsSync(place) && !existsSync(join(place, CLEARED));
   };
-  /** The versions whose copies are there, the newest first. */
+  /** The versions of all backups, newest first. */
   const keptOf = (app: App): number[] =>
     namesIn(rootOf(app))
       .flatMap((name) => (name.startsWith(KEPT) && has(app, name) ? [Number(name.slice(KEPT.length))] : []))
       .sort((one, other) => other - one);
-  /** The copies from before people's changes, the newest first. */
+  /** The backups made before people's changes, newest first. */
   const visitsOf = (app: App) =>
     keptOf(app)
       .filter((version) => version < 0)
       .map((version) => ({ place: join(rootOf(app), `${KEPT}${version}`), age: Date.now() + version }))
       .sort((one, other) => one.age - other.age);
   /**
-   * Deletes such copies, either those whose words all stayed or the others, where there are too many: the older they are, the further
-   * apart are those that stay.
+   * Deletes such backups above the limits, either those marked with `WORDS_STAYED` or the others. The older the backups, the larger the
+   * gaps between the remaining ones.
    */
   function thinOut(app: App, wordsStayed: boolean) {
     const most = wordsStayed ? MAX_WORDS_STAYED : MAX_KEPT;
@@ -208,19 +213,19 @@ export function createAppData(folder: string) {
       .map((copy) => ({ ...copy, bytes: sizeOf(copy.place) }));
     const isTooMuch = () => left.length > most || left.reduce((sum, { bytes }) => sum + bytes, 0) > MAX_KEPT_BYTES;
     while (left.length > 1 && isTooMuch()) {
-      // The newest always stays, and the oldest as long as there is one between them.
+      // Always keep the newest, and the oldest as long as there is another one between them.
       const gaps = left.slice(1, -1).map(({ age }, index) => (left[index + 2]!.age - left[index]!.age) / (age + 1));
       const [gone] = left.splice(gaps.length ? gaps.indexOf(Math.min(...gaps)) + 1 : 1, 1);
       rmSync(gone!.place, { recursive: true, force: true });
     }
   }
-  /** Those that hold more than the app began with. */
+  /** The backups that contain more than the app's initial data. */
   const enteredOf = (app: App): number[] =>
     keptOf(app).filter((version) => {
       const place = join(rootOf(app), `${KEPT}${version}`);
       return isEntered(place, NOBODYS) || existsSync(join(place, COPIED));
     });
-  /** What of a copy is missing in the version that it was made of, or, once that is gone, in this one. */
+  /** What a backup contains and the data that it was copied from lacks. If that data is gone, compares with this version's data. */
   const missingIn = (branch: Branch, name: string) => {
     const place = join(rootOf(branch), name);
     const source = existsSync(join(place, SOURCE)) ? readFileSync(join(place, SOURCE), "utf8") : "";
@@ -229,24 +234,27 @@ export function createAppData(folder: string) {
   };
 
   return {
-    /** The names of places in `move`. */
+    /** The folder name of a version's data, for `move`. */
     nameOf,
-    /** Another text after whatever was stored there. */
+    /** A string that changes whenever the app stores data. */
     stateOf: (branch: Branch) => stateOf(folderOf(branch)),
     keptAs: (version: number) => `${KEPT}${version}`,
     gone: () => GONE + randomUUID(),
     /** A name for a copy that is about to replace other data. */
     next: () => NEXT + randomUUID(),
     has,
-    /** Whether a program that knows the data in one place can work with that in the other. What was cleared away stood there, too. */
+    /**
+     * Whether code that knows the data in one folder can work with the data in the other: it has all tables and columns. True for cleared
+     * backups.
+     */
     async fits(app: App, name: string, other: string): Promise<boolean> {
       const [place, beside] = [name, other].map((each) => join(rootOf(app), each, SUBFOLDER)) as [string, string];
       if (existsSync(join(rootOf(app), name, CLEARED))) return true;
       return existsSync(place) && (await inTurn(dirname(beside), () => fitsBeside(place, beside)));
     },
-    /** Whether something may have been set aside. Reads no entries: that would hold up whoever opens the app. */
+    /** Whether there may be backups to list. Doesn't read the databases, because that would delay opening the app. */
     maySetAside: (app: App): boolean => enteredOf(app).length > 0,
-    /** What was set aside of the app's entries and isn't in this version of it, the newest first. */
+    /** The backups with data that this version of the app lacks, newest first. */
     async setAside(app: Branch): Promise<({ version: number; texts: string[] } & About)[]> {
       const found = [];
       for (const version of enteredOf(app)) {
@@ -257,7 +265,7 @@ export function createAppData(folder: string) {
       }
       return found.sort((one, other) => other.time - one.time);
     },
-    /** Clears away old copies that hold nothing of a person's, or nothing that the accepted data lacks. */
+    /** Deletes old backups that contain nothing entered by a person, or nothing that the accepted data lacks. */
     async clearOld(app: App) {
       let bytes = 0;
       const versions = keptOf(app).filter((version) => version > 0);
@@ -265,27 +273,27 @@ export function createAppData(folder: string) {
         const name = `${KEPT}${version}`;
         const place = join(rootOf(app), name);
         bytes += sizeOf(place);
-        // The last one is there whatever its size.
+        // The newest backup is kept whatever its size.
         if ((index < MAX_KEPT && (!index || bytes < MAX_KEPT_BYTES)) || existsSync(join(place, ONLY))) continue;
         const isOnly = isEntered(place, NO_PERSONS) && (await missingIn({ ...app, chatId: null }, name)).isMore;
-        // It may have taken another place meanwhile.
+        // The backup may have been restored during the comparison.
         if (!existsSync(place)) continue;
         writeFileSync(join(place, isOnly ? ONLY : CLEARED), "");
         if (!isOnly) for (const folder of [SUBFOLDER, THEN]) rmSync(join(place, folder), { recursive: true, force: true });
       }
     },
-    /** Whether the accepted data, which is in this state, holds more than the app began with. */
+    /** Whether the accepted data contains more than the app's initial data. `state` is its current state. */
     holdsAnything: (app: App, state: string): boolean => isEntered(acceptedOf(app), NOBODYS, state),
-    /** Copies the accepted data, and answers the copy's name. */
+    /** Copies the accepted data. Returns the copy's name. */
     async copyAside(app: App): Promise<string> {
       const name = this.next();
       await this.copy(app, nameOf({ chatId: null }), name);
       return name;
     },
-    /** Lists such a copy among the earlier entries, since that person changed something then. */
+    /** Turns such a copy into a backup that the app lists, because this person changed the data. */
     keepVisit(app: App, name: string, by: string) {
       const place = join(rootOf(app), name);
-      // Somebody else who changed something then may have listed it, or the app was deleted.
+      // Another person's change may have listed the copy already, or the app was deleted.
       if (!existsSync(place)) return;
       let time = Date.now();
       while (existsSync(join(rootOf(app), `${KEPT}${-time}`))) time++;
@@ -293,7 +301,10 @@ export function createAppData(folder: string) {
       renameSync(place, join(rootOf(app), `${KEPT}${-time}`));
       thinOut(app, false);
     },
-    /** Looks whether any words or entries went between the last two such copies. Those where none did leave the others their room. */
+    /**
+     * Compares the two newest such backups. Marks the older one with `WORDS_STAYED` if no text or row was removed, so that it is deleted
+     * earlier.
+     */
     async compareVisits(app: App) {
       const [next, last] = visitsOf(app);
       if (!next || !last) return;
@@ -302,27 +313,27 @@ export function createAppData(folder: string) {
       writeFileSync(join(last.place, WORDS_STAYED), "");
       thinOut(app, true);
     },
-    /** The program that worked on this data last; null where none did. */
+    /** The digest of the code that last used this data. Null if none did. */
     programOf(app: App, name: string): string | null {
       const file = join(rootOf(app), name, PROGRAM);
       return existsSync(file) ? readFileSync(file, "utf8") : null;
     },
-    /** Starts a program that works on the data of this version. */
+    /** Starts an app's process on the data of this version. */
     async startOn<Started>(branch: Branch, program: string, start: () => Promise<Started>): Promise<Started> {
       return inTurn(folderOf(branch), () => {
-        // Noted first: a program that fails may have changed the data, too.
+        // Store the digest before the start: code that fails may have changed the data too.
         mkdirSync(folderOf(branch), { recursive: true, mode: 0o700 });
         writeFileSync(join(folderOf(branch), PROGRAM), program);
         return start();
       });
     },
 
-    /** A chat's app begins with a copy of the accepted app's data. */
+    /** Returns the folder of the version's data. A chat's version starts with a copy of the accepted data. */
     async begin(branch: Branch): Promise<string> {
       const own = folderOf(branch);
       if (branch.chatId === null || existsSync(own) || !existsSync(acceptedOf(branch))) return own;
       const begun = () => copyAccepted(branch, own);
-      // Other data may just have taken the accepted data's place.
+      // Retry once: the accepted data may have been replaced during the copy.
       const copy =
         copying.get(own) ??
         begun()
@@ -335,20 +346,19 @@ export function createAppData(folder: string) {
     async identity(branch: Branch): Promise<DataIdentity> {
       return identify(await this.begin(branch));
     },
-    /** Whether the chat's data is an outdated copy: the accepted app was used since, and nobody entered anything in the copy. */
+    /** Whether the chat's data is an outdated copy: the accepted data has changed since, and nothing was entered in the copy. */
     isBehind(branch: Branch): boolean {
       const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
       if (branch.chatId === null || !existsSync(own) || !existsSync(accepted) || isEntered(own, NOBODYS)) return false;
       return readJson<Copied>(join(own, COPIED)).state !== stateOf(accepted);
     },
-    /** Copies such data anew. The chat's app must not be running. */
+    /** Copies the accepted data again if the chat's copy is outdated. The chat's app must not be running. */
     async renew(branch: Branch) {
       if (this.isBehind(branch)) await copyAccepted(branch, folderOf(branch));
     },
     /**
-     * Does work that may make an app store something, and remembers whether a person, or anybody, entered it. `by` is asked at
-     * the end who it was. A person's call that passes nothing to the app, as when a page keeps asking for news, counts as no
-     * entry: `isGiven` is false.
+     * Runs work that may store data, and updates the markers of who entered something. `by` is called afterwards and returns who it was.
+     * `isGiven` is false for a person's call without arguments, such as polling: it doesn't count as an entry.
      */
     async storing<Result>(
       branch: Branch,
@@ -362,12 +372,12 @@ export function createAppData(folder: string) {
       const fitting: Fitting = { doer, marks: [], files: [] };
       if (!isPersons) {
         const state = stateOf(own);
-        // Two pages that open at once, or one that asks two things, meet each other's half-done work.
+        // Parallel calls, for example of two pages that open at the same time, see each other's partial changes.
         const others = beside.flatMap((other) => (other.fitting?.doer === doer && !other.isBesidePerson ? [other.fitting] : []));
         const isFitting = (mark: Mark) =>
           !state || says(join(own, mark), state) || others.some(({ marks }) => marks.includes(mark));
         fitting.marks = MARKS.filter(isFitting);
-        // Copies of a chat's steps are compared for what people entered, and nothing else.
+        // Data from before a chat's steps is only compared to find changes by people. So changes by agents update these files too.
         const known = knowing(branch, state).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
         fitting.files = [...new Set([...known, ...others.flatMap(({ files }) => files)])];
       }
@@ -378,23 +388,20 @@ export function createAppData(folder: string) {
         return await work();
       } finally {
         doings.delete(doing);
-        // What came while people did something may be theirs. The data may have gone meanwhile.
+        // Changes during a person's call may be theirs, so they don't update the markers. The data may have been deleted in the meantime.
         if (!isPersons && !doing.isBesidePerson && existsSync(own)) {
           for (const mark of OTHERS[by()]) if (fitting.marks.includes(mark)) setMark(own, mark);
           for (const file of fitting.files) if (existsSync(file)) writeFileSync(file, stateOf(own));
         }
       }
     },
-    /** Whether people would lose entries if the chat's data, or with `inAll` all data of the app, were deleted. */
+    /** Whether data entered by people would be lost if the chat's data, or with `inAll` all data of the app, were deleted. */
     holdsEntries(branch: Branch, inAll = false): boolean {
       const others = inAll ? ["accepted", ...keptOf(branch).map((version) => `${KEPT}${version}`)] : [];
       return [nameOf(branch), ...others].some((name) => isEntered(join(rootOf(branch), name), NO_PERSONS));
     },
 
-    /**
-     * Whether something was entered in the chat's data, and in the accepted data, since the one was copied from the other. Both
-     * apps must have ended.
-     */
+    /** Whether the chat's data and the accepted data were changed since the copy was made. Both apps must have ended. */
     async changedSides(branch: Branch): Promise<{ own: boolean; accepted: boolean }> {
       const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
       const copied = readJson<Copied>(join(own, COPIED));
@@ -403,9 +410,9 @@ export function createAppData(folder: string) {
       const [mine, theirs] = [await digestOf(own), await digestOf(accepted)];
       return { own: mine !== theirs && mine !== copied.digest, accepted: theirs !== copied.digest };
     },
-    /** A digest of everything that is stored there. */
+    /** A digest of all stored content. */
     digestOf: (app: App, name: string): Promise<string> => digestOf(join(rootOf(app), name)),
-    /** Copies data to another place, even while its app works, and answers its digest. */
+    /** Copies data, even while its app is running. Returns the digest of the content. */
     async copy(app: App, source: string, name: string): Promise<string> {
       const [from, to] = [join(rootOf(app), source), join(rootOf(app), name)];
       const unmarked = MARKS.filter((mark) => !isEntered(from, mark));
@@ -414,21 +421,21 @@ export function createAppData(folder: string) {
       for (const file of [COPIED, PROGRAM]) if (existsSync(join(from, file))) copyFileSync(join(from, file), join(to, file));
       return digest;
     },
-    /** Whether anybody entered something in the other place since `rememberOther`, or since `keepStep` copied it here. */
+    /** Whether the other data was changed since `rememberOther`, or since `keepStep` copied it here. */
     async isOtherUsed(app: App, name: string, other: string): Promise<boolean> {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
       if (says(join(place, OTHER), stateOf(beside))) return false;
-      // The same content may have come back as a copy.
+      // The state may differ for identical content, such as a copy.
       const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
       return (await digestOf(beside)) !== (await lookAtStored(then, join(rootOf(app), LOOK)));
     },
-    /** Keeps a copy of what is in the other place now, unless `isRight` denies it at the end, and answers its digest. */
+    /** Stores a copy of the other data for later comparison, unless `isRight` returns false after copying. Returns the digest. */
     async rememberOther(app: App, name: string, other: string, isRight = () => true): Promise<string> {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
       const state = stateOf(beside);
       const copy = join(rootOf(app), LOOK + randomUUID());
       const digest = await copyFrom(beside, copy);
-      // What lay there may have taken another place meanwhile.
+      // The folder may have been moved during the copy.
       const isKept = isRight() && existsSync(place);
       rmSync(isKept ? join(place, THEN) : copy, { recursive: true, force: true });
       if (!isKept) return digest;
@@ -436,13 +443,13 @@ export function createAppData(folder: string) {
       writeFileSync(join(place, OTHER), state);
       return digest;
     },
-    /** What was written in the other place since. */
+    /** The texts added to the other data since then. */
     async addedToOther(app: App, name: string, other: string): Promise<string[]> {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
       const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
       return (await inTurn(beside, () => addedSince(join(beside, SUBFOLDER), then))).texts;
     },
-    /** Does the work, which may ask whether people did something in that version of the app since it began. */
+    /** Runs work that can query whether a person has used this version's data since the work began. */
     async besidePeople<Result>(branch: Branch, work: (isBesidePerson: () => boolean) => Promise<Result>): Promise<Result> {
       const own = folderOf(branch);
       const isBesidePerson = [...doings].some((other) => other.own === own && other.isPersons);
@@ -454,28 +461,31 @@ export function createAppData(folder: string) {
         doings.delete(doing);
       }
     },
-    /** A copy of the chat's data from before an answer touches its version of the app: it belongs to that place in the chat. */
+    /** Copies the chat's data before an answer first changes this version of the app. The copy belongs to that position in the chat. */
     async keepStep(branch: Branch & { chatId: number }, sequence: number) {
       const name = `${STEP}${branch.chatId}-${sequence}`;
       const state = stateOf(folderOf(branch));
       await this.copy(branch, nameOf(branch), name);
       writeFileSync(join(rootOf(branch), name, OTHER), state);
     },
-    /** Where such copies begin, the earliest first. */
+    /** These copies with their positions in the chat, earliest first. */
     steps(branch: Branch & { chatId: number }): { name: string; sequence: number }[] {
       const prefix = `${STEP}${branch.chatId}-`;
       const names = namesIn(rootOf(branch)).filter((name) => name.startsWith(prefix));
       const steps = names.map((name) => ({ name, sequence: Number(name.slice(prefix.length)) }));
       return steps.sort((one, other) => one.sequence - other.sequence);
     },
-    /** Prepares the data at this place to become a chat's, as if it had been copied from that accepted data. */
+    /** Prepares this data to become a chat's data, as if it had been copied from the given accepted data. */
     async standsOn(app: App, name: string, accepted: string) {
       const [place, base] = [join(rootOf(app), name), join(rootOf(app), accepted)];
       const copied: Copied = { digest: await digestOf(base), state: stateOf(base) };
       writeFileSync(join(place, COPIED), JSON.stringify(copied));
       writeFileSync(join(place, OTHER), copied.state);
     },
-    /** Pages that show the chat's data go on with the accepted data, which holds all of it. */
+    /**
+     * Gives the accepted data the id of the chat's data, so that open pages of the chat's version continue with it. Only if it contains all
+     * of that data.
+     */
     passIdentity(branch: Branch) {
       const own = join(folderOf(branch), IDENTITY);
       if (existsSync(own)) copyFileSync(own, join(acceptedOf(branch), IDENTITY));
@@ -483,14 +493,14 @@ export function createAppData(folder: string) {
     remove: (app: App, name: string) => rmSync(join(rootOf(app), name), { recursive: true, force: true }),
 
     /**
-     * Notes which data takes which place with that version of the code. Call it while the version is being written, then
-     * `finishMoves`, or `forgetMoves` if writing failed: so code and data stay together even if the server ends in between. Each
-     * place must be free when its turn comes.
+     * Stores which data folders to rename once the code has this version. Call it while the version is being written, then `finishMoves`,
+     * or `forgetMoves` if writing failed. This keeps code and data consistent after a crash. The target of each rename must be free when
+     * its turn comes.
      */
     move(app: App, version: number, by: string, moves: Moves["moves"]) {
       const file = join(rootOf(app), MOVES);
       mkdirSync(rootOf(app), { recursive: true, mode: 0o700 });
-      // They may be made twice, after a crash: a place that is empty now, and filled by a later move, must not be moved then.
+      // After a crash, the renames may run twice. Leave out those whose source is missing now: a later rename could fill it.
       const there = moves.filter(([from]) => existsSync(join(rootOf(app), from)));
       writeFileSync(`${file}.new`, JSON.stringify({ version, moves: there, by, time: Date.now() } satisfies Moves));
       renameSync(`${file}.new`, file);
@@ -498,15 +508,18 @@ export function createAppData(folder: string) {
     finishMoves,
     forgetMoves: (app: App) => rmSync(join(rootOf(app), MOVES), { force: true }),
 
-    /** A copy to try the app with. Whoever takes it removes it. */
+    /** Creates a copy for a trial run of the app. The caller must delete it. */
     async copyForTrial(branch: Branch): Promise<string> {
       const copy = join(rootOf(branch), TRIAL + randomUUID());
       await copyFrom(await this.begin(branch), join(copy, SUBFOLDER));
       return copy;
     },
-    /** Notes that the copy was made of this version's data, which may still hold everything in it. */
+    /** Records that the backup was copied from this version's data, which may still contain all of it. */
     isFrom: (branch: Branch, version: number) => writeFileSync(join(rootOf(branch), `${KEPT}${version}`, SOURCE), nameOf(branch)),
-    /** Notes that the chat is to say what its agent changes since that copy was kept; `untold` finds it if the server ends first. */
+    /**
+     * Records that the chat must report the agent's changes since this backup. If the server stops before, `untold` returns it at the next
+     * start.
+     */
     willTell: (branch: Branch, version: number, chat: number) =>
       writeFileSync(
         join(rootOf(branch), `${KEPT}${version}`, UNTOLD),
@@ -525,8 +538,8 @@ export function createAppData(folder: string) {
       );
     },
     /**
-     * Cleans up after the server ended in the middle of something: removes trials and unfinished copies, and finishes each move
-     * whose code was written, as `versionOf` tells.
+     * Cleans up after a crash: deletes trial data and incomplete copies, and completes renames whose code version was written. `versionOf`
+     * returns a workspace's code version.
      */
     tidyUp(versionOf: (workspaceId: string) => number) {
       for (const workspaceId of namesIn(folder)) {
@@ -541,13 +554,13 @@ export function createAppData(folder: string) {
             if (isOrphan || left.startsWith(TRIAL) || left.startsWith(NEXT) || left.startsWith(LOOK) || left.endsWith(".new"))
               rmSync(join(root, left), { recursive: true, force: true });
           }
-          // An earlier server moved the accepted data aside first.
+          // Migration: older versions renamed the accepted data before replacing it.
           if (!existsSync(acceptedOf(app)) && existsSync(`${acceptedOf(app)}.old`))
             renameSync(`${acceptedOf(app)}.old`, acceptedOf(app));
         }
       }
     },
-    /** Forgets what the chat's app stored, or everything of the app, or of the workspace. */
+    /** Deletes the data of a chat's version, or all data of the app, or of the workspace. */
     drop(workspaceId: string, brimloId?: number, chatId?: number) {
       const place =
         brimloId === undefined

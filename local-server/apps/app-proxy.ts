@@ -9,7 +9,10 @@ import type { Caller, RunningApps } from "./running-apps.ts";
 
 export type Lending = {
   keep: RunningApps["keep"];
-  /** `over` hears at its end whether the app may have done something by it: stored it, or had a connection send it. */
+  /**
+   * Calls a method of the app. `over` is called at the end with whether the app may have changed something: its data, or an external
+   * service.
+   */
   call: (
     branch: Branch,
     name: string,
@@ -19,14 +22,14 @@ export type Lending = {
     pageVersion?: string,
     over?: (isDone: boolean) => void,
   ) => Promise<unknown>;
-  /** Left out for apps that themselves take a thing once. */
+  /** Undefined for apps that detect repeated calls themselves. */
   once: IdempotencyCache | undefined;
 };
 
-/** Nobody presses anything so soon after a page has come. */
+/** Time in ms after a page has opened during which its calls aren't attributed to the person: nobody clicks that fast. */
 const OPENING_MS = 1_000;
 
-/** An object whose methods are those of the app, whichever process runs it at the moment. Nothing of it outlives the signal. */
+/** An RPC object with the methods of the app, whichever process runs it now. Stops working when `ended` aborts. */
 export function createAppProxy(
   lending: Lending,
   branch: Branch,
@@ -38,7 +41,10 @@ export function createAppProxy(
 ): BrimloConnection {
   let release = lending.keep(branch);
   let isReleased = false;
-  /** Until then the page asks by itself, to have something to show: what the app stores by that, samples or a date, nobody entered. */
+  /**
+   * Until this time, calls without arguments count as the app's own: the page loads its content, and data that the app stores on that
+   * occasion (samples, a date) wasn't entered by a person.
+   */
   let opensUntil = Date.now() + OPENING_MS;
   let isAnswered = false;
   class App extends RpcTarget {
@@ -47,12 +53,12 @@ export function createAppProxy(
       try {
         const ask = (over?: (isDone: boolean) => void) => lending.call(branch, name, values, doer, caller, pageVersion, over);
         const value = await (key && lending.once ? lending.once(key, ask) : ask());
-        // The app may have had to start first.
+        // Starting the app may have taken longer than that.
         if (doer === "app" && !isAnswered) opensUntil = Date.now() + OPENING_MS;
         isAnswered = true;
         return { value };
       } catch (error) {
-        // As an answer, since a failure would arrive as one that is not for the person.
+        // Return the error as a value. The RPC layer would replace a thrown error with a general message.
         if (error instanceof PublicError) return { refusal: error };
         throw error;
       }
@@ -83,7 +89,7 @@ export function createAppProxy(
   });
 }
 
-/** An object that passes every method on. */
+/** An RPC object that forwards all method calls. */
 export function callable(call: (name: string, values: unknown[]) => unknown, release: () => void): BrimloConnection {
   class Connection extends RpcTarget {
     [Symbol.dispose]() {
@@ -92,7 +98,7 @@ export function callable(call: (name: string, values: unknown[]) => unknown, rel
   }
   return new Proxy(new Connection(), {
     get(target, name) {
-      // With a `then`, the object would be taken for a promise.
+      // With a `then` method, `await` would treat the object as a promise.
       if (typeof name === "symbol" || name === "then" || name in target) return Reflect.get(target, name, target);
       return (...values: unknown[]) => call(name, values);
     },

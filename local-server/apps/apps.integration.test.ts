@@ -9,7 +9,7 @@ import type { ChatMessage, ChatStreamEvent } from "../../server-api/index.ts";
 import { accept, begin, Copy, call, copyOf, names, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle, writeApp } from "../testing.ts";
 
-// Each app starts a program of its own, which takes its time on a busy machine.
+// Each app starts a process, which is slow on a busy machine.
 vi.setConfig({ testTimeout: 60_000 });
 
 const GUEST_BOOK = `import { DurableObject } from "cloudflare:workers";
@@ -27,7 +27,7 @@ export class Brimlo extends DurableObject {
   }
 }`;
 
-test("a guest book that remembers, and is another one in a chat until its changes are accepted", async () => {
+test("a guest book stores entries, and a chat has its own version of it until the changes are accepted", async () => {
   const { model, server, workspace, reopen } = await begin();
   const files = [
     call("writeFile", { filename: "server.js", content: GUEST_BOOK }),
@@ -55,7 +55,7 @@ test("a guest book that remembers, and is another one in a chat until its change
   const again = await reopen();
   expect(await names(again, app)).toEqual(["Ann"]);
 
-  // Another chat changes it, and signs its own copy.
+  // Another chat changes the app and signs its own copy.
   const shout = call("editFile", { filename: "server.js", oldText: "entry.name", newText: "entry.name.toUpperCase()" });
   model.say({ calls: [shout, call("executeCode", { code: 'await brimlo.sign("Ben")' })] }, { text: "Louder." });
   const louder = await again.newChat("In capitals", "velmo/pro");
@@ -65,7 +65,7 @@ test("a guest book that remembers, and is another one in a chat until its change
   await accept(again, louder);
   expect(await names(again, app)).toEqual(["ANN", "BEN"]);
 
-  // What was entered meanwhile in the accepted one isn't lost, and the chat says what became of its own.
+  // Entries made in the accepted app in the meantime aren't lost, and the chat reports what happened to its own entries.
   model.say(
     { calls: [shout, call("editFile", { filename: "server.js", oldText: "sign(", newText: "enter(" })] },
     { text: "Renamed." },
@@ -77,19 +77,19 @@ test("a guest book that remembers, and is another one in a chat until its change
   await expect(accept(again, renamed)).rejects.toThrow("Entries lost: “Guest book” was used both");
   await accept(again, renamed, { acceptLoss: true });
   expect(await names(again, app)).toEqual(["ANN", "BEN", "CLEO"]);
-  // Those of the chat are two presses away: newer ones make room for them.
+  // Undo restores the chat's entries and backs up the newer ones.
   await expect(undo(again, renamed)).rejects.toThrow("holds newer entries: “Cleo”");
   await undo(again, renamed, { acceptLoss: true });
   expect(await names(again, app)).toEqual(["ANN", "BEN", "LOST"]);
 });
 
-test("a website that an agent writes is listed as one, and visitors get it as an app", async () => {
+test("a website written by an agent is listed as a website, and visitors can open it", async () => {
   const { api, model, server, workspace } = await begin();
   const page = call("writeFile", { filename: "client.js", content: "document.body.append('Bread');" });
   model.say({ calls: [call("createBrimlo", { title: "Bakery", format: "website" }), page] }, { text: "It is ready." });
   const chat = await workspace.newChat("A website for my bakery", "velmo/pro");
   await idle(workspace);
-  // Whoever made it finds it before anything is accepted, and a colleague who only uses the apps doesn't.
+  // The author sees it before anything is accepted. A collaborator with the role "use" doesn't.
   const kind = { title: "Bakery", output: { id: "website", plural: "Sites" } };
   expect((await api.listOutputs()).outputs).toMatchObject([{ ...kind, draft: true }]);
   const { api: ben } = await server.signUp("Ben");
@@ -101,7 +101,7 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   await (await workspace.getBrimlo(app)).publishSite("bakery");
   const [site] = (await api.listOutputs()).outputs;
   expect(site!.address).toContain("http://bakery.localhost");
-  // One whose maker named no kind is a website as soon as visitors open it, and the agent knows where.
+  // An app without an output kind becomes a website when it is published, and the agent knows its URL.
   const cakes = await writeApp(workspace, "Cakes", { "client.js": "" });
   expect((await api.listOutputs()).outputs.at(-1)).toMatchObject({ title: "Cakes", output: undefined });
   await cakes.publishSite("cakes");
@@ -110,18 +110,18 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   await workspace.newChat("Where are my cakes?", "velmo/pro");
   await idle(workspace);
   expect(JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))).toContain("live at http://cakes.localhost");
-  // Elsewhere it knows where they are changed.
+  // In other workspaces, the agent knows where the website can be changed.
   const other = await api.newBrimlo();
   model.say({ text: "That is another workspace." });
   await other.newChat("Change the prices on my website", "velmo/pro");
   await idle(other as never);
   const { id } = await workspace.getMetadata();
   expect(JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))).toMatch(`/workspace/${id}?w=${app}`);
-  // Of the two, the chat's changes were about the first.
+  // The chat's changes concerned only the first of the two websites.
   const accepted = (await workspace.getChatHistory(chat)).messages.find(({ type }) => type === "merge") as { version: number };
   expect(await workspace.listChangedSites(accepted.version)).toEqual([site!.address]);
 
-  // What is changed here reaches no visitor of a folder's site.
+  // Changes made here don't affect a site published from a folder.
   await writeApp(workspace, "Rolls website", { "client.js": "" }, "SITE");
   model.say({ text: "In its folder." });
   await workspace.newChat("Rolls cost 0.60 now", "velmo/pro");
@@ -136,7 +136,7 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   });
   expect(script).toContain("Bread");
 
-  // It is called so, too, where nobody gave it a name.
+  // A workspace without a title is named after its first app.
   expect((await workspace.getMetadata()).title).toBe("Bakery");
   await workspace.setTitle("Crumb & Co");
   model.say({ calls: [call("createBrimlo", { title: "Orders", format: "app" })] }, { text: "Made." });
@@ -145,7 +145,7 @@ test("a website that an agent writes is listed as one, and visitors get it as an
   expect((await workspace.getMetadata()).title).toBe("Crumb & Co");
 });
 
-test("what people entered in a chat's version of an app goes only with their word", async () => {
+test("data entered by people in a chat's version of an app is removed only with consent", async () => {
   const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Book")).getId();
   await write(workspace, app, { "server.js": GUEST_BOOK, "client.js": "document.title = 'Book';" });
@@ -168,7 +168,7 @@ test("what people entered in a chat's version of an app goes only with their wor
   const own = await dataOf(chat);
   expect(own.copyOf).toBe(accepted.id);
 
-  // Neither what the agent or a trial stored nor reading is an entry.
+  // Data stored by an agent or a trial, and reads, don't count as entered by a person.
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Agent"]);
   await (await workspace.getBrimlo(app).connectForTrial(chat)).sign!("Trial");
   expect(await workspace.previewRevert(chat, 0)).toBeNull();
@@ -179,11 +179,11 @@ test("what people entered in a chat's version of an app goes only with their wor
   await expect(workspace.revertChanges(chat, first!.sequence)).rejects.toThrow(refusal);
   await expect(workspace.rewindChat(chat, 1)).rejects.toThrow(refusal);
   await expect(workspace.deleteChat(chat)).rejects.toThrow(refusal);
-  // The chat goes on changing the app, on the same data.
+  // Reverting one of the chat's changes keeps its data.
   await workspace.revertChanges(chat, second!.sequence);
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Agent", "Ben"]);
 
-  // Nothing goes where nobody used the accepted app, and pages go on with what was the chat's.
+  // The accepted app wasn't used, so nothing is lost, and open pages continue with the chat's data.
   await accept(workspace, chat);
   expect(await names(workspace, app)).toEqual(["Ann", "Agent", "Ben"]);
   expect((await dataOf()).id).toBe(own.id);
@@ -198,12 +198,12 @@ test("what people entered in a chat's version of an app goes only with their wor
   const { id } = await dataOf(chat);
   await workspace.revertChanges(chat, 0, { acceptLoss: true });
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Agent", "Ben", "Dan"]);
-  // So a page that shows what went begins anew.
+  // The new data has a new id, so pages that show the removed data must reload.
   const now = await dataOf(chat);
   expect([now.id, now.copyOf]).not.toContain(id);
 });
 
-test("what people entered in a chat's version stays when its code is as it was again, and outlives a deleted chat", async () => {
+test("data entered in a chat's version survives when its code is reverted, and after the chat is deleted", async () => {
   const { model, server, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Book")).getId();
   await write(workspace, app, { "server.js": GUEST_BOOK, "name.txt": "Classes" });
@@ -221,13 +221,13 @@ test("what people entered in a chat's version stays when its code is as it was a
   await workspace.sendChatMessage(chat, "No, as it was", "velmo/pro");
   await idle(workspace);
   expect(await names(workspace, app, chat)).toEqual(["Ann"]);
-  // Somebody signs just while it is accepted.
+  // A person signs while the changes are being accepted.
   const page = await workspace.getBrimlo(app).connectToBrimlo(chat);
   const { sequence } = (await workspace.getChatHistory(chat)).messages.at(-1)!;
   await Promise.all([workspace.mergeChanges(chat, sequence), page.sign!("Eve")]);
   expect(await names(workspace, app)).toEqual(["Ann", "Eve"]);
 
-  // The same by hand, letter by letter.
+  // The same, with manual edits that cancel each other out.
   const { document } = await copyOf(workspace);
   const text = document.getMap<Y.Text>(String(app)).get("name.txt")!;
   for (const edit of [() => text.insert(0, "x"), () => text.delete(0, 1)]) {
@@ -238,7 +238,7 @@ test("what people entered in a chat's version stays when its code is as it was a
   }
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Eve", "Ben"]);
   await expect(workspace.deleteChat(chat)).rejects.toThrow("Entries lost: ");
-  // A file that can't be removed with the chat changes nothing.
+  // An attachment that can't be deleted doesn't prevent the deletion of the chat.
   const attached = join(server.dataDir, "attachments", (await workspace.getMetadata()).id, file.id);
   rmSync(attached);
   mkdirSync(attached);
@@ -277,13 +277,13 @@ export class Brimlo extends DurableObject {
 type Page = Record<"list" | "add" | "remove" | "type" | "checkIn", (name?: string) => Promise<unknown>>;
 
 test.each<[string, how: (page: Page) => Promise<unknown>, agent: string, discardAsks: boolean, acceptAsks: boolean]>([
-  ["nobody entered anything", (page) => page.list(), "", false, false],
+  ["nothing was entered", (page) => page.list(), "", false, false],
   ["an agent entered something on request", (page) => page.list(), 'await brimlo.add("Costs")', false, true],
   ["an entry ends in half a character", (page) => page.add("a😀".slice(0, 2)), "", true, true],
   [
-    "somebody pressed a button",
+    "a person clicked a button",
     async (page) => {
-      // No sooner than people can.
+      // Wait until calls count as the person's own.
       await new Promise((resolve) => setTimeout(resolve, 1_100));
       await page.checkIn();
     },
@@ -301,31 +301,34 @@ test.each<[string, how: (page: Page) => Promise<unknown>, agent: string, discard
     true,
     true,
   ],
-])("where %s in a chat's version, only what would be lost is asked about", async (_, enter, code, discardAsks, acceptAsks) => {
-  const { model, workspace } = await begin();
-  const app = await workspace.createBrimlo("To do");
-  await write(workspace, await app.getId(), { "server.js": TO_DO });
-  const open = async (chat?: number) => (await app.connectToBrimlo(chat)) as unknown as Page;
-  await (await open()).add("Ann");
-  const column = `${'(name text)");'}
+])(
+  "if %s in a chat's version, only data that would be lost causes a question",
+  async (_, enter, code, discardAsks, acceptAsks) => {
+    const { model, workspace } = await begin();
+    const app = await workspace.createBrimlo("To do");
+    await write(workspace, await app.getId(), { "server.js": TO_DO });
+    const open = async (chat?: number) => (await app.connectToBrimlo(chat)) as unknown as Page;
+    await (await open()).add("Ann");
+    const column = `${'(name text)");'}
     if (!this.sql.exec("select * from items").columnNames.includes("place"))
       this.sql.exec("alter table items add column place text default 'here'");`;
-  const edit = call("editFile", { filename: "server.js", oldText: '(name text)");', newText: column });
-  model.say({ calls: [edit, ...(code ? [call("executeCode", { code })] : [])] }, { text: "Done." });
-  const chat = await workspace.newChat("Add a column", "velmo/pro");
-  await idle(workspace);
-  const page = await open(chat);
-  await page.list();
-  await enter(page);
-  await (await open()).add("Cleo");
+    const edit = call("editFile", { filename: "server.js", oldText: '(name text)");', newText: column });
+    model.say({ calls: [edit, ...(code ? [call("executeCode", { code })] : [])] }, { text: "Done." });
+    const chat = await workspace.newChat("Add a column", "velmo/pro");
+    await idle(workspace);
+    const page = await open(chat);
+    await page.list();
+    await enter(page);
+    await (await open()).add("Cleo");
 
-  expect((await workspace.previewRevert(chat, 0)) !== null).toBe(discardAsks);
-  const refusal = await accept(workspace, chat).catch(({ message }: Error) => message);
-  if (acceptAsks) expect(refusal).toContain("Entries lost: ");
-  else expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge" });
-});
+    expect((await workspace.previewRevert(chat, 0)) !== null).toBe(discardAsks);
+    const refusal = await accept(workspace, chat).catch(({ message }: Error) => message);
+    if (acceptAsks) expect(refusal).toContain("Entries lost: ");
+    else expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge" });
+  },
+);
 
-test("what people take out or enter while the agent works is as they left it", async () => {
+test("changes that people make while the agent works are preserved", async () => {
   const { model, workspace } = await begin();
   const app = await workspace.createBrimlo("To do");
   await write(workspace, await app.getId(), { "server.js": TO_DO });
@@ -358,7 +361,7 @@ test("what people take out or enter while the agent works is as they left it", a
   expect(await (await open()).list()).toEqual([]);
 });
 
-test("accepting leaves the entries of apps that only later changes concern, and a new app that was only opened goes unasked", async () => {
+test("accepting some changes doesn't touch the data of other apps, and a new app that was only opened is discarded without a question", async () => {
   const { model, workspace } = await begin();
   const book = (title: string) => [
     call("createBrimlo", { title }),
@@ -382,7 +385,7 @@ test("accepting leaves the entries of apps that only later changes concern, and 
   expect(await workspace.previewRevert(chat, again)).toContain("“First” goes");
 });
 
-test("an accept that the server's end cuts in two is finished at its next start, code and data", async () => {
+test("an accept that a crash interrupted is completed at the next start, for code and data", async () => {
   const { server, workspace, reopen } = await begin();
   const app = await (await workspace.createBrimlo("Book")).getId();
   const { id } = await workspace.getMetadata();
@@ -398,7 +401,7 @@ test("an accept that the server's end cuts in two is finished at its next start,
   await accept(again, chat, { includeDraft: true });
   const merge = (await again.getChatHistory(chat)).messages.at(-1) as Extract<ChatMessage, { type: "merge" }>;
   const kept = `kept-${merge.version}`;
-  // The code came through, and of the data only a part.
+  // The code was written, but only a part of the data was moved.
   await server.restart(() => {
     rmSync(folder, { recursive: true });
     cpSync(before, folder, { recursive: true });
@@ -414,7 +417,7 @@ test("an accept that the server's end cuts in two is finished at its next start,
   expect(readdirSync(folder)).toEqual(["accepted", kept]);
 });
 
-test("a Stop ends the code that an agent runs in an app", async () => {
+test("Stop ends code that an agent runs in an app", async () => {
   const { model, workspace } = await begin();
   const loop = 'for (;;) { await brimlo.sign("Ann"); await new Promise((resolve) => setTimeout(resolve, 50)); }';
   const book = call("writeFile", { filename: "server.js", content: GUEST_BOOK });
@@ -423,13 +426,13 @@ test("a Stop ends the code that an agent runs in an app", async () => {
   const chat = await workspace.newChat("Fill it", "velmo/pro");
   await vi.waitFor(async () => expect((await names(workspace, app, chat)).length).toBeGreaterThan(3), 40_000);
   await workspace.stopAgent(chat);
-  // The app is just starting anew.
+  // The app is restarting.
   const first = await vi.waitFor(async () => (await names(workspace, app, chat)).length, 20_000);
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(await names(workspace, app, chat)).toHaveLength(first);
 });
 
-test("many steps at once, a failing one, a Stop and a second chat leave the code whole, and both chats tell the truth", async () => {
+test("parallel steps, a failing step, Stop and a second chat leave the code intact, and both chats report correctly", async () => {
   const { model, workspace } = await begin();
   const app = await workspace.createBrimlo("Notes");
   const id = await app.getId();
@@ -474,7 +477,7 @@ test("many steps at once, a failing one, a Stop and a second chat leave the code
   expect(files.get("list.txt")!.toString()).toBe("1\ntwo\n3\n");
 });
 
-test("only the app's own people reach it, and a share link lets others use it", async () => {
+test("only collaborators reach an app, and a share link gives access to others", async () => {
   const { server, workspace, reopen } = await begin();
   const app = await workspace.createBrimlo("Guest book");
   await write(workspace, await app.getId(), { "server.js": GUEST_BOOK });
@@ -499,7 +502,7 @@ test("only the app's own people reach it, and a share link lets others use it", 
   expect(await eve.listBrimlos()).toEqual([]);
 });
 
-test("whoever is shut out hears nothing more of an app, whatever they had asked of it", async () => {
+test("a removed collaborator gets no more results from an app, whatever calls are pending", async () => {
   const { server, workspace } = await begin();
   const code = `import { DurableObject, RpcTarget } from "cloudflare:workers";
 class Room extends RpcTarget { enter() { return "inside"; } }
@@ -537,7 +540,7 @@ export class Brimlo extends DurableObject {
   expect(heard.sort()).toEqual(["Ann: Open", "Ann: Shut", "Eve: Open"]);
 });
 
-test("where apps can't run, everything else works, and the app says what is missing", async () => {
+test("on a platform where apps can't run, everything else works, and the app says what is missing", async () => {
   const platform = vi.spyOn(process, "arch", "get").mockReturnValue("riscv64");
   const { model, workspace } = await begin();
   platform.mockRestore();
@@ -552,7 +555,7 @@ test("where apps can't run, everything else works, and the app says what is miss
   await expect(workspace.getBrimlo(defaultBrimloId).getUiBundle()).rejects.toThrow("Apps can’t run on this computer");
 });
 
-test("a chat can be summed up, paid for, and cut back without losing what was accepted", async () => {
+test("a chat can be summarized and rewound without losing accepted changes, and shows when tokens run out", async () => {
   const { model, workspace } = await begin();
   model.say({ calls: [call("createBrimlo", { title: "Notes" })] }, { text: "Made." });
   const chat = await workspace.newChat("Notes, please", "velmo/pro");
@@ -574,7 +577,7 @@ test("a chat can be summed up, paid for, and cut back without losing what was ac
   model.say({ fails: { status: 402, body: JSON.stringify({ error: { message: "No credits left." } }) } });
   await workspace.sendChatMessage(chat, "Go on", "velmo/pro");
   await idle(workspace);
-  // A chat that only answers reads the code and changes nothing.
+  // In "chat" mode, the agent can read the code but not change it.
   expect(model.requests.at(-1)!.tools).toEqual(["readFile", "describeBinding", "useConnection"]);
   const read = JSON.stringify(model.requests.at(-1)!.body.messages.slice(1));
   expect(read).toContain("They want notes.");
@@ -584,7 +587,7 @@ test("a chat can be summed up, paid for, and cut back without losing what was ac
     message: "No credits left.",
   });
 
-  // Cut back to before the acceptance: the accepted app stays, the proposed one is gone, and the chat still says so.
+  // After a rewind to before the acceptance, the accepted app remains, the proposed one is gone, and the chat still shows the acceptance.
   await workspace.rewindChat(chat, cut);
   const [left] = await workspace.listChats();
   expect(left).not.toHaveProperty("hasProposedChanges");
@@ -594,7 +597,7 @@ test("a chat can be summed up, paid for, and cut back without losing what was ac
   await expect(workspace.getBrimlo(2).getTitle()).rejects.toThrow("doesn’t exist");
 });
 
-test("a model that is busy is asked again, and only one that stays busy ends the work", async () => {
+test("a busy model is retried, and only a permanently busy one ends the answer", async () => {
   const { model, workspace } = await begin();
   const busy = { fails: { status: 502, body: '{"error":"upstream overloaded"}', retryAfter: 0 } };
   model.say({ text: "Half an ans", breaksOff: true }, busy, { text: "Here I am." });
@@ -609,7 +612,7 @@ test("a model that is busy is asked again, and only one that stays busy ends the
   expect((await said()).at(-1)).toMatch(/^The model can’t answer at the moment/);
 });
 
-test("a page hears each step as it happens, and shows code before it is proposed", async () => {
+test("a page receives each step as it happens, and code while it is being written", async () => {
   const { model, workspace } = await begin();
   const app = await workspace.createBrimlo("Notes");
   const id = await app.getId();
@@ -657,7 +660,7 @@ test("a page hears each step as it happens, and shows code before it is proposed
     },
     { text: "Done." },
   );
-  // The page goes on with the chat's version, once there is one.
+  // The page's connection switches to the chat's version as soon as there is one.
   const chat = await workspace.newChat("Go", "velmo/pro");
   await vi.waitFor(() => expect(heard).toContain("changes"), 20_000);
   const changed = await (await workspace.getBrimlo(id)).connectToBrimlo(chat);
@@ -684,7 +687,7 @@ test("a page hears each step as it happens, and shows code before it is proposed
   );
   expect(steps.at(-1)).toMatchObject({ error: "The page has a problem. “Sign” was pressed.\n- Nothing happened." });
 
-  // A preview that comes after the finished text holds nobody up who wants to write.
+  // A preview that arrives after the final text must not block editing.
   const { messages } = await workspace.getChatHistory(chat);
   const [offer] = messages.flatMap((entry) => (entry.type === "changes" && entry.createdBrimlos) || []);
   const text = await workspace.getBrimlo(offer!.brimloId).connectToBrimlo(chat);

@@ -24,7 +24,7 @@ import { LAST_PROGRAMS, OWN_PROGRAMS } from "./starters.ts";
 
 const STRANGER: Visitor = { id: "", name: "a visitor" };
 const TRIAL_LIMIT = 120_000;
-/** For how long an app may still store what it was given. */
+/** How long in ms after a call an app may still store data that was entered by it. */
 const LATE_MS = 2_000;
 
 type Collaborators = {
@@ -36,9 +36,9 @@ type Collaborators = {
   chats: Chats;
   keepEntries: Parameters<typeof createRunningApps>[0]["keepEntries"];
   once: ReturnType<typeof createIdempotencyCache>;
-  /** Somebody in the workspace entered something. */
+  /** Called when a person has changed an app's data. */
   worked: (workspaceId: string) => void;
-  /** Lets a connection of the workspace do something for an app. */
+  /** Calls a connection of the workspace for an app. */
   callConnection: (
     app: Branch & { title: string; forTrial?: true },
     gatekeeperId: string,
@@ -49,7 +49,7 @@ type Collaborators = {
 
 export type Apps = ReturnType<typeof createApps>;
 
-/** The apps of all workspaces as they run: their pages and their objects. */
+/** The running apps of all workspaces, with their pages and RPC objects. */
 export function createApps({
   processes,
   data,
@@ -70,7 +70,7 @@ export function createApps({
     const files = chatId === null ? codeStore.accepted(workspaceId).files : filesOf(codeStore.branch(workspaceId, chatId));
     return filesOfApp(files, brimloId);
   }
-  /** The server sides of the accepted apps, remembered until their workspace's code changes. */
+  /** Cached server-side code of the accepted apps, until their workspace's code changes. */
   const accepted = new WeakMap<Files, Map<number, ServerSide>>();
   function codeOf(branch: Branch): ServerSide {
     if (branch.chatId !== null) return serverSide(filesOfBranch(branch));
@@ -80,7 +80,7 @@ export function createApps({
     accepted.set(files, known.set(branch.brimloId, code));
     return code;
   }
-  /** How often apps asked something of their connections. */
+  /** Number of calls that apps have made to their connections. */
   let asked = 0;
   const running = createRunningApps({
     processes,
@@ -105,9 +105,9 @@ export function createApps({
   }
 
   const { whileVisited, endVisit } = createDataCheckpoints(data, brimlos.tellAgain);
-  /** For each process its start, who used it last, and until when the app may still store what they did. */
+  /** Per process: its start, who used it last, and until when data that it stores is attributed to them. */
   const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer; until: number }>();
-  /** Lets somebody use the app, and remembers whose entries it stores by that. */
+  /** Uses the app's process, and records who causes it to store data. */
   const use = <Result>(
     branch: Branch,
     doer: Doer,
@@ -141,11 +141,14 @@ export function createApps({
       },
       page,
     );
-  /** Names what a page's calls mean: an app that began as a starter takes them alike, however new its server side is. */
+  /**
+   * Identifies the meaning of a page's calls: the digest of the app's server code, or the starter's name. All versions of a starter accept
+   * the calls of older pages.
+   */
   const meaningOf = ({ digest }: ServerSide) => OWN_PROGRAMS.get(digest) ?? digest;
   /**
-   * Names what a page was made for: the app's server side, the page itself, and a chat's own data. With another server side the
-   * same call may mean something else, unless the page is still the app's newest. With other data the page shows what is gone.
+   * The version string of a page: its server code, the page's own code, and the id of a chat's data. A call of an outdated page may mean
+   * something else to changed server code. If the data was replaced, the page shows content that no longer exists.
    */
   const versionOf = (code: ServerSide, page: string, chatData: string) => [meaningOf(code), digestOf(page), chatData].join("~");
   async function isOld(branch: Branch, pageVersion: string, code: ServerSide) {
@@ -159,7 +162,7 @@ export function createApps({
     return !now || page !== digestOf(now.code);
   }
   const onceFor = (app: Workpiece) => (readingMethods(app) ? undefined : once(app.id));
-  /** Answers with the app. Whether it stored something by that is only looked at afterwards, since nobody waits for it. */
+  /** Calls the app. Returns the result first, then checks whether the call changed the app's data. */
   const callAs =
     (person: Visitor, app: Workpiece): Lending["call"] =>
     (branch, name, values, doer, caller, pageVersion, over) =>
@@ -193,14 +196,14 @@ export function createApps({
         done.catch(fail).then(() => over?.(isChanged || asked !== askedBefore));
       });
 
-  /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */
+  /** The version of an app that a chat's page shows: the chat's own version if the chat changes the app, otherwise the accepted one. */
   function branchOf(workspaceId: string, brimloId: number, chatId: number | null | undefined): Branch {
     const changed = typeof chatId === "number" && codeStore.isChanging(workspaceId, chatId, brimloId);
     return { workspaceId, brimloId, chatId: changed ? chatId : null };
   }
   /**
-   * The same, once no changes are being accepted or discarded there. Otherwise an entry could be stored in a version that is
-   * about to go.
+   * Like `branchOf`, but waits while changes are being accepted or discarded. Otherwise data could be stored in a version that is about to
+   * be deleted.
    */
   async function settledBranch(workspaceId: string, brimloId: number, chatId: number | null | undefined): Promise<Branch> {
     for (;;) {
@@ -210,7 +213,7 @@ export function createApps({
     }
   }
 
-  /** As long as nobody entered anything in a chat's version, it shows the newest entries of the accepted app. */
+  /** Updates the data of a chat's version from the accepted app, as long as nothing was entered there. */
   async function bringUpToDate(branch: Branch) {
     if (data.isBehind(branch)) await running.replace([branch], () => data.renew(branch));
   }
@@ -221,7 +224,7 @@ export function createApps({
     branchOf,
     settledBranch,
     bringUpToDate,
-    /** The accepted app, and the app as each chat would change it. */
+    /** The accepted app, and its version in each chat that changes it. */
     versions(workspaceId: string, brimloId: number): Branch[] {
       const chatIds = chats.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, id, brimloId));
       return [null, ...chatIds.map(({ id }) => id)].map((chatId) => ({ workspaceId, brimloId, chatId }));
@@ -230,7 +233,7 @@ export function createApps({
     subscribeToLogs: ({ signal }: Session, workspaceId: string, listener: RpcStub<ConsoleLogListener>) =>
       logs.of(workspaceId).add(listener, signal, () => {}),
     isPageBroken: async (branch: Branch) => Boolean((await bundle(filesOfBranch(branch)))?.failure),
-    /** With a `failure`, the page can't be built, and its module throws that failure. */
+    /** The app's page as a module. If `failure` is set, the page couldn't be built, and the module throws that error. */
     async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<(UiBundle & { failure?: string }) | null> {
       const branch = await settledBranch(workspaceId, brimloId, chatId);
       const files = filesOfBranch(branch);
@@ -247,7 +250,7 @@ export function createApps({
       const clashes = now === null ? null : code.mergeable(workspaceId, now, Number.POSITIVE_INFINITY, { includeDraft: true });
       return { ...bundled, failure: page.failure, isClash: Boolean(clashes?.length) };
     },
-    /** The app's object, as its page and the studio call it. */
+    /** The app's RPC object, for its page and for the studio. */
     async connect(
       { signal }: Pick<Session, "signal">,
       person: Visitor,
@@ -269,7 +272,7 @@ export function createApps({
         pageVersion,
       );
     },
-    /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
+    /** The accepted app's RPC object for a visitor of its site. It can use the app's data, but no connections. */
     async connectStranger(
       signal: AbortSignal,
       workspaceId: string,
@@ -297,11 +300,11 @@ export function createApps({
       );
     },
 
-    /** Has the accepted app answer a visitor's request by itself. Its process stays until the work with it is over. */
+    /** Lets the accepted app's own `fetch` handle a visitor's request. The process keeps running until `work` ends. */
     visit: <Result>(workspaceId: string, brimloId: number, work: (process: AppProcess) => Promise<Result>) =>
       use({ workspaceId, brimloId, chatId: null }, "person", work, "visitor"),
 
-    /** The same app on a copy of its data, in a process that ends with the release, after two minutes at the latest. */
+    /** Runs the app on a copy of its data, for a trial. The process ends when the object is released, after two minutes at the latest. */
     async connectForTrial({ signal }: Session, workspaceId: string, brimloId: number, chatId?: number | null) {
       const branch = branchOf(workspaceId, brimloId, chatId);
       const modules = serverModules(filesOfBranch(branch));
@@ -339,7 +342,7 @@ export function createApps({
       return callable((name, values) => process.call(name, values), end);
     },
 
-    /** What keeps the app from starting, in sentences. With `needsPage` false, an app may have no page. */
+    /** The reasons why the app doesn't start. `needsPage: false` accepts an app without a page. */
     async check(branch: Branch, { needsPage = true } = {}): Promise<string[]> {
       const files = filesOfBranch(branch);
       const problems: string[] = [];
@@ -353,7 +356,7 @@ export function createApps({
       }
       return problems;
     },
-    /** The workspace is being deleted. */
+    /** Ends the apps of a workspace and deletes their data. */
     async removeAll(workspaceId: string) {
       await running.endAll(workspaceId);
       data.drop(workspaceId);

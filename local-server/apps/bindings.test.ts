@@ -28,7 +28,7 @@ async function begin() {
     account,
     app: (await writeApp(workspace, "Launch", { "server.js": SERVER })) as unknown as RpcStub<Brimlo>,
     connect: async (address: string) => (await workspace.newGatekeeper(account, `https://drive.example/${address}`))!.getId(),
-    /** Has an agent call a tool in a chat of its own, and answers the chat. */
+    /** Lets an agent call a tool in a new chat. Returns the chat's id. */
     async agentDoes(call: ToolCall) {
       model.say({ calls: [call] }, { text: "Done." });
       const chat = await workspace.newChat("Change the app", "velmo/pro");
@@ -41,11 +41,11 @@ async function begin() {
   };
 }
 
-test("an app's connections are bound, renamed with the code that uses them, and removed", async () => {
+test("connections are bound to an app, renamed together with the code that uses them, and removed", async () => {
   const { server, workspace, app, connect } = await begin();
   const plan = await connect("documents/spring-launch-plan");
 
-  // The name that the code waits for, then names made of the title.
+  // First the name that the code expects, then names derived from the title.
   const names = [];
   for (let count = 0; count < 3; count++) names.push(await app.bindWithSuggestedName(plan));
   expect(names).toEqual(["DATES", "SPRING_LAUNCH_PLAN", "SPRING_LAUNCH_PLAN_2"]);
@@ -65,7 +65,7 @@ test("an app's connections are bound, renamed with the code that uses them, and 
   const bound = { name: "PLAN", resourceTitle: "Spring launch plan", vendorId: "sample-drive", target: plan };
   expect(await app.listBindings()).toEqual([bound]);
 
-  // What is connected in a chat is there alone until its changes are accepted.
+  // A connection bound in a chat exists only there until the chat's changes are accepted.
   const chat = await workspace.newChat("Let it read the recipes too", null);
   await app.bindWithSuggestedName(await connect("folders/recipes"), chat);
   const draft = { name: "FOLDER_RECIPES", resourceTitle: "Folder recipes", chatId: chat };
@@ -87,7 +87,7 @@ test("an app's connections are bound, renamed with the code that uses them, and 
   await expect(hers.getBrimlo(await app.getId()).listBindings()).rejects.toThrow("not change them");
 }, 60_000);
 
-test("a connection that a chat points elsewhere goes back to the accepted one when it is deleted there", async () => {
+test("a connection that a chat replaced is restored to the accepted one when it is deleted there", async () => {
   const { workspace, app, connect, agentDoes } = await begin();
   const plan = await connect("documents/spring-launch-plan");
   expect(await app.bindWithSuggestedName(plan)).toBe("DATES");
@@ -102,7 +102,7 @@ test("a connection that a chat points elsewhere goes back to the accepted one wh
   expect(await app.listBindings()).toEqual([accepted]);
 }, 60_000);
 
-test("two chats that each connect something to an app with no connections both count", async () => {
+test("two chats can each bind a connection to an app without connections, and both are kept", async () => {
   const { workspace, connect } = await begin();
   const files = { "server.js": SERVER.replaceAll("env.DATES", "dates") };
   const app = (await writeApp(workspace, "Empty", files)) as unknown as RpcStub<Brimlo>;
@@ -117,7 +117,7 @@ test("two chats that each connect something to an app with no connections both c
   expect(await (await open(app)).names!()).toHaveLength(2);
 }, 60_000);
 
-test("an app that wants to change something in a workspace without a chat asks in a new one", async () => {
+test("an app's action that needs approval creates a chat if the workspace has none", async () => {
   const { workspace, app, connect } = await begin();
   const plan = await connect("documents/spring-launch-plan");
   await app.bindWithSuggestedName(plan);
@@ -135,7 +135,7 @@ test("an app that wants to change something in a workspace without a chat asks i
   await workspace.approveAction(1);
   await written;
 
-  // Once no app has the connection any more, nothing is done with it unasked.
+  // Auto-approval rules end when no app uses the connection any more.
   await workspace.setAutoApprovedActionKind(plan, { tag: "replaceText", label: "" });
   const other = (await writeApp(workspace, "Other", { "server.js": SERVER })) as unknown as RpcStub<Brimlo>;
   await other.bindWithSuggestedName(plan);
@@ -145,7 +145,7 @@ test("an app that wants to change something in a workspace without a chat asks i
   expect(await workspace.listAutoApprovedActionKinds()).toEqual([]);
 }, 60_000);
 
-test("a connection that is renamed beside a chat's own draft one is no change from elsewhere", async () => {
+test("renaming an accepted connection isn't a conflict for a chat that has a draft connection", async () => {
   const { workspace, app, connect } = await begin();
   await app.bindWithSuggestedName(await connect("documents/spring-launch-plan"));
   const chat = await workspace.newChat("Read the recipes too", null);
@@ -157,7 +157,7 @@ test("a connection that is renamed beside a chat's own draft one is no change fr
   expect(await (await open(app)).title!()).toBe("Spring launch plan");
 }, 60_000);
 
-test("a connection that is renamed while another chat adds code that uses it stays within that code's reach", async () => {
+test("renaming a connection also updates code that another chat adds at the same time", async () => {
   const { workspace, app, connect, agentDoes } = await begin();
   await app.bindWithSuggestedName(await connect("documents/spring-launch-plan"));
   const oldText = "  names()";
@@ -174,7 +174,7 @@ test("a connection that is renamed while another chat adds code that uses it sta
   expect(await Promise.all([page.loud!(), page.title!()])).toEqual(["SPRING LAUNCH PLAN", "Spring launch plan"]);
 }, 60_000);
 
-test("a connection's new name reaches the code however that takes it from its env", () => {
+test("renaming a connection updates all ways in which code reads it from `env`", () => {
   const renamed = (text: string) => renamedModules(new Map([["server.js", text]]), "PLAN", "DATES");
   for (const [before, after] of [
     ["this.env.PLAN.read(env.PLANS, env?.PLAN)", "this.env.DATES.read(env.PLANS, env?.DATES)"],
@@ -189,7 +189,7 @@ test("a connection's new name reaches the code however that takes it from its en
   expect(awaitedName(new Map([...files, ["connections.json", '{"MODEL": "a"}']]))).toBe("PLAN");
 });
 
-test("a file of connections that two people changed at once keeps those that can be read", () => {
+test("a connections.json damaged by concurrent edits keeps the readable connections", () => {
   const files = new Map([["connections.json", '{,\n  "PLAN": "a",\n  "toString": "b" "MODEL":"c"\n  "HALF": "']]);
   expect(connectionsIn(files)).toEqual({ PLAN: "a", MODEL: "c" });
 });

@@ -20,14 +20,14 @@ type Collaborators = {
   code: Code;
   codeStore: CodeStore;
   gatekeepers: Gatekeepers;
-  /** Hears that an app has other connections now. */
+  /** Called when an app's connections have changed. */
   reconnected: (workspaceId: string) => void;
 };
 
 const MAX_SUGGESTED = 40;
 const MAX_TEXT = 5_000;
 
-/** "Spring launch plan" is SPRING_LAUNCH_PLAN in the code. */
+/** Derives a name for the code from a title: "Spring launch plan" becomes SPRING_LAUNCH_PLAN. */
 function suggestName(title: string, taken: Record<string, string>): string {
   const words = title
     .normalize("NFKD")
@@ -48,8 +48,8 @@ const templateType = (connection: Connection): BlueprintBinding["type"] => conne
 export type Bindings = ReturnType<typeof createBindings>;
 
 /**
- * What people do with an app's connections: the names by which its code reaches them, and what a template says of them. The names
- * stand among the app's files, so one that a chat proposes is accepted and discarded with the chat's other changes.
+ * Manages an app's connections: the names by which its code uses them, and their descriptions in blueprints. The names are stored in the
+ * app's files, so those proposed in a chat are accepted and discarded with the chat's other changes.
  */
 export function createBindings({ store, apps, brimlos, chats, code, codeStore, gatekeepers, reconnected }: Collaborators) {
   store.define(`create table if not exists binding_annotations (
@@ -64,10 +64,12 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
   store.addColumn("binding_annotations", "awaited", "text");
 
   const connectionsOf = (branch: Branch) => connectionsIn(apps.filesOfBranch(branch));
-  /** The accepted app, and then the app as the chat would change it. */
+  /** The accepted app, then the chat's version of it. */
   const versions = (branch: Branch): Branch[] => (branch.chatId === null ? [branch] : [{ ...branch, chatId: null }, branch]);
 
-  /** What is changed in the accepted app from a chat's side is no news to that chat. */
+  /**
+   * Writes files. `from` is the chat in which the person made the change, so that a change of the accepted app causes no conflict there.
+   */
   function write(
     { workspaceId, brimloId, chatId }: Branch,
     author: ChatAuthor,
@@ -92,7 +94,7 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
     return row ? { title: row.title, description: row.description, suggestValue: row.suggest_value === 1 } : null;
   }
 
-  /** What the app's template says of a name that nothing is connected under yet. */
+  /** The blueprint's description of a connection that isn't bound yet. */
   function awaitedBinding(brimloId: number, name: string): BlueprintBinding {
     const row = store.get<{ awaited: string | null }>(
       "select awaited from binding_annotations where brimlo_id = ? and name = ?",
@@ -103,7 +105,7 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
   }
 
   return {
-    /** The titles of the accepted apps that work with what this person connected. */
+    /** Titles of the accepted apps that use connections of this person. */
     appsThrough(workspaceId: string, accountId: string): string[] {
       const ending = gatekeepers.madeBy(workspaceId, accountId);
       if (!ending.length) return [];
@@ -132,8 +134,7 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
       });
     },
     /**
-     * The code goes on reaching the connection: where it names it, it gets the new name too, also in what other chats propose. One
-     * that only this chat has concerns no other.
+     * Renames a connection, also in the code that uses it, in all chats. A connection that exists only in this chat is renamed only there.
      */
     rename(branch: Branch, author: ChatAuthor, from: string, to: string) {
       if (!isConnectionName(to)) throw new PublicError("Name it with letters, digits and “_”, such as PLAN.");
@@ -166,7 +167,7 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
       }
       store.run("update or replace binding_annotations set name = ? where brimlo_id = ? and name = ?", to, branch.brimloId, from);
     },
-    /** What happens at the connection no longer wakes the app. Of one that only the chat has, the accepted app keeps its own. */
+    /** Removes a connection from the app, with its hooks. If only the chat has changed it, the accepted app keeps its own. */
     unbind(branch: Branch, author: ChatAuthor, name: string) {
       const { [name]: target } = connectionsOf(branch);
       const { [name]: accepted } = connectionsOf({ ...branch, chatId: null });
@@ -181,7 +182,7 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
       if (!isDraft || accepted === undefined)
         store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
       reconnected(branch.workspaceId);
-      // Agents of the workspace still have it. What they were let do without a question may have been meant for this app.
+      // Agents can still use the connection. Its auto-approval rules may have been meant for this app, so they end when no app uses it.
       const files = [...codeStore.accepted(branch.workspaceId).files, ...apps.filesOfBranch(branch)];
       if (target && !areConnectedTo(target, files)) gatekeepers.askAboutEverything(branch.workspaceId, target);
     },
@@ -192,7 +193,7 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
       const known = connectionsIn(files);
       if (inPlaceOf !== null && !Object.hasOwn(known, inPlaceOf))
         throw new PublicError("This app no longer has that connection.");
-      // What the app's template asks for, where that can only be this one.
+      // The name that the app's blueprint expects, if only one fits this connection.
       const fitting = Object.keys(known).filter((name) => {
         const { type, gatekeeperName = connection.vendorId } = awaitedBinding(branch.brimloId, name);
         return !known[name] && type === templateType(connection) && gatekeeperName === connection.vendorId;
@@ -209,7 +210,7 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
     },
 
     annotation,
-    /** What a template of the accepted app says of each connection. */
+    /** The descriptions of the accepted app's connections, for a blueprint. */
     forTemplate(workspaceId: string, brimloId: number): Record<string, BlueprintBinding> {
       const described = Object.entries(connectionsOf({ workspaceId, brimloId, chatId: null })).map(([name, target]) => {
         if (!target) return [name, awaitedBinding(brimloId, name)];
@@ -233,8 +234,8 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
       return Object.fromEntries(described);
     },
     /**
-     * Keeps what a template says of the connections that an app made from it needs, and answers their file. The id is empty of those
-     * that the person has yet to make.
+     * Stores the blueprint's descriptions of a new app's connections. Returns the content of `connections.json`, with an empty id for
+     * connections that the person must still create.
      */
     fromTemplate(brimloId: number, connections: Record<string, string>, described: Record<string, BlueprintBinding>): string {
       for (const name of Object.keys(connections).filter((name) => Object.hasOwn(described, name))) {

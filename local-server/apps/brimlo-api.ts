@@ -17,18 +17,18 @@ import { callable } from "./app-proxy.ts";
 import { isFolderSite } from "./brimlos.ts";
 
 type Access = {
-  /** Ends with this person's role in the workspace. */
+  /** A session that ends when the person's role in the workspace changes. */
   session: () => Session;
   workspaceId: string;
   me: () => ChatAuthor;
   role: () => WorkspaceRole;
-  /** What the server can do for this person, for as long as they may use the workspace. */
+  /** The services, as long as the person may use the workspace's apps. */
   used: () => Services;
-  /** The same for as long as they may build there. */
+  /** The services, as long as the person may build. */
   open: () => Services;
 };
 
-/** A folder's website for people who may not change it. */
+/** Restricts a folder's site to its `status` method, for people who may not change it. */
 const onlyStatus = (site: BrimloConnection) =>
   callable(
     (name, values) => {
@@ -38,7 +38,7 @@ const onlyStatus = (site: BrimloConnection) =>
     () => (site as unknown as Disposable)[Symbol.dispose](),
   );
 
-/** One app, as somebody works with it in one session. */
+/** The RPC object of an app for one person's session. */
 export class BrimloTarget extends PageTarget implements Brimlo {
   #access: Access;
   #id: number;
@@ -51,7 +51,7 @@ export class BrimloTarget extends PageTarget implements Brimlo {
   get #app() {
     return this.#access.used().brimlos.get(this.#access.workspaceId, this.#id);
   }
-  /** One that is only proposed is there for those who build. */
+  /** Proposed apps are available only to builders. */
   get #apps() {
     return (this.#app.chatId === undefined ? this.#access.used() : this.#access.open()).apps;
   }
@@ -62,20 +62,20 @@ export class BrimloTarget extends PageTarget implements Brimlo {
     const { session, workspaceId } = this.#access;
     return { session: session(), workspaceId, brimloId: this.#id, chatId: this.#chat(chatId) };
   }
-  /** People who only use the apps see them as they were accepted. */
+  /** People with the role "use" always see the accepted version. */
   #chat(chatId?: number | null) {
     return this.#access.role() === "build" ? chatId : null;
   }
   get #bindings() {
     return this.#access.open().bindings;
   }
-  /** The app as the chat would change it; one that a chat proposes is only there. */
+  /** The chat's version of the app. A proposed app exists only in its own chat. */
   #version(chatId?: number | null): Branch {
     const { workspaceId, used } = this.#access;
     const chat = this.#app.chatId ?? chatId ?? null;
     return { workspaceId, brimloId: this.#id, chatId: chat === null ? null : used().chats.exists(workspaceId, chat) };
   }
-  /** The app's site: its owner's affair, and that of people who build with them. */
+  /** The app's website settings, only for builders. */
   get #sites() {
     return this.#access.open().sites;
   }

@@ -31,10 +31,10 @@ const workpiece = (row: Row): Workpiece => {
   };
 };
 
-/** Whether the app is a website that somebody published from a folder: it answers visitors itself, and its methods replace that site. */
+/** Whether the app is a website published from a folder. Such an app serves visitors itself, and its methods replace the site's files. */
 export const isFolderSite = ({ output }: Workpiece) => output?.id === "site";
 
-/** The apps of every workspace: their names, and whether one exists only in a chat's proposed changes. */
+/** The apps of all workspaces: names, output kinds, and whether an app exists only in a chat's proposed changes. */
 export function createBrimlos(store: Store) {
   store.define(`create table if not exists brimlos (
     id integer primary key autoincrement,
@@ -46,7 +46,7 @@ export function createBrimlos(store: Store) {
   store.addColumn("brimlos", "code_version", "integer not null default 0");
   const audiences = new Audiences<Listener>();
 
-  /** People who only use the apps don't hear of those that are still proposed. */
+  /** Notifies subscribed pages. People with the role "use" aren't told about proposed apps. */
   function tell(workspaceId: string, each: (listener: Listener) => void, proposed = false) {
     for (const role of proposed ? ["build"] : ["build", "use"])
       store.afterwards(() => audiences.of(`${workspaceId}/${role}`).tell(each));
@@ -63,7 +63,7 @@ export function createBrimlos(store: Store) {
   const rows = (workspaceId: string) => store.all<Row>("select * from brimlos where workspace_id = ? order by id", workspaceId);
 
   return {
-    /** A new app without code. With a chat, it exists only there until the chat's changes are accepted. */
+    /** Creates an app without code. With a `chatId`, it exists only in that chat until its changes are accepted. */
     create(workspaceId: string, title: unknown, chatId: number | null, output?: OutputKind): Workpiece {
       const named =
         String(title ?? "")
@@ -78,7 +78,7 @@ export function createBrimlos(store: Store) {
     get: (workspaceId: string, id: unknown): Workpiece => workpiece(find(workspaceId, id)),
     exists: (workspaceId: string, id: number) => rows(workspaceId).some((row) => row.id === id),
     list: (workspaceId: string): Workpiece[] => rows(workspaceId).map(workpiece),
-    /** The apps of all workspaces, those that a chat proposes in its version. */
+    /** All apps of all workspaces. Proposed apps have the id of their chat. */
     everywhere: (): Branch[] =>
       store.all<Branch>(
         "select workspace_id as workspaceId, id as brimloId, chat_id as chatId from brimlos order by workspace_id",
@@ -90,26 +90,26 @@ export function createBrimlos(store: Store) {
       store.run("update brimlos set title = ? where id = ?", named, row.id);
       tellOf({ ...row, title: named });
     },
-    /** Changes to these apps were accepted. */
+    /** Increases the code version of these apps after changes were accepted. */
     changed(workspaceId: string, ids: Set<number>) {
       for (const id of ids) {
         if (store.run("update brimlos set code_version = code_version + 1 where workspace_id = ? and id = ?", workspaceId, id))
           tellOf(find(workspaceId, id));
       }
     },
-    /** Something that belongs to the app, such as its earlier entries or its website, is news: whoever follows it looks again. */
+    /** Sends the app's entry again after something related has changed, such as its backups or its website, so that pages reload it. */
     tellAgain({ brimloId }: { brimloId: number }) {
       const row = store.get<Row>("select * from brimlos where id = ?", brimloId);
       if (row) tellOf(row);
     },
-    /** They belong to the workspace from now on. */
+    /** Turns proposed apps into accepted ones. */
     accept(workspaceId: string, ids: number[]) {
       for (const id of ids) {
         store.run("update brimlos set chat_id = null where id = ?", id);
         tellOf(find(workspaceId, id));
       }
     },
-    /** They exist only in the chat again, until its changes are accepted. */
+    /** Turns accepted apps back into proposed ones of the chat. */
     handBack(workspaceId: string, ids: number[], chatId: number) {
       for (const id of ids) {
         store.run("update brimlos set chat_id = ? where id = ?", chatId, id);

@@ -1,16 +1,16 @@
 import type { CodeStore, Proposal } from "./code-store.ts";
 
-/** Knows on which accepted code a chat's changes stand, and what was changed elsewhere since. */
+/** Detects conflicts between a chat's changes and accepted changes. */
 export function createCodeConflicts(codeStore: CodeStore) {
-  /** Changes to these files, written on the accepted code as it is. */
+  /** The current code version for each of the files, as the base of new changes. */
   const standingHere = (workspaceId: string, files: string[]) => {
     const { version } = codeStore.accepted(workspaceId);
     return Object.fromEntries(files.map((file) => [file, version]));
   };
 
   /**
-   * Where the chat changed one of the files before, its changes still stand on the earlier code: what clashes there must not pass
-   * with the next small edit. Only an agent that has read what came in since knows better.
+   * Lowers the base version of files that the chat changed before, so that another small edit doesn't hide an existing conflict. Exception:
+   * files whose new accepted changes the agent has read.
    */
   function onEarlier(workspaceId: string, chatId: number, files: Record<string, number>, isRead = (_file: string) => false) {
     const proposals = codeStore.proposals(workspaceId, chatId);
@@ -19,7 +19,7 @@ export function createCodeConflicts(codeStore: CodeStore) {
     return Object.fromEntries(Object.entries(files).map(([file, base]) => [file, baseOf(file, base)]));
   }
 
-  /** The accepted files that changed under the changes since their chat last wrote them. */
+  /** The files that other accepted changes touched since the chat last wrote them. */
   function conflicts(workspaceId: string, chatId: number, proposals: Pick<Proposal, "files">[]): string[] {
     const bases = new Map(proposals.flatMap(({ files }) => Object.entries(files)));
     const steps = codeStore.steps(workspaceId, Math.min(...bases.values())).filter((step) => step.chatId !== chatId);

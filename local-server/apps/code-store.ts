@@ -3,17 +3,17 @@ import type { ChatAuthor, CodeUpdate } from "../../server-api/index.ts";
 import type { Store } from "../store.ts";
 import { appsOf, documentOf, type Files, filesOf, touchedApps } from "./document.ts";
 
-/** Changes that a chat proposes; their place in the chat is their `sequence`. */
+/** Changes proposed by a chat. `sequence` is their position in the chat. */
 export type Proposal = {
   sequence: number;
-  /** The files that they change, each with the version of the accepted code that its change stands on. */
+  /** The changed files, each with the accepted code version that the change is based on. */
   files: Record<string, number>;
   update: Uint8Array;
   createdBrimlos: number[];
 };
-/** What a person wrote in a chat's code and hasn't saved yet, and the version of the accepted code that it was written on. */
+/** Unsaved edits of a person in a chat's code, with the accepted code version that they are based on. */
 export type DraftEntry = { time: Date; author: ChatAuthor; update: Uint8Array; base: number };
-/** The text of a file that a chat's agent knows, and the place in the chat from which on it does. */
+/** The digest of a file's text that a chat's agent knows, and the position in the chat from which on it knows it. */
 export type KnownFile = { digest: string; since: number };
 export type Accepted = { version: number; files: Files; state: Uint8Array };
 export type CodeStore = ReturnType<typeof createCodeStore>;
@@ -23,13 +23,13 @@ type ProposalRow = { sequence: number; base: number; files: string; content: Arr
 
 const MAX_KEPT = 30;
 
-/** An earlier server kept one version for all files of a proposal. */
+/** Older versions stored one base version for all files of a proposal. */
 function basesIn({ files, base }: Pick<ProposalRow, "files" | "base">): Record<string, number> {
   const known: string[] | Record<string, number> = JSON.parse(files);
   return Array.isArray(known) ? Object.fromEntries(known.map((file) => [file, base])) : known;
 }
 
-/** Keeps the code of every workspace: each step of the accepted code, and what chats propose on top of it. */
+/** Stores the code of all workspaces: each accepted change, and the changes that chats propose. */
 export function createCodeStore(store: Store) {
   store.define(`
     create table if not exists code (
@@ -73,11 +73,11 @@ export function createCodeStore(store: Store) {
     )`);
   store.addColumn("code_drafts", "base", "integer");
   /**
-   * The accepted code of the workspaces in use, by their ids; the one used last stands last. It is whole until more is accepted:
-   * every call of an app asks for it.
+   * LRU cache of accepted code by workspace. `isWhole` becomes false when more is accepted. Cached because each call of an app reads the
+   * code.
    */
   const kept = new Map<string, Accepted & { document: Y.Doc; isWhole: boolean }>();
-  /** The apps that each chat changes, until something is written. */
+  /** Cache of the apps that each chat changes. Cleared on every write. */
   const changing = new Map<string, Set<number>>();
   store.whenUndone(() => [kept, changing].forEach((known) => void known.clear()));
 
@@ -134,16 +134,16 @@ export function createCodeStore(store: Store) {
         base: base ?? accepted(workspaceId).version,
       }));
 
-  /** The code as the chat would change it, in a document to work on. */
+  /** The code with the chat's changes, as an editable document. */
   function branch(workspaceId: string, chatId: number | null): Y.Doc {
     const { state } = accepted(workspaceId);
     if (chatId === null) return documentOf([state]);
     const changes = [...proposals(workspaceId, chatId), ...drafts(workspaceId, chatId)].map(({ update }) => update);
     return documentOf([state, ...changes]);
   }
-  /** The apps that these changes concern, also where they add up to nothing. */
+  /** The apps that these changes touch, even if the changes cancel each other out. */
   function concernedApps(workspaceId: string, proposed: Proposal[], written: DraftEntry[] = []): Set<number> {
-    // Most chats change nothing, and reading the whole code takes its time.
+    // Avoid building the document, which is slow: most chats change nothing.
     if (!proposed.length && !written.length) return new Set();
     const files = proposed.flatMap((proposal) => Object.keys(proposal.files));
     const document = documentOf([accepted(workspaceId).state]);
@@ -167,14 +167,14 @@ export function createCodeStore(store: Store) {
       store.get<{ version: number | null }>("select max(version) as version from code where workspace_id = ?", workspaceId)!
         .version ?? 0,
 
-    /** Makes the update part of the accepted code and answers the new version. `chatId` tells from which chat it came. */
+    /** Adds the update to the accepted code. Returns the new version. `chatId` is the chat that it comes from, or null. */
     accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
       const version = accepted(workspaceId).version + 1;
       insert("code", { workspace_id: workspaceId, version, chat_id: chatId, files: JSON.stringify(files), content: update });
       kept.get(workspaceId)!.isWhole = false;
       return version;
     },
-    /** Every accepted step after that version. */
+    /** All accepted updates after the given version. */
     steps(workspaceId: string, after: number): (CodeUpdate & { files: string[]; chatId: number | null })[] {
       return store
         .all<CodeRow>("select * from code where workspace_id = ? and version > ? order by version", workspaceId, after)
@@ -198,7 +198,7 @@ export function createCodeStore(store: Store) {
         created: JSON.stringify(createdBrimlos),
       });
     },
-    /** Makes each file a part of the step that changed its app last, so that undoing that concerns it, too. */
+    /** Adds the files to the last step that changed their app, so that undoing that step includes them. */
     extendSteps(workspaceId: string, files: string[]) {
       const steps = this.steps(workspaceId, 0).map((step) => ({ ...step, apps: appsOf(step.files) }));
       for (const brimloId of appsOf(files)) {
@@ -208,7 +208,7 @@ export function createCodeStore(store: Store) {
         write("update code set files = ? where workspace_id = ? and version = ?", all, workspaceId, last.version);
       }
     },
-    /** The same for what the chat proposed last for the app, with the change itself. */
+    /** Adds a change to the chat's last proposal for the app. */
     extendProposal(workspaceId: string, chatId: number, brimloId: number, files: Record<string, number>, update: Uint8Array) {
       const last = proposals(workspaceId, chatId).findLast((proposal) => appsOf(Object.keys(proposal.files)).has(brimloId))!;
       write(
@@ -220,7 +220,7 @@ export function createCodeStore(store: Store) {
         last.sequence,
       );
     },
-    /** Keeps what was discarded beside the entry that says so. */
+    /** Stores discarded changes with the chat entry that reports them, so that they can be restored. */
     keepDiscarded(workspaceId: string, chatId: number, proposal: Proposal) {
       this.propose(workspaceId, chatId, proposal);
       this.settle(workspaceId, chatId, proposal, "reverted");
@@ -235,8 +235,8 @@ export function createCodeStore(store: Store) {
       );
     },
     /**
-     * Whether the chat has its own version of the app: changes proposed there, or being written by people, concern its files. It has
-     * until they are accepted or discarded: what people entered there is the chat's, also once the code is as it was.
+     * Whether the chat has its own version of the app, that is, proposals or unsaved edits that touch its files. True until they are
+     * accepted or discarded, even if the code is the same again: data entered there belongs to the chat.
      */
     isChanging(workspaceId: string, chatId: number, brimloId: number): boolean {
       const key = `${workspaceId}/${chatId}`;
@@ -247,13 +247,13 @@ export function createCodeStore(store: Store) {
       }
       return apps.has(brimloId);
     },
-    /** The apps that the chat changes by what it proposed before the sequence. */
+    /** The apps that the chat's proposals before the sequence number change. */
     changedBefore: (workspaceId: string, chatId: number, sequence: number): Set<number> =>
       concernedApps(
         workspaceId,
         proposals(workspaceId, chatId).filter((proposal) => proposal.sequence < sequence),
       ),
-    /** The apps that the chat had made until that merge, since the one before. */
+    /** The apps created in the chat between the previous merge and this one. */
     createdBy(workspaceId: string, chatId: number, merge: number, mergeThrough: number): number[] {
       const rows = store.all<{ created: string }>(
         `select created from proposals where workspace_id = ?1 and chat_id = ?2 and state = 'merged' and sequence <= ?4
@@ -266,7 +266,7 @@ export function createCodeStore(store: Store) {
       );
       return rows.flatMap(({ created }) => JSON.parse(created) as number[]);
     },
-    /** The apps whose files the chat proposes to change; null where it proposes nothing. */
+    /** The apps that the chat's proposals change. Null if it has none. */
     proposedApps(workspaceId: string, chatId: number): number[] | null {
       const rows = store.all<Pick<ProposalRow, "files" | "base" | "created">>(
         "select files, base, created from proposals where workspace_id = ? and chat_id = ? and state = 'live'",
@@ -297,7 +297,7 @@ export function createCodeStore(store: Store) {
         base,
       });
     },
-    /** Whether there was anything to drop. */
+    /** Deletes the chat's unsaved edits. Returns whether there were any. */
     dropDraft: (workspaceId: string, chatId: number): boolean =>
       write("delete from code_drafts where workspace_id = ? and chat_id = ?", workspaceId, chatId) > 0,
 
@@ -311,7 +311,7 @@ export function createCodeStore(store: Store) {
     keepKnownFile(workspaceId: string, chatId: number, file: string, { digest, since }: KnownFile) {
       store.replace("known_files", { workspace_id: workspaceId, chat_id: chatId, file, digest, since });
     },
-    /** What the agent read and wrote is no longer in its chat. */
+    /** Forgets which files the agent knows, because its messages were removed from the chat. */
     forgetKnownFiles: (workspaceId: string, chatId: number) =>
       void store.run("delete from known_files where workspace_id = ? and chat_id = ?", workspaceId, chatId),
   };

@@ -9,10 +9,10 @@ import { accept, begin, type Copy, call, copyOf, undo, write } from "../../tests
 import { idle } from "../testing.ts";
 import { changeOf, documentOf } from "./document.ts";
 
-// Each app starts a program of its own, which takes its time on a busy machine.
+// Each app starts a process, which is slow on a busy machine.
 vi.setConfig({ testTimeout: 60_000 });
 
-test("changes are accepted, discarded and taken back as the chat says", async () => {
+test("changes are accepted, discarded and undone as the chat shows", async () => {
   const { model, workspace } = await begin();
   const app = await workspace.createBrimlo("Notes");
   const id = await app.getId();
@@ -36,7 +36,7 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
   await accept(workspace, two);
   const conflict = "Merge conflict: Since this chat wrote them, these files were changed elsewhere: a.txt of “Notes”.";
   await expect(accept(workspace, three)).rejects.toThrow(conflict);
-  // A small edit by an agent that hasn't read what came in hides no clash.
+  // A small edit by an agent that hasn't read the accepted changes must not hide the conflict.
   model.say({ calls: [call("editFile", { brimlo: "Notes", filename: "a.txt", oldText: "h", newText: "H" })] }, { text: "Done." });
   await workspace.sendChatMessage(three, "Louder", "velmo/pro");
   await idle(workspace);
@@ -48,7 +48,7 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
   await undo(workspace, two);
   expect(await textOf("a.txt")).toBe("one");
 
-  // An app that only a discarded chat had is gone with it; what people wrote in a chat becomes a change of theirs.
+  // An app that exists only in a chat is deleted with it. Unsaved edits of people become their proposed changes.
   const four = await change("four", call("createBrimlo", { title: "Gone" }));
   await workspace.deleteChat(four);
   const listed: string[] = [];
@@ -68,7 +68,7 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
   expect(await textOf("mine.txt")).toBe("by hand");
 });
 
-test("an agent that was asked to combine two edits, and finds them combined, settles the question", async () => {
+test("a conflict is resolved if the agent was asked to combine two edits and finds them already combined", async () => {
   const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();
   await write(workspace, app, { "a.txt": "one\ntwo\nthree\n" });
@@ -88,14 +88,14 @@ test("an agent that was asked to combine two edits, and finds them combined, set
   };
   await combine();
   await accept(workspace, third, { acceptConflicts: true });
-  // What came in after that, it hasn't seen.
+  // The agent hasn't seen changes that were accepted after that.
   await expect(accept(workspace, second)).rejects.toThrow("Merge conflict: ");
   await combine();
   await accept(workspace, second);
   expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual({ "a.txt": "1\n2\n3\n" });
 });
 
-test("what an undo takes out waits in its chat again, and nothing that is being written is undone under", async () => {
+test("undone changes are proposed in their chat again, and files with pending changes can't be undone", async () => {
   const { api, model, workspace } = await begin();
   const files = { "client.js": "document.title = 'Version A';", "notes/a.txt": "A" };
   const writes = Object.entries(files).map(([filename, content]) => call("writeFile", { filename, content }));
@@ -108,7 +108,7 @@ test("what an undo takes out waits in its chat again, and nothing that is being 
     return (await copyOf(workspace)).document.getMap(String(id)).toJSON();
   };
 
-  // Another chat writes on top: first as a draft, then as proposed changes.
+  // Another chat changes the same files, first as unsaved edits, then as proposed changes.
   model.say({ text: "Go ahead." });
   const other = await workspace.newChat("By hand", "velmo/pro");
   await idle(workspace);
@@ -136,7 +136,7 @@ test("what an undo takes out waits in its chat again, and nothing that is being 
   await undo(workspace, chat);
   expect(await code()).toEqual({});
 
-  // What made the app is undone, so discarding it leaves none behind.
+  // The acceptance that created the app was undone, so discarding the changes deletes the app.
   await workspace.revertChanges(chat, 0);
   await expect(workspace.getBrimlo(id).getTitle()).rejects.toThrow("deleted");
 
@@ -157,7 +157,7 @@ test("what an undo takes out waits in its chat again, and nothing that is being 
   await expect(undo(workspace, prices)).rejects.toThrow("was removed since then");
 });
 
-test("what clashes is said until it is accepted on purpose, whoever wrote it last, and then everything is in", async () => {
+test("conflicts are reported until they are accepted explicitly, and then all changes are included", async () => {
   const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();
   const text = async (name: string) => (await copyOf(workspace)).document.getMap<Y.Text>(String(app)).get(name)?.toString();
@@ -179,7 +179,7 @@ test("what clashes is said until it is accepted on purpose, whoever wrote it las
   const [blue, green] = [await paint("blue"), await paint("green")];
   await append("style.css", "/* by hand */\n", green);
   await accept(workspace, blue);
-  // An edit far away, on top of what the other chat brought.
+  // An edit elsewhere in the file, on top of the other chat's accepted changes.
   await append("style.css", "/* later */\n", green);
   await expect(accept(workspace, green, { includeDraft: true })).rejects.toThrow("Merge conflict: ");
   await accept(workspace, green, { includeDraft: true, acceptConflicts: true });
@@ -187,7 +187,7 @@ test("what clashes is said until it is accepted on purpose, whoever wrote it las
   for (const part of ["All of blue. ", "All of green. "]) expect(await text("new.txt")).toContain(part);
 });
 
-test("what a person writes in a file that others delete meanwhile is asked about, and stays", async () => {
+test("edits in a file that another person deletes cause a question, and are preserved", async () => {
   const { workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();
   await write(workspace, app, { "a.txt": "one", "b.txt": "two" });
@@ -206,7 +206,7 @@ test("what a person writes in a file that others delete meanwhile is asked about
   expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual(files);
 });
 
-test("what one chat deleted or replaced and another wrote is there once the other is accepted, too", async () => {
+test("text written in one chat survives if another chat deletes or replaces its file", async () => {
   const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();
   await write(workspace, app, { "a.txt": "one" });
@@ -224,7 +224,7 @@ test("what one chat deleted or replaced and another wrote is there once the othe
     await ask(...anew, call("writeFile", { filename: "a.txt" })),
   ];
   await accept(workspace, cleaning);
-  // Somebody moves the one style sheet away and begins another.
+  // Another person renames the style sheet and creates a new one under its old name.
   const { document } = await copyOf(workspace);
   const before = Y.encodeStateVector(document);
   const files = document.getMap<Y.Text>(String(app));
@@ -240,10 +240,10 @@ test("what one chat deleted or replaced and another wrote is there once the othe
   expect(Object.values(await code()).sort()).toEqual([...Object.values(all), "Third"].sort());
 });
 
-test("a file stays when somebody who knew nothing of it made another of the same name", async () => {
+test("a file is preserved when another person creates a file of the same name without knowing it", async () => {
   const { workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();
-  // Made at once, and saved one after the other: the document keeps the one of the higher number.
+  // Created at the same time and saved one after the other: Yjs keeps the file of the higher client id.
   const save = async (clientID: number, name: string) => {
     const maker = Object.assign(new Y.Doc(), { clientID });
     maker.getMap<Y.Text>(String(app)).set(name, new Y.Text(`By ${clientID}!`));
@@ -255,7 +255,7 @@ test("a file stays when somebody who knew nothing of it made another of the same
   const files = () => copyOf(workspace).then(({ document }) => document.getMap(String(app)).toJSON());
   const others = { "plan-2.txt": "By 1", "list.txt": "By 4", "list-2.txt": "By 3" };
   expect(await files()).toEqual({ "plan.txt": "By 2", ...others });
-  // Who knew the file and replaced it, meant it.
+  // A person who knows the file and replaces it does so deliberately.
   await write(workspace, app, { "plan.txt": "Anew" });
   expect(await files()).toEqual({ "plan.txt": "Anew", ...others });
 });
@@ -280,24 +280,24 @@ const deleting =
   (files) =>
     files.delete(name);
 
-// Two people work on copies that know nothing of each other, and the first one's work is there first.
+// Two people edit separate copies. The first person's changes are applied first.
 test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>([
-  ["renames what the first wrote on in", [writing("a.md", " More.")], [rename("a.md", "b.md")], { "b.md": "Plan. More." }],
-  ["deletes what the first wrote on in", [writing("a.md", " More.")], [deleting("a.md")], { "a.md": "Plan. More." }],
+  ["renames a file that the first edited", [writing("a.md", " More.")], [rename("a.md", "b.md")], { "b.md": "Plan. More." }],
+  ["deletes a file that the first edited", [writing("a.md", " More.")], [deleting("a.md")], { "a.md": "Plan. More." }],
   [
-    "writes on in what the first renamed",
+    "adds text to a file that the first renamed",
     [rename("a.md", "b.md")],
     [writing("a.md", " M"), writing("a.md", "ore.")],
     { "b.md": "Plan. More." },
   ],
   [
-    "writes on in what the first deleted",
+    "adds text to a file that the first deleted",
     [deleting("a.md")],
     [" M", "or", "e."].map((letters) => writing("a.md", letters)),
     { "a.md": "Plan. More." },
   ],
   [
-    "changes a word in what the first deleted, and writes on",
+    "changes a word in a file that the first deleted, and adds text",
     [deleting("a.md")],
     [
       writing("a.md", " More."),
@@ -308,38 +308,38 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
     { "a.md": "Maps. More." },
   ],
   [
-    "renames what the first changed a word in",
+    "renames a file in which the first changed a word",
     [(files) => files.get("a.md")!.delete(0, 4), (files) => files.get("a.md")!.insert(0, "Map")],
     [writing("a.md", " More."), rename("a.md", "b.md")],
     { "b.md": "Map. More." },
   ],
   [
-    "changes a word in what the first renamed",
+    "changes a word in a file that the first renamed",
     [rename("a.md", "b.md")],
     [(files) => files.get("a.md")!.delete(0, 3), (files) => files.get("a.md")!.insert(0, "Hu")],
     { "b.md": "Hun." },
   ],
   [
-    "writes on in what the first renamed and changed",
+    "adds text to a file that the first renamed and changed",
     [rename("a.md", "b.md"), writing("b.md", " Mine.")],
     [writing("a.md", " M"), writing("a.md", "ore.")],
     { "b.md": "Plan. More. Mine." },
   ],
   [
-    "makes a file under a name that the first took and left",
+    "creates a file under a name that the first used temporarily",
     [making("n.md", "First"), rename("n.md", "o.md")],
     [making("n.md", "Second"), writing("n.md", " one")],
     { "a.md": "Plan.", "n.md": "Second one", "o.md": "First" },
   ],
   [
-    "takes and leaves a name at once that the first gave a file",
+    "temporarily uses a name that the first gave to a file",
     [making("n.md", "First")],
     [(files) => [making("n.md", "Second"), rename("n.md", "o.md")].forEach((edit) => void edit(files))],
     { "a.md": "Plan.", "n.md": "First", "o.md": "Second" },
   ],
-])("no words are lost when a second person %s", async (_, first, second, expected) => {
+])("no text is lost when a second person %s", async (_, first, second, expected) => {
   const { workspace } = await begin();
-  // Which of two files the document keeps hangs on the numbers of those who made them.
+  // The client ids decide which of two files Yjs keeps.
   for (const numbers of [
     [1, 2],
     [4, 3],
@@ -360,7 +360,7 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
   }
 });
 
-test("whoever writes in a file that somebody else renames sees it with their last letters at every moment", async () => {
+test("a person who writes in a file while another renames it always sees all of the text", async () => {
   const { workspace } = await begin();
   const app = String(await (await workspace.createBrimlo("Notes")).getId());
   await write(workspace, Number(app), { "a.md": "Plan." });
@@ -379,11 +379,11 @@ test("whoever writes in a file that somebody else renames sees it with their las
   expect(seen.filter((files) => !JSON.stringify(files).includes("Plan. More."))).toEqual([]);
 });
 
-test("a word that is written anew while somebody else renames its file keeps the order of its letters", async () => {
+test("a word that is retyped while another person renames the file keeps the order of its letters", async () => {
   const { workspace } = await begin();
   const app = String(await (await workspace.createBrimlo("Notes")).getId());
   await write(workspace, Number(app), { "a.md": "bread" });
-  // Whoever is writing hears of the new name only later.
+  // The writer gets the rename only later.
   const [writer, other] = [documentOf([Y.encodeStateAsUpdate((await copyOf(workspace)).document)]), new Y.Doc()];
   const edit = async (document: Y.Doc, how: Editing) => {
     const update = changeOf(document, () => how(document.getMap<Y.Text>(app)))!;
@@ -399,7 +399,7 @@ test("a word that is written anew while somebody else renames its file keeps the
   expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual({ "b.md": "bread" });
 });
 
-test("words that come to a large file after somebody else renamed it are found in it", async () => {
+test("text added to a large file after another person renamed it is found in the renamed file", async () => {
   const { workspace } = await begin();
   const app = String(await (await workspace.createBrimlo("Prices")).getId());
   const rows = "bread,3.20,a loaf\n".repeat(40_000);
@@ -418,7 +418,7 @@ test("words that come to a large file after somebody else renamed it are found i
   expect(document.getMap<Y.Text>(app).get("list.csv")!.toString().slice(0, 33)).toBe("bread,3.20,a loaf\n9.10,cake,bread");
 });
 
-test("what people write in chats is there once these are accepted, wherever others took its file", async () => {
+test("text that people write in chats survives acceptance, even if others renamed or replaced its file", async () => {
   const { workspace } = await begin();
   const app = String(await (await workspace.createBrimlo("Notes")).getId());
   await write(workspace, Number(app), { "plan.md": "Plan." });
@@ -441,10 +441,10 @@ test("what people write in chats is there once these are accepted, wherever othe
   const [writeMine, alsoMine, writeTheirs, edit] = [await page(mine), await page(mine), await page(theirs), await page()];
   await writeMine(writing("plan.md", " First."));
   await edit(writing("plan.md", " Colleague."));
-  // Stands on the colleague's words.
+  // Based on the colleague's text.
   await writeMine(writing("plan.md", " Mine."));
   await writeMine(making("notes.md", "My notes"));
-  // The same chat on another computer, which has heard nothing of these.
+  // The same chat on another computer, which hasn't received these edits yet.
   await alsoMine(making("notes.md", "More notes"));
   await writeTheirs((files) =>
     [making("notes.md", "Their notes"), rename("notes.md", "list.md")].forEach((step) => void step(files)),
@@ -454,7 +454,7 @@ test("what people write in chats is there once these are accepted, wherever othe
   const plan = expect.stringMatching(/^Plan\.( First\.| Colleague\.){2} Mine\.$/);
   expect(await texts()).toEqual(["More notes", "My notes", plan, "Their notes"]);
 
-  // What the chat put back is its own again, whatever becomes of it there.
+  // Text that the chat restored is its own change again. It can be edited and deleted there.
   for (const [name, next, left] of [
     ["kept.md", "Kept. Mine. More.", ["Kept. Mine. More."]],
     ["gone.md", null, []],
@@ -471,7 +471,7 @@ test("what people write in chats is there once these are accepted, wherever othe
   }
 });
 
-test("letters that come to a deleted chat go on in one new chat, on all that they were written on", async () => {
+test("edits that arrive for a deleted chat continue in one new chat, including the code that they are based on", async () => {
   const { model, workspace } = await begin();
   const app = String(await (await workspace.createBrimlo("Notes")).getId());
   await write(workspace, Number(app), { "a.md": "Plan." });
@@ -497,7 +497,7 @@ test("letters that come to a deleted chat go on in one new chat, on all that the
   expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual(files);
 });
 
-test("discarding an answer leaves what the person is writing", async () => {
+test("discarding an answer keeps the person's unsaved edits", async () => {
   const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();
   await write(workspace, app, { "list.txt": "one\ntwo\n" });
@@ -523,7 +523,7 @@ test("discarding an answer leaves what the person is writing", async () => {
   });
 });
 
-/** An app with one line in its notes.txt, and somebody who writes at its beginning. */
+/** Creates an app with one line in notes.txt, and a function that inserts lines at its beginning. */
 async function beginToType() {
   const { model, workspace } = await begin();
   const id = await workspace.createBrimlo("Notes").getId();
@@ -538,7 +538,7 @@ async function beginToType() {
   return { model, workspace, id, text, type };
 }
 
-test("what somebody types while the agent works stays, and so does what the agent writes", async () => {
+test("edits of a person and the agent at the same time are both preserved", async () => {
   const { model, workspace, id, type } = await beginToType();
   const whole = call("writeFile", { filename: "notes.txt", content: "one\ntwo\n" });
   model.say(
@@ -566,7 +566,7 @@ test("what somebody types while the agent works stays, and so does what the agen
   });
 });
 
-test("a whole file takes the place of nothing that others changed since the agent read it, whenever and wherever they did", async () => {
+test("writing a whole file never overwrites changes that others made since the agent read it", async () => {
   const { model, workspace, text, type } = await beginToType();
   const read = call("readFile", { filename: "notes.txt" });
   const whole = (content: string) => call("writeFile", { filename: "notes.txt", content });
@@ -579,7 +579,7 @@ test("a whole file takes the place of nothing that others changed since the agen
       await type("accepted\n");
       return { calls: [whole("one\ntwo\n")] };
     },
-    // What it reads in the same answer, it can't have known when it wrote.
+    // Reading the file in the same answer doesn't count: the agent wrote before it got the result.
     { calls: [read, whole("one\ntwo\n")] },
     { calls: [whole("accepted\none\ntwo\n"), whole("accepted\none\ntwo\nthree\n")] },
     async () => {
@@ -609,7 +609,7 @@ test("a whole file takes the place of nothing that others changed since the agen
   await vi.waitFor(() => expect(text().toString()).toBe("between\nin the chat\naccepted\none\ntwo\nthree\n"));
 });
 
-test("what could not be kept is told to nobody, and counts for nothing", async () => {
+test("changes that couldn't be stored are neither sent to pages nor applied", async () => {
   const { server, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Plan")).getId();
   await write(workspace, app, { "plan.md": "Old" });
@@ -635,7 +635,7 @@ test("what could not be kept is told to nobody, and counts for nothing", async (
   expect(files(await copyOf(workspace))).toEqual({ "plan.md": "New", "more.md": "More" });
 });
 
-test("nothing but text becomes a file", async () => {
+test("only text can become a file", async () => {
   const { workspace } = await begin();
   const id = await workspace.createBrimlo("Notes").getId();
   await write(workspace, id, { "client.js": "one" });

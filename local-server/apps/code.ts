@@ -34,12 +34,12 @@ type NewApp = { title: string; output?: OutputKind; files: Record<string, string
 type MergeOptions = { includeDraft?: boolean };
 export type Code = ReturnType<typeof createCode>;
 
-/** Each page keeps to the limit, but several that write at once may exceed it together. */
+/** Size limit in characters. Twice the pages' own limit, because several pages may write at the same time. */
 const MAX_KEPT = 2 * MAX_CODE_LENGTH;
-/** More than that doesn't reach a page in one message. */
+/** Maximum bytes of one update to a page. Larger code is sent in steps. */
 const MAX_TOLD_BYTES = 64 * 1024 * 1024;
 
-/** Refuses a change that makes the code larger than allowed. Code that was too large before may still be shortened. */
+/** Throws if a change makes the code too large. Code that was already too large may still be shortened. */
 function checkSize(document: Y.Doc, before: number) {
   const now = sizeOf(document);
   if (now > MAX_KEPT && now > before) throw new PublicError(`${MAX_CODE_IN_WORDS} Delete files, or make them shorter.`);
@@ -48,26 +48,26 @@ function checkSize(document: Y.Doc, before: number) {
 function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
   return [items.filter(belongs), items.filter((item) => !belongs(item))];
 }
-/** The people among them, each once. */
+/** The distinct people among the authors. */
 const people = (authors: ChatAuthor[]) => [
   ...new Map(authors.flatMap((author) => (author.type === "user" ? [[author.id, author] as const] : []))).values(),
 ];
-/** Begins the title of a chat that took over the unsaved code of a deleted one. */
+/** Prefix for the title of a chat that continues the unsaved code of a deleted one. */
 const UNSAVED = "Unsaved code of";
-/** What is kept of a text that an agent knows; empty where there is no file. */
+/** Digest of a file's text that an agent knows. Empty if the file doesn't exist. */
 const digestOf = (text: string | undefined) => (text === undefined ? "" : createHash("sha256").update(text).digest("base64"));
-/** An agent that has read nothing may still make new files. */
+/** Without having read anything, an agent may create new files only. */
 const UNKNOWN: KnownFile = { digest: "", since: -1 };
 
 /**
- * How the code of a workspace changes. Agents and people propose changes in a chat; accepted, they become the next version of the
- * code. Every change is saved before anybody is told of it.
+ * Changes the code of workspaces. Agents and people propose changes in a chat; accepted changes become the next code version. Each change
+ * is stored before pages are notified.
  */
 export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats) {
   const audiences = new Audiences<Listener>();
   const { standingHere, onEarlier, conflicts } = createCodeConflicts(codeStore);
 
-  /** Applies the change to the document, the code that it was written on. Refuses one that adds anything but files. */
+  /** Applies a page's update to the document. Throws if it is invalid or adds anything but text files. */
   function checked(document: Y.Doc, update: unknown): Uint8Array {
     const refusal = new PublicError("That isn’t a change of the code.");
     if (!(update instanceof Uint8Array) || update.length > MAX_EDIT_BYTES) throw refusal;
@@ -83,15 +83,15 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
   }
   const tell = (workspaceId: string, told: CodeUpdate) =>
     store.afterwards(() => audiences.of(workspaceId).tell((listener) => say(listener.update(told))));
-  /** Makes the update the next version, and tells it. */
+  /** Adds the update as the next version, and notifies pages. */
   function accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
     const version = codeStore.accept(workspaceId, update, files, chatId);
     tell(workspaceId, { update, version });
     return version;
   }
   /**
-   * Takes a change into the accepted code. Words that would be lost with it, though nobody deleted them, stay. `seen` tells how
-   * much of the code its writer had seen, if not all.
+   * Applies a change to the accepted code. Restores text that would be lost although its author didn't delete it, for example because
+   * another person deleted the file. `seen` is the Yjs state that the change's author had seen, if not all.
    */
   function take(
     workspaceId: string,
@@ -108,7 +108,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
       const kept = recoverDeletedText(document, { update, before: texts.values(), earlier, seen });
       const last = kept ? codeStore.accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId) : version;
-      // Told as one: whoever is writing there never sees the text without their last letters.
+      // Send both as one update, so that no page shows the text without the restored part.
       tell(workspaceId, { update: kept ? Y.mergeUpdates([update, kept]) : update, version: last, ...(by && { by }) });
       return version;
     });
@@ -126,12 +126,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       codeStore.propose(workspaceId, chatId, { ...change, sequence }),
     );
   }
-  /** The code with the chat's changes, but without what other chats have had accepted since that version. */
+  /** The code with the chat's changes, but without changes that other chats had accepted since that version. */
   function ownCode(workspaceId: string, chatId: number, since: number, changes: Uint8Array[]): Y.Doc {
     const own = codeStore.steps(workspaceId, 0).filter((step) => step.version <= since || step.chatId === chatId);
     return documentOf([...own.map(({ update }) => update), ...changes]);
   }
-  /** The change that gives apps these files in place of all that they have. */
+  /** The update that replaces all files of these apps. */
   function replaced(workspaceId: string, chatId: number | null, apps: ReadonlyMap<number, Record<string, string>>) {
     const branch = codeStore.branch(workspaceId, chatId);
     const before = filesOf(branch);
@@ -142,7 +142,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     });
     return { update, changed: changedFiles(before, filesOf(branch)) };
   }
-  /** What people wrote in the chat's code and haven't saved yet. */
+  /** The unsaved edits in the chat's code, as one change. Null if there are none. */
   function draftOf(workspaceId: string, chatId: number) {
     const entries = codeStore.drafts(workspaceId, chatId);
     if (!entries.length) return null;
@@ -158,13 +158,13 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     for (const base of new Set(entries.map((entry) => entry.base))) {
       const updates = entries.flatMap((entry) => (entry.base === base ? [entry.update] : []));
       note(document, updates, base);
-      // What was written in a file that others have deleted since shows only in the chat's own code.
+      // Edits in a file that another person deleted are visible only in the chat's own code.
       if (base < version) note(ownCode(workspaceId, chatId, base, proposals), updates, base);
     }
     const update = Y.mergeUpdates(entries.map((entry) => entry.update));
     return { author: entries.at(-1)!.author, files: onEarlier(workspaceId, chatId, files), update };
   }
-  /** Saves what people wrote in the chat's code as proposed changes. */
+  /** Turns the unsaved edits in the chat's code into proposed changes. */
   function finalizeDraft(workspaceId: string, chatId: number) {
     const draft = draftOf(workspaceId, chatId);
     if (!draft) return;
@@ -175,7 +175,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     });
   }
 
-  /** An agent knows what it wrote itself, but a file that it didn't know whole stays unknown. */
+  /** Records files that the agent wrote as known to it. A file that it didn't know completely before stays unknown. */
   function wasWritten(workspaceId: string, chatId: number, before: Files, after: Files, files: string[]) {
     for (const file of files) {
       const known = codeStore.knownFile(workspaceId, chatId, file) ?? UNKNOWN;
@@ -184,13 +184,13 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     }
   }
 
-  /** The people whose saved words the chat proposes from the sequence on, and with `drafts` those who are writing there. */
+  /** The people whose edits the chat proposes from the sequence number on. With `drafts`, also those with unsaved edits. */
   function writersSince(workspaceId: string, chatId: number, from: number, { drafts = false } = {}): ChatAuthor[] {
     const proposed = codeStore.proposals(workspaceId, chatId).flatMap(({ sequence }) => (sequence >= from ? [sequence] : []));
     const writing = drafts ? codeStore.drafts(workspaceId, chatId).map(({ author }) => author) : [];
     return people([...chats.authorsOf(workspaceId, chatId, proposed), ...writing]);
   }
-  /** Says in the chat who discarded changes. With people's words among them, all of it can be put back from there. */
+  /** Adds an entry about discarded changes to the chat. If people wrote some of them, they can be restored from there. */
   function tellDiscarded(
     workspaceId: string,
     chatId: number,
@@ -209,12 +209,15 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     });
   }
 
-  /** What accepting up to the sequence concerns. The draft stands on everything before it: it goes along only when all of that does. */
+  /**
+   * The changes that accepting up to the sequence number includes. Unsaved edits are based on all proposals, so they are included only if
+   * all of them are.
+   */
   function merging(workspaceId: string, chatId: number, through: unknown, { includeDraft }: MergeOptions) {
     const [proposals, later] = partition(codeStore.proposals(workspaceId, chatId), ({ sequence }) => sequence <= Number(through));
     return { proposals, draft: includeDraft && !later.length ? draftOf(workspaceId, chatId) : null };
   }
-  /** "server.js of “Guest book”" */
+  /** For example: "server.js of “Guest book”". */
   function nameOf(workspaceId: string, file: string): string {
     const [root, ...name] = file.split("/");
     const app = brimlos.list(workspaceId).find(({ filesRoot }) => filesRoot === root);
@@ -227,7 +230,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       return audiences.of(workspaceId).add(listener, signal, (newcomer) => {
         const { version, state } = codeStore.accepted(workspaceId);
         const known = Number(knownVersion) || 0;
-        // A version that this server doesn't have yet says nothing about what the page has.
+        // The page knows a version that this server doesn't have, for example after restoring a backup: send everything.
         const isNew = known <= 0 || known > version;
         if (isNew && state.length <= MAX_TOLD_BYTES) say(newcomer.update({ update: state, version }));
         else
@@ -236,11 +239,11 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         say(newcomer.ready());
       });
     },
-    /** What somebody wrote by hand in the accepted code, perhaps from a chat that shows it with its own changes. */
+    /** Applies a manual edit to the accepted code. `chatId` is the chat in which the person made it, if any. */
     edit(workspaceId: string, update: unknown, chatId: number | null = null, by?: string) {
       take(workspaceId, chatId, (document) => checked(document, update), { by });
     },
-    /** What somebody wrote by hand in a chat's code. */
+    /** Stores a manual edit in a chat's code as unsaved. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
       const document = documentOf([Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId))], { gc: false });
       const before = [...textsOf(document).values()];
@@ -258,22 +261,28 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     finalizeDraft,
 
-    /** The chat's agent was shown the file's text, so its next answer knows it. Its last one knew everything up to `read`. */
+    /**
+     * Records that the agent was shown the file, so it knows the text in its next answer. `read` is the last chat position known to its
+     * previous answer.
+     */
     wasRead(workspaceId: string, chatId: number, read: number, file: string, text: string | undefined) {
       const digest = digestOf(text);
       if (codeStore.knownFile(workspaceId, chatId, file)?.digest === digest) return;
       codeStore.keepKnownFile(workspaceId, chatId, file, { digest, since: read + 1 });
     },
-    /** Whether the chat's agent knew the file as it is now when it wrote its last answer, which knew everything up to `read`. */
+    /**
+     * Whether the agent knew the current text of the file when it wrote its last answer. `read` is the last chat position known to that
+     * answer.
+     */
     isKnown(workspaceId: string, chatId: number, read: number, file: string): boolean {
       const text = filesOf(codeStore.branch(workspaceId, chatId)).get(file);
       const known = codeStore.knownFile(workspaceId, chatId, file) ?? UNKNOWN;
-      // Where there is no file, nothing can be lost.
+      // A missing file can't be overwritten.
       return text === undefined || (known.since <= read && known.digest === digestOf(text));
     },
     /**
-     * The chat's changes to the files of an app; null deletes a file. Answers whether anything changed. What people are writing
-     * there is saved first: these changes stand on it.
+     * Proposes changes to an app's files in a chat. Null deletes a file. Saves unsaved edits first, because the changes are based on them.
+     * Returns whether anything changed.
      */
     write(
       workspaceId: string,
@@ -303,7 +312,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       });
       return true;
     },
-    /** Gives accepted apps these files in place of all that they have, as if whatever brought those had brought these. */
+    /** Replaces all files of accepted apps, as part of the steps that last changed them. */
     renew(workspaceId: string, apps: ReadonlyMap<number, Record<string, string>>) {
       const { update, changed } = replaced(workspaceId, null, apps);
       if (!update) return;
@@ -318,7 +327,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const { update, changed } = replaced(workspaceId, chatId, new Map([[brimloId, files]]));
       if (update) codeStore.extendProposal(workspaceId, chatId, brimloId, standingHere(workspaceId, changed), update);
     },
-    /** An app that exists only in the chat until its changes are accepted. */
+    /** Creates an app that exists only in the chat until its changes are accepted. */
     create(workspaceId: string, chatId: number, author: ChatAuthor, { title, output, files }: NewApp): Workpiece {
       const branch = codeStore.branch(workspaceId, chatId);
       return store.together(() => {
@@ -338,18 +347,18 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       });
     },
 
-    /** The files that the accepted code changed, too, of those that accepting up to the sequence takes over; null for nothing to accept. */
+    /** The files with conflicts that accepting the chat's changes up to `through` would include. Null if there is nothing to accept. */
     mergeable(workspaceId: string, chatId: number, through: unknown, options: MergeOptions): string[] | null {
       const { proposals, draft } = merging(workspaceId, chatId, through, options);
       const all = draft ? [...proposals, draft] : proposals;
       if (!all.length) return null;
       const combined = filesOf(codeStore.branch(workspaceId, chatId));
-      // An agent that has read both edits together may have found nothing to change: nobody is asked about those again.
+      // Skip files whose current, combined text the agent has read: it may have found nothing to change.
       const isRead = (file: string) =>
         combined.has(file) && codeStore.knownFile(workspaceId, chatId, file)?.digest === digestOf(combined.get(file));
       return conflicts(workspaceId, chatId, all).flatMap((file) => (isRead(file) ? [] : [nameOf(workspaceId, file)]));
     },
-    /** Makes what `mergeable` looked at part of the accepted code, and answers its new version. */
+    /** Accepts the changes that `mergeable` checked. Returns the new code version. */
     merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions): number {
       return store.together(() => {
         let { proposals, draft } = merging(workspaceId, chatId, through, options);
@@ -379,16 +388,16 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         return version;
       });
     },
-    /** A version that changes no code. What belongs to it changed something else. */
+    /** Creates a version without code changes, as a reference for changed app data. */
     mark: (workspaceId: string, chatId: number | null): number =>
       accept(workspaceId, Y.encodeStateAsUpdate(new Y.Doc()), [], chatId),
-    /** The entry of a chat that tells of this version. */
+    /** The chat entry that reports this version. Null if there is none. */
     mergeOf(workspaceId: string, version: unknown) {
       const step = codeStore.steps(workspaceId, Number(version) - 1).find((step) => step.version === Number(version));
       const merge = step && step.chatId !== null && chats.mergeOf(workspaceId, step.chatId, step.version);
       return merge ? { ...merge, chatId: step.chatId!, files: step.files } : null;
     },
-    /** Discards what people are writing in the chat's code. */
+    /** Discards the unsaved edits in the chat's code. */
     discardDraft(workspaceId: string, chatId: number, author: ChatAuthor) {
       const wrote = people(codeStore.drafts(workspaceId, chatId).map((entry) => entry.author));
       if (!wrote.length) return;
@@ -397,7 +406,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         this.revert(workspaceId, chatId, author, codeStore.proposals(workspaceId, chatId).at(-1)!.sequence, wrote);
       });
     },
-    /** Puts back what people wrote and the entry says was discarded. */
+    /** Restores people's edits from the chat entry that reports their discarding. */
     putBack(workspaceId: string, chatId: number, author: ChatAuthor, sequence: unknown) {
       const content = chats.contentAt(workspaceId, chatId, sequence);
       if (content?.type !== "revert" || !content.wrote) throw new PublicError("There is nothing here to put back.");
@@ -406,20 +415,20 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const now = Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId));
       if (documentOf([now, update]).store.pendingStructs)
         throw new PublicError("This was written on changes that were discarded, too. Put those back first.");
-      // The words stay their writer's, whoever puts them back.
+      // The restored edits keep their author, whoever restores them.
       const writer = content.wrote.find(({ id }) => id !== author.id) ?? author;
       store.together(() => {
         this.draft(workspaceId, chatId, writer, update);
         chats.amend(workspaceId, chatId, Number(sequence), { ...content, undone: true });
       });
     },
-    /** For `takeBack`: the function that it gives says in the chat whose words went. */
+    /** For `takeBack`: returns a function that adds an entry to the chat about the people whose edits were discarded. */
     wordsSince(workspaceId: string, chatId: number, author: ChatAuthor, from: number) {
       const wrote = writersSince(workspaceId, chatId, from);
       const gone = codeStore.proposals(workspaceId, chatId).filter(({ sequence }) => sequence >= from);
       return () => void (wrote.length && tellDiscarded(workspaceId, chatId, author, from, gone, wrote));
     },
-    /** Everything in the chat's code that isn't accepted yet, and the people who wrote some of it; null for nothing. */
+    /** All changes in the chat's code that aren't accepted, and the people who wrote some of them. Null if there are none. */
     unsavedIn(workspaceId: string, chatId: number) {
       const [proposals, drafts] = [codeStore.proposals(workspaceId, chatId), codeStore.drafts(workspaceId, chatId)];
       if (!proposals.length && !drafts.length) return null;
@@ -427,10 +436,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const update = Y.mergeUpdates([...proposals, ...drafts].map((entry) => entry.update));
       return { update, base: Math.min(...bases), wrote: writersSince(workspaceId, chatId, 0, { drafts: true }) };
     },
-    /**
-     * The chat in which somebody goes on writing: the one that they name, or once that is deleted, a new one that has its unsaved
-     * code.
-     */
+    /** The chat in which a person's edits continue: the given one or, if it was deleted, a new one with its unsaved code. */
     placeOf(workspaceId: string, chatId: unknown, author: ChatAuthor): number {
       const deleted = chats.deleted(workspaceId, chatId);
       if (!deleted) return chats.exists(workspaceId, chatId);
@@ -444,7 +450,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         return heir;
       });
     },
-    /** Discards what the chat proposes from the sequence on, and answers the apps that are gone with it. */
+    /** Discards the chat's proposals from the sequence number on. Returns the ids of the apps deleted with them. */
     revert(
       workspaceId: string,
       chatId: number,
@@ -465,7 +471,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         brimlos.remove(workspaceId, apps);
         if (author) tellDiscarded(workspaceId, chatId, author, from, gone, wrote);
         if (!draft) return;
-        // What people are writing stays, without the changes that it was written on.
+        // Unsaved edits stay, without the discarded changes that they were based on.
         const branch = codeStore.branch(workspaceId, chatId);
         const update = changeOf(branch, () => {
           for (const file of Object.keys(draft.files)) {
@@ -482,8 +488,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       appsOf(codeStore.steps(workspaceId, version - 1).find((step) => step.version === version)?.files ?? []),
 
     /**
-     * Takes back what accepting a chat's changes brought, keeps what came after it, and proposes the changes in their chat again.
-     * Refuses where the same files were changed since then, or are being changed in any chat.
+     * Undoes the acceptance of a chat's changes. Later changes stay, and the undone ones are proposed in their chat again. Throws if the
+     * same files were changed since, or have pending changes in any chat.
      */
     restore(workspaceId: string, author: ChatAuthor, from: unknown, to: unknown) {
       const steps = codeStore.steps(workspaceId, 0);
@@ -527,7 +533,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         accept(workspaceId, undo, step.files, null);
         brimlos.changed(workspaceId, appsOf(step.files));
         chats.amend(workspaceId, chatId, merge.sequence, { ...merge.content, undone: true });
-        // An app that these changes made is the chat's again, unless somebody else has files in it.
+        // Apps created by these changes belong to the chat again, unless other changes added files to them.
         const used = appsOf([...codeStore.accepted(workspaceId).files.keys()]);
         const createdBrimlos = codeStore
           .createdBy(workspaceId, chatId, merge.sequence, merge.content.mergeThrough)

@@ -1,12 +1,12 @@
 import { CONNECTIONS_MODULE, connectionsIn, isConnectionName } from "./app-connections.ts";
 import { serverModules } from "./server-modules.ts";
 
-/** The names that code takes out of its `env`, as in `const { PLAN, MODEL: model } = this.env` or `constructor(ctx, { PLAN })`. */
+/** Matches destructuring of `env`, as in `const { PLAN, MODEL: model } = this.env` or `constructor(ctx, { PLAN })`. */
 const TAKEN_OUT = /(?<=\bconstructor\s*\(\s*\w+\s*,\s*)\{[^{}]*\}|\{[^{}]*\}(?=\s*=\s*(?:\w+\.)?env\b)/g;
 const modulesOf = (files: ReadonlyMap<string, string>) =>
   Object.entries(serverModules(files)).filter(([name]) => name !== CONNECTIONS_MODULE);
 
-/** The name that the code waits for, where it uses only one that stands for no connection. */
+/** The name of the missing connection, if the code uses exactly one name without a connection. Otherwise null. */
 export function awaitedName(files: ReadonlyMap<string, string>): string | null {
   const known = connectionsIn(files);
   const used = modulesOf(files).flatMap(([, text]) => [
@@ -17,7 +17,7 @@ export function awaitedName(files: ReadonlyMap<string, string>): string | null {
   return missing.size === 1 ? [...missing][0]! : null;
 }
 
-/** The modules that name the connection, with its new name; and those that reach it in a way that can't be followed here. */
+/** The modules that use the connection, with its new name, and the names of modules whose use can't be renamed automatically. */
 export function renamedModules(files: ReadonlyMap<string, string>, from: string, to: string) {
   const reached = new RegExp(`(\\benv\\s*\\??\\.\\s*)${from}\\b|(\\benv\\s*(?:\\?\\.)?\\[\\s*["'\`])${from}(?=["'\`])`, "g");
   const changed: Record<string, string> = {};

@@ -1,4 +1,4 @@
-// Reads and copies what apps have stored, in a thread of its own: however much that is, the server goes on answering.
+// Worker thread that reads and copies the databases of apps, so that large ones don't block the server.
 const { createHash } = require("node:crypto");
 const { copyFileSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync } = require("node:fs");
 const { createRequire } = require("node:module");
@@ -8,7 +8,7 @@ const { deserialize } = require("node:v8");
 const { parentPort, workerData } = require("node:worker_threads");
 const Database = createRequire(workerData.base)("libsql");
 
-/** Places in a database's head that change with its way through copies, and not with what it holds. */
+/** Byte ranges of the SQLite header that change when a database is copied, though its content is the same. */
 const UNSTEADY = [
   [18, 20],
   [24, 28],
@@ -17,15 +17,16 @@ const UNSTEADY = [
 ];
 
 /**
- * Lets the work read databases, each under its name here. They are attached because that ends with `detach`. An opened one stays open
- * until its statements are garbage, and its late end can take away what an app has written there since.
+ * Attaches databases under the given names, and runs the work. Attached databases are closed by `detach`. A database that was opened
+ * directly would stay open until its statements are garbage-collected, and closing it that late can destroy data that the app has written
+ * since.
  */
 function reading(files, work) {
   const database = new Database(":memory:");
   const attached = [];
   try {
     for (const [name, file] of Object.entries(files)) {
-      // An app that was ended while it wrote may have left a journal, and reading begins with taking that back.
+      // An interrupted write may have left a rollback journal. SQLite must apply it before reading, which needs write access.
       const mode = file && existsSync(`${file}-journal`) ? "rw" : "ro";
       database.prepare(`attach ? as ${name}`).run(file ? `${pathToFileURL(file)}?mode=${mode}` : ":memory:");
       attached.push(name);
@@ -36,7 +37,7 @@ function reading(files, work) {
   }
 }
 
-/** Copies a folder of databases as they are at this moment, also while an app works on them. Answers what stands for the content. */
+/** Copies a folder of databases in a consistent state, even while an app uses them. Returns a digest of the content. */
 function copy({ from, to }) {
   rmSync(to, { recursive: true, force: true });
   mkdirSync(to, { recursive: true, mode: 0o700 });
@@ -44,7 +45,7 @@ function copy({ from, to }) {
   for (const name of existsSync(from) ? readdirSync(from).sort() : []) {
     const [source, target] = [join(from, name), join(to, name)];
     if (!name.endsWith(".sqlite")) {
-      // A journal belongs to its database alone, whose copy is whole.
+      // Skip journal files: `vacuum into` copies the complete database.
       if (!/\.sqlite-/.test(name)) copyFileSync(source, target);
       continue;
     }
@@ -52,7 +53,7 @@ function copy({ from, to }) {
       database.prepare("vacuum stored into ?").run(target);
       return !database.prepare("select 1 from stored.sqlite_schema limit 1").get();
     });
-    // What an app plans to do later is nothing that it holds, and an empty database is none.
+    // Exclude scheduled alarms (metadata.sqlite) and empty databases from the digest: they aren't app data.
     if (name === "metadata.sqlite" || isEmpty) continue;
     const content = readFileSync(target);
     for (const [start, end] of UNSTEADY) content.fill(0, start, end);
@@ -61,22 +62,22 @@ function copy({ from, to }) {
   return hash.digest("base64url");
 }
 
-/** So many rows of a table are looked at for what was entered. */
+/** Maximum rows of a table that are compared. */
 const MAX_ROWS = 500;
-/** What documents, sheets and decks note, or noted, beside what was written: it changes also where nothing of that goes. */
+/** Bookkeeping columns of documents, sheets and decks, of this and older versions. They change even if the content stays the same. */
 const NOTED =
   "'about.revision', 'blocks.place', 'records.revision', 'pages.page', 'pages.number', 'writers.name', 'writers.page', 'writers.revision'";
-/** The columns, each after its table, that hold what was entered. */
+/** SQL for the tables and columns that contain app data. */
 const columnsOf = (side) =>
   `select tables.name, columns.name from ${side}.sqlite_schema tables join pragma_table_info(tables.name, '${side}') columns
    where tables.type = 'table' and tables.name not like 'sqlite\\_%' escape '\\' and tables.name not like 'velmo\\_%' escape '\\'
    and tables.name || '.' || columns.name not in (${NOTED})`;
-/** A line in which nobody has written yet. */
+/** The HTML of an empty line. */
 const EMPTY_LINE = "<p><br></p>";
 const quote = (name) => `"${name.replaceAll('"', '""')}"`;
-/** What people may have written, and no number, time, file or name that the app gave. */
+/** Whether a person may have written the text. Excludes numbers, ids, dates, `data:` URLs and MIME types. */
 const isWritten = (text) => /\p{L}/u.test(text) && !/^[\w-]{20,}$|^\d{4}-\d\d-\d\dT|^data:|^[a-z]+\/[\w/-]+$/.test(text);
-/** Parts of a record that say what it is or how it looks. */
+/** Fields that describe the type or style of a record, not its text. */
 const LOOKS = new Set(["id", "type", "kind", "fmt", "color", "fill", "ink", "font", "theme", "background"]);
 const SIGNS = { "&nbsp;": " ", "&lt;": "<", "&gt;": ">", "&amp;": "&" };
 const wordsOf = (html) =>
@@ -85,7 +86,7 @@ const wordsOf = (html) =>
     .replace(/&(?:nbsp|lt|gt|amp);/g, (sign) => SIGNS[sign])
     .replace(/\s+/g, " ")
     .trim();
-/** The words in what an app keeps, also in a record or a piece of a page that it keeps as one text. */
+/** Yields all texts in a stored value, also those in JSON, HTML or serialized objects. */
 function* textsIn(value) {
   if (typeof value === "string") {
     const text = value.trim();
@@ -93,7 +94,7 @@ function* textsIn(value) {
       try {
         return yield* textsIn(JSON.parse(text));
       } catch {
-        // Somebody wrote it like this.
+        // Not JSON, just text that begins like it.
       }
     }
     yield text.startsWith("<") ? wordsOf(text) : text;
@@ -101,13 +102,13 @@ function* textsIn(value) {
     try {
       yield* textsIn(deserialize(value));
     } catch {
-      // Bytes of the app's own.
+      // Binary data in the app's own format.
     }
   } else if (value && typeof value === "object")
     for (const [name, part] of value instanceof Map || value instanceof Set ? value.entries() : Object.entries(value))
       if (!LOOKS.has(name)) yield* textsIn(part);
 }
-/** The databases of one folder with what apps keep, each beside that of the same name in another folder, if it is there. */
+/** Pairs each database in one folder with the one of the same name in the other folder, or null. */
 function pairsIn({ from, than }) {
   const names = existsSync(from) ? readdirSync(from) : [];
   return names
@@ -115,8 +116,8 @@ function pairsIn({ from, than }) {
     .map((name) => ({ own: join(from, name), other: existsSync(join(than, name)) ? join(than, name) : null }));
 }
 /**
- * The texts that stand in one folder of databases and not in another, and whether it holds anything that the other lacks, or also more
- * than came there in its place.
+ * Compares two folders of databases. Returns the texts that only the first one contains, whether it contains any row that the other lacks,
+ * and whether it has more such rows or texts than the other.
  */
 function added(folders) {
   const texts = [new Set(), new Set()];
@@ -156,7 +157,7 @@ function added(folders) {
   };
 }
 
-/** Whether a program that knows one folder of databases finds all of its tables and columns in the other one, too. */
+/** Whether the other folder has all tables and columns of the first one. */
 function fits(folders) {
   return pairsIn(folders).every((pair) =>
     reading(pair, (database) => !database.prepare(`${columnsOf("own")} except ${columnsOf("other")}`).get()),

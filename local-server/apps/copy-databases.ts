@@ -38,16 +38,16 @@ function order<Result>(asked: Order): Promise<Result> {
   return answer as Promise<Result>;
 }
 
-/** Copies a folder of databases, whose apps may go on working. What it answers is the same for the same content. */
+/** Copies a folder of databases, even while apps use them. Returns a digest of the content. */
 export const copyStored = (from: string, to: string) => order<string>({ from, to });
-/** The same answer without a copy that stays. `beside` names a place for it meanwhile. */
+/** Returns the same digest without a lasting copy. `beside` is the path prefix of a temporary one. */
 export const lookAtStored = (from: string, beside: string) =>
   order<string>({ from, to: `${beside}-${randomUUID()}`, isLook: true });
 /**
- * What was written there since the copy was made, as texts, whether it holds anything that the copy lacks, and whether more than the
- * copy has in its place.
+ * Compares the data with an older copy: the added texts, whether it has anything that the copy lacks, and whether it has more than the copy
+ * has in its place.
  */
 export const addedSince = (from: string, than: string) =>
   order<{ texts: string[]; isMore: boolean; isLarger: boolean }>({ from, than });
-/** Whether a program that knows what is stored in one place finds its tables and columns in the other one, too. */
+/** Whether the other folder has all tables and columns of the first one, so that the same code can use it. */
 export const fitsBeside = (from: string, than: string) => order<boolean>({ from, than, isForm: true });

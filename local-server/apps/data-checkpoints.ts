@@ -1,38 +1,43 @@
 import type { AppData, Branch } from "./app-data.ts";
 import type { AppProcess } from "./process.ts";
 
-/** Whoever uses an app: somebody in its workspace, or all visitors of its website as one. */
+/** A user of an app: a person in its workspace, or all visitors of its website as one. */
 export type Visitor = { id: string; name: string };
 
-/** What one person changes within this time has one copy from before it, unless others change something in between. */
+/** Time in ms during which all changes of one person share a backup, unless others change something in between. */
 const TOGETHER_MS = 60_000;
-/** Where several people change a large app at once, a copy takes at most this part of the time. */
+/** Maximum share of the time spent on backups when several people change a large app at the same time. */
 const COPYING = 1 / 4;
 
-/** A page asks several things at once: so soon after one of them, the data is as it was found then. */
+/** Time in ms for which the state found after a call is reused, because pages make several calls at once. */
 const SEEN_MS = 5;
 
-/** A copy of an app's entries while they are in that state, for everybody who may be about to change them. Without entries there is none. */
+/**
+ * A copy of an app's data in this state, shared by all people who may be about to change it. `name` is null if there is nothing to back up.
+ */
 type Copy = { state: string; name: Promise<string | null> | null; users: number };
 
-/** Calls the app, whose data is in the state `before`, and tells if that changed it. */
+/** Calls the app, whose data has the state `before`. Calls `changed` if the call changed the data. Returns the new state. */
 type Work = (before: string, changed?: () => void) => Promise<string>;
 
-/** What a person waits for from an app. With others beside them, nobody knows who changed it. */
+/** A running call of a person. If others call the app at the same time, changes can't be attributed. */
 type Asked = { id: string; isBesideOthers: boolean };
 
-/** What is known of a running app. With other data, it has another process. */
+/** What is known about a running process. Other data always means another process. */
 type Use = {
   asked: Set<Asked>;
-  /** Whose changes need no other copy, null after those of several, and until when; and until when nobody's do. */
+  /**
+   * The person whose changes need no further backup (null after changes by several people) until the time `until`. Until `rest`, nobody's
+   * changes need one.
+   */
   visit?: { id: string | null; until: number; rest: number } | undefined;
-  /** How the data was found after the last call. */
+  /** The state of the data after the last call, and its time. */
   latest?: { state: string; at: number };
 };
 
 /**
- * Keeps what stands in the accepted apps from before people change it: whoever empties one, nothing in it is gone. `kept` hears of the
- * first such copy of an app.
+ * Backs up the data of accepted apps before people change it, so that accidental deletions can be undone. `kept` is called for the first
+ * backup of an app.
  */
 export function createDataCheckpoints(data: AppData, kept: (app: Branch) => void) {
   const copies = new Map<string, Copy>();
@@ -43,14 +48,14 @@ export function createDataCheckpoints(data: AppData, kept: (app: Branch) => void
     return use;
   }
 
-  /** People can go on where there is no room for a copy. */
+  /** Returns null if the copy fails, for example because the disk is full: people can continue without a backup. */
   const copyNow = (app: Branch) =>
     data.copyAside(app).catch((error: unknown) => {
       console.error("an app's entries can't be copied before a change:", error);
       return null;
     });
 
-  /** Does what a person asks of the running app. Only afterwards is it known whether that changed anything. */
+  /** Runs a person's call. Copies the data first, because only afterwards it is known whether the call changed anything. */
   async function whileVisited(app: Branch, process: AppProcess, person: Visitor, work: Work): Promise<void> {
     const use = useOf(process);
     const others = [...use.asked].filter(({ id }) => id !== person.id);
@@ -98,7 +103,7 @@ export function createDataCheckpoints(data: AppData, kept: (app: Branch) => void
           if (isFirst) kept(app);
           data.compareVisits(app).catch((error) => console.error("copies from before changes can't be compared:", error));
         } catch (error) {
-          // What the person did is stored all the same.
+          // The person's change is already stored, so the call itself succeeds.
           console.error("a copy from before a change can't be listed:", error);
         }
       });
@@ -107,7 +112,7 @@ export function createDataCheckpoints(data: AppData, kept: (app: Branch) => void
       await tidy(copy);
     }
   }
-  /** Somebody else may change the app now. */
+  /** Forces a new backup before the next change, because someone else may change the app now. */
   const endVisit = (process: AppProcess) => {
     useOf(process).visit = undefined;
   };

@@ -6,7 +6,7 @@ import type { Workspace } from "../../server-api/index.ts";
 import { accept, begin, call, names, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle } from "../testing.ts";
 
-// Each app starts a program of its own, which takes its time on a busy machine.
+// Each app starts a process, which is slow on a busy machine.
 vi.setConfig({ testTimeout: 60_000 });
 
 const guestList = (table: string, column: string, begin = "") => `import { DurableObject } from "cloudflare:workers";
@@ -36,7 +36,7 @@ async function beginList() {
       await (value === undefined ? page[method]!() : page[method]!(value));
     }
   };
-  /** A chat whose agent makes these steps. */
+  /** Starts a chat whose agent makes these tool calls. Returns the chat's id. */
   const ask = async (...calls: ReturnType<typeof call>[]) => {
     model.say({ calls }, { text: "Done." });
     const chat = await workspace.newChat("Go", "velmo/pro");
@@ -47,7 +47,7 @@ async function beginList() {
 }
 const run = (code: string) => call("executeCode", { code });
 
-test("what an agent does to people's entries is undone by one press, and brought back by the next", async () => {
+test("an agent's changes to app data are undone by one click, and redone by the next", async () => {
   const { app, ask, have, model, server, workspace, reopen } = await beginList();
   await have("add", ["Ann", "Ben"]);
   const reads = await ask(run("return brimlo.list()"));
@@ -57,7 +57,7 @@ test("what an agent does to people's entries is undone by one press, and brought
   const told = (await workspace.getChatHistory(chat)).messages;
   expect(told.map(({ type }) => type)).toEqual(["message", "message", "merge", "message"]);
   expect(told[2]).toMatchObject({ author: { type: "agent" }, entries: { title: "Guests" } });
-  // Whoever only looks enters nothing, also when several do so at once.
+  // Looking at the app doesn't count as a change, not even by several people at once.
   await Promise.all(
     [...Array(40).keys()].map((at) => new Promise((resolve) => setTimeout(resolve, 2 * at)).then(() => have("visit"))),
   );
@@ -66,7 +66,7 @@ test("what an agent does to people's entries is undone by one press, and brought
   await undo(workspace, chat);
   expect(await names(workspace, app)).toEqual(["Agent"]);
 
-  // What others entered since goes only with the person's word, and comes back, too.
+  // Data that others entered since is removed only with consent, and can be restored too.
   await have("add", ["Cleo"]);
   await expect(undo(workspace, chat)).rejects.toThrow("Entries lost: “Guests” holds newer entries: “Cleo”. They are set aside");
   await undo(workspace, chat, { acceptLoss: true });
@@ -74,7 +74,7 @@ test("what an agent does to people's entries is undone by one press, and brought
   await undo(workspace, chat);
   expect(await names(workspace, app)).toEqual(["Agent", "Cleo"]);
 
-  // Another answer in place of one begins from what was there before it.
+  // A repeated answer starts from the data before the first one.
   const again = await ask(run('await brimlo.add("Dan")'));
   await workspace.rewindChat(again, 1);
   model.say({ calls: [run('await brimlo.add("Dan")')] }, { text: "Done." });
@@ -82,7 +82,7 @@ test("what an agent does to people's entries is undone by one press, and brought
   await idle(workspace);
   expect(await names(workspace, app)).toEqual(["Agent", "Cleo", "Dan"]);
 
-  // The server ends just after the agent wrote.
+  // Simulates a server crash just after the agent has changed data.
   const folder = join(server.dataDir, "apps", (await workspace.getMetadata()).id, String(app));
   const kept = (await workspace.getChatHistory(again)).messages.findLast((entry) => entry.type === "merge")!;
   const looks = await ask(run("return brimlo.list()"));
@@ -101,8 +101,8 @@ test("what an agent does to people's entries is undone by one press, and brought
 
 test.each<[string, (all: Awaited<ReturnType<typeof beginList>>, chat: number) => Promise<unknown>]>([
   ["is stopped", ({ workspace }, chat) => workspace.stopAgent(chat)],
-  ["goes with its chat", ({ workspace }, chat) => workspace.deleteChat(chat)],
-])("names that an agent removes are one press away when it %s between two of them", async (_name, end) => {
+  ["is deleted with its chat", ({ workspace }, chat) => workspace.deleteChat(chat)],
+])("data that an agent deletes can be restored if it %s between two deletions", async (_name, end) => {
   const all = await beginList();
   const { app, have, model, workspace } = all;
   await have("add", ["Ann", "Ben"]);
@@ -151,12 +151,12 @@ test.each<[string, (all: Guests) => Promise<unknown>]>([
         await ask(run(`await brimlo.add("More ${answer}")`));
         await have("clear");
       }
-      // Undone, the accepted changes give back what stood there before them.
+      // Undoing the accepted changes restores the data from before them.
       await undo(workspace, chat, agreed);
       expect(await names(workspace, app)).toEqual(["Mira"]);
     },
   ],
-])("what a colleague enters between two steps of an answer is one press away after %s", async (_name, step) => {
+])("data that a colleague enters between two steps of an answer can be restored after %s", async (_name, step) => {
   const all = await beginList();
   const { app, have, model, workspace } = all;
   await have("add", ["Mira"]);
@@ -182,7 +182,7 @@ test.each<[string, (all: Guests) => Promise<unknown>]>([
   expect(await names(workspace, app)).toEqual(["Mira", "Agent 1", "Jonas", "Agent 2"]);
 });
 
-test("what somebody enters while a step goes on is theirs, too, also in a chat's own version", async () => {
+test("data that a person enters during an agent's step is theirs, also in a chat's own version", async () => {
   const { app, ask, have, model, workspace } = await beginList();
   await have("add", ["Mira"]);
   const chat = await ask(call("writeFile", { filename: "note.txt", content: "Hi" }));
@@ -202,7 +202,7 @@ test("what somebody enters while a step goes on is theirs, too, also in a chat's
   expect(await names(workspace, app, chat)).toEqual(["Mira", "Agent 1", "Jonas", "Agent 2"]);
 });
 
-test("undoing accepted changes brings back a working app with its entries, and accepting them again the others", async () => {
+test("undoing accepted changes restores the previous app with its data, and accepting them again restores the newer data", async () => {
   const { app, ask, have, workspace } = await beginList();
   await have("add", ["Ann"]);
   const renamed = guestList("people", "who", 'this.sql.exec("drop table if exists guests");');
@@ -210,7 +210,7 @@ test("undoing accepted changes brings back a working app with its entries, and a
     call("readFile", { filename: "server.js" }),
     call("editFile", { filename: "server.js", oldText: guestList("guests", "name"), newText: renamed }),
   );
-  // Nobody has entered anything there, so it shows what others enter.
+  // Nothing was entered in the chat's version, so it shows the accepted app's data.
   expect(await names(workspace, app, chat)).toEqual([]);
   await have("add", ["Ben"]);
   await accept(workspace, chat);
@@ -224,7 +224,7 @@ test("undoing accepted changes brings back a working app with its entries, and a
   expect(await names(workspace, app)).toEqual(["Cleo"]);
   await undo(workspace, chat);
 
-  // What is discarded is one press away.
+  // Discarded data can be restored with one click.
   await workspace.revertChanges(chat, 0, { acceptLoss: true });
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben"]);
   expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge", entries: { setAside: true } });
@@ -241,7 +241,7 @@ test.each([
     (text: string) => `const { revision } = await brimlo.getDocument();
       await brimlo.setDocument({ title: "Prices", blocks: ["<p><b>${text}</b></p>"], revision })`,
   ],
-])("what is set aside of a %s is told by its words, and what it only began with isn't", async (format, write) => {
+])("a backup of a %s is described by its texts, and initial content isn't backed up", async (format, write) => {
   const { ask, workspace } = await beginList();
   await accept(workspace, await ask(call("createBrimlo", { title: "Bakery", format })));
   const bakery = workspace.getBrimlo(2);
@@ -252,7 +252,7 @@ test.each([
   expect([await bakery.hasSetAside(), await bakery.listSetAside()]).toMatchObject([true, [{ texts: ["Rye & more"], more: 0 }]]);
 });
 
-test("whoever only watched an app while others changed it isn't taken for them, and can't empty it for good", async () => {
+test("a person who only watched an app isn't named as the author of others' changes, and can't delete data permanently", async () => {
   const { app, have, server, workspace } = await beginList();
   const { api: lena } = await server.signUp("Lena");
   await workspace.addCollaborator("lena", "use");
@@ -262,7 +262,7 @@ test("whoever only watched an app while others changed it isn't taken for them, 
   await new Promise((resolve) => setTimeout(resolve, 500));
   await have("add", ["Jonas"]);
   await watching;
-  // As soon as that is dealt with, and a page no longer counts as just opened.
+  // Wait until the call is processed and the page no longer counts as just opened.
   await new Promise((resolve) => setTimeout(resolve, 1_100));
   await hers.clear!();
   await vi.waitFor(async () =>
@@ -290,7 +290,7 @@ test.each<[string, fill: string, empty: (page: Page) => Promise<unknown>]>([
     },
   ],
   ["", 'await brimlo.add("Rye bread")', (page) => page.clear!()],
-])("what a guest empties comes back: %s", async (format, fill, empty) => {
+])("data deleted by a guest can be restored: %s", async (format, fill, empty) => {
   const { app, ask, server, workspace } = await beginList();
   if (format) await accept(workspace, await ask(call("createBrimlo", { title: "Bakery", format })));
   const id = format ? 2 : app;
@@ -301,7 +301,7 @@ test.each<[string, fill: string, empty: (page: Page) => Promise<unknown>]>([
   const hers = await lena.openBrimlo((await workspace.getMetadata()).id);
   const emptyIt = async () => {
     const page = (await hers.getBrimlo(id).connectToBrimlo()) as unknown as Page;
-    // Later than what a page asks for as it opens.
+    // Wait until the page's calls count as the person's own.
     await new Promise((resolve) => setTimeout(resolve, 1_100));
     await empty(page);
   };
@@ -326,7 +326,7 @@ test.each<[string, adding: (page: string, number: number) => object]>([
       return { title: "", number, blocks: [...lines.reverse(), "<p><br></p>"] };
     },
   ],
-])("what people add to a %s by turns sets nothing aside", async (format, adding) => {
+])("alternating additions by several people to a %s create no backups to list", async (format, adding) => {
   const { server, api } = await begin();
   const workspace = api.newBrimloFromBlueprint(format) as unknown as RpcStub<Workspace>;
   const { id, defaultBrimloId } = await workspace.getMetadata();
@@ -342,7 +342,7 @@ test.each<[string, adding: (page: string, number: number) => object]>([
   expect(await theirs[0]!.listSetAside()).toEqual([]);
 });
 
-test("whoever accepts or discards a moment too late hears what somebody else decided", async () => {
+test("a person who accepts or discards too late is told what another person decided", async () => {
   const { ask, workspace } = await beginList();
   const write = () => ask(call("writeFile", { filename: "note.txt", content: "Hi" }));
   const discarded = await write();
@@ -354,7 +354,7 @@ test("whoever accepts or discards a moment too late hears what somebody else dec
   await expect(workspace.revertChanges(accepted, 0)).rejects.toThrow("Ann accepted these changes");
 });
 
-test("what is discarded of a chat's version takes its entries along, and gives back those from before", async () => {
+test("discarding a chat's version backs up its data and restores the data from before", async () => {
   const { model, workspace } = await begin();
   const first = guestList("guests", "name");
   model.say(
@@ -380,7 +380,7 @@ test("what is discarded of a chat's version takes its entries along, and gives b
   const renamed = await more("People", call("writeFile", { filename: "server.js", content: second }));
   await add("Ben");
   expect(await names(workspace, 1, chat)).toEqual(["Ben"]);
-  // Nobody accepted anything yet, and what the new program did away with is listed.
+  // Nothing was accepted yet, and the data that the new code dropped is listed as a backup.
   expect(await workspace.getBrimlo(1).listSetAside()).toMatchObject([{ texts: ["Ann"] }]);
   await workspace.revertChanges(chat, renamed);
   expect(await names(workspace, 1, chat)).toEqual(["Ann"]);
@@ -389,12 +389,12 @@ test("what is discarded of a chat's version takes its entries along, and gives b
     entries: { ofChat: true, setAside: true },
   });
 
-  // Another answer enters nothing twice.
+  // Repeating an answer doesn't enter its data twice.
   const answer = await more("Add Cleo", run('await brimlo.add("Cleo")'));
   await workspace.rewindChat(chat, answer);
   expect(await names(workspace, 1, chat)).toEqual(["Ann"]);
 
-  // Accepted, a change that loses entries leaves them one press away.
+  // If accepted code deletes data, the data can be restored with one click.
   await more("Read it", call("readFile", { filename: "server.js" }));
   await more("People", call("writeFile", { filename: "server.js", content: second }));
   await accept(workspace, chat);
@@ -407,7 +407,7 @@ test("what is discarded of a chat's version takes its entries along, and gives b
   expect(await names(workspace, 1, chat)).toEqual(["Ann"]);
 });
 
-test("a chat's version shows the newest entries until somebody enters something there, and a visit costs nobody theirs", async () => {
+test("a chat's version shows the newest data until something is entered there, and visits don't cause data loss", async () => {
   const { app, ask, have, model, workspace } = await beginList();
   await have("add", ["Ann"]);
   const chat = await ask(
@@ -421,7 +421,7 @@ test("a chat's version shows the newest entries until somebody enters something 
   expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben"]);
 
   await have("add", ["Cleo"], chat);
-  // Later than an app stores what it was given last.
+  // Wait longer than an app may take to store data after a call.
   await new Promise((resolve) => setTimeout(resolve, 2_100));
   await have("visit");
   await page();
@@ -433,7 +433,7 @@ test("a chat's version shows the newest entries until somebody enters something 
   await expect(accept(workspace, chat)).rejects.toThrow("Entries lost: “Guests” was used both");
   await accept(workspace, chat, { acceptLoss: true });
   expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Dan"]);
-  // The agent hears that its part isn't there, and nobody else's goes without a question.
+  // The agent is told that its data isn't in the app, and nobody else's data is removed without a question.
   model.say({ text: "Not any more." });
   await workspace.sendChatMessage(chat, "Is Cleo on the list?", "velmo/pro");
   await idle(workspace);
@@ -449,7 +449,7 @@ test.each([
     "server",
     call("editFile", { filename: "server.js", oldText: "super(ctx, env);", newText: "super(ctx, env); this.price = 1;" }),
   ],
-])("undoing a change of an app's %s takes nobody's entries out of it", async (_side, change) => {
+])("undoing a change of an app's %s keeps its data", async (_side, change) => {
   const { app, ask, have, workspace } = await beginList();
   await have("add", ["Ann"]);
   const chat = await ask(change);
@@ -463,7 +463,7 @@ test.each([
   expect(await names(workspace, app)).toEqual(["Ann", "Ben", "Cleo"]);
 });
 
-test("an app that can't start takes nobody's place without a word", async () => {
+test("an app that doesn't start never silently replaces a working one", async () => {
   const { app, ask, have, workspace } = await beginList();
   await have("add", ["Ann"]);
   const cleared = await ask(run("await brimlo.clear()"));
@@ -474,7 +474,7 @@ test("an app that can't start takes nobody's place without a word", async () => 
   expect(await names(workspace, app)).toEqual([]);
   await accept(workspace, chat, { acceptConflicts: true });
   await expect(names(workspace, app)).rejects.toThrow("oops");
-  // Entries come back unasked only to the program that knows them.
+  // Data is restored without a question only if the app's code is the same as then.
   await expect(undo(workspace, cleared)).rejects.toThrow("works in another way by now");
   await undo(workspace, chat);
   await undo(workspace, cleared);

@@ -22,16 +22,16 @@ type Collaborators = {
 };
 type Merge = Extract<ChatContent, { type: "merge" }>;
 type Told = { sequence: number; content: Merge };
-/** What takes which place in the data of an app. */
+/** Renames of an app's data folders. */
 type Moves = [from: string, to: string][];
 /**
- * An answer changed the data of one version of an app. The copy from before is kept as `version`, and `isTold` says whether the chat
- * mentions it.
+ * An agent's answer changed the data of one version of an app. The backup from before is stored as `version`. `isTold`: the chat has an
+ * entry about it.
  */
 type Written = { branch: Branch; version: number; isTold?: true };
 type Answering = { workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
 
-/** The most texts that a question names of those that would be set aside. */
+/** Maximum number of texts that a question about data loss lists. */
 const MAX_TOLD = 4;
 
 const VELMO: ChatAuthor = { type: "agent", id: "", name: "Velmo" };
@@ -39,11 +39,11 @@ const VELMO: ChatAuthor = { type: "agent", id: "", name: "Velmo" };
 export type Entries = ReturnType<typeof createEntries>;
 
 /**
- * What people enter in apps has versions, as the code has. Each is a copy that was made before something replaced it, and belongs
- * to a version of the code. The app lists them, and a chat that mentions one can bring it back.
+ * Versions of app data. Each version is a backup that was made before something replaced the data, and belongs to a code version. The app
+ * lists them, and a chat entry that mentions one can restore it.
  */
 export function createEntries({ store, apps, data, code, codeStore, brimlos, chats }: Collaborators) {
-  /** Changes code, chats and the apps' data together, or nothing. Whoever replaces an app's data holds the app meanwhile. */
+  /** Changes code, chats and app data atomically. The caller must have stopped the apps whose data is replaced (`running.replace`). */
   function together(workspaceId: string, { name }: ChatAuthor, work: () => Map<number, Moves>) {
     let moves = new Map<number, Moves>();
     const each = (visit: (app: { workspaceId: string; brimloId: number }) => void) => {
@@ -66,7 +66,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     });
   }
 
-  /** Says in the chat that entries changed or were set aside. Answers where to keep the copy that can be brought back. */
+  /** Adds a chat entry about changed or replaced app data. Returns the name under which to store the backup. */
   function offer(
     workspaceId: string,
     chatId: number,
@@ -79,11 +79,11 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     return data.keptAs(version);
   }
 
-  /** The apps that running answers have touched in their chats' versions, by their signals. */
+  /** For each running answer, the apps whose versions in its chat it has changed. The keys are the answers' signals. */
   const steps = new WeakMap<AbortSignal, Set<number>>();
-  /** What running answers wrote, by their signals. */
+  /** What each running answer has changed in app data, by the answers' signals. */
   const answers = new WeakMap<AbortSignal, Map<string, Written>>();
-  /** Adds a copy of the present entries to the app's earlier ones, before an answer may change them. */
+  /** Backs up the current data before an answer may change it. */
   async function keepNow(branch: Branch, author: ChatAuthor, chatId: number | null) {
     const { workspaceId } = branch;
     const copy = data.next();
@@ -98,25 +98,28 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   }
   function noteWritten(workspaceId: string, chatId: number, author: ChatAuthor, { branch, version }: Written) {
     const { brimloId, chatId: own } = branch;
-    // Somebody may have brought that copy back already.
+    // The backup may have been restored already.
     if (!brimlos.exists(workspaceId, brimloId) || !data.has(branch, data.keptAs(version))) return;
     const { title } = brimlos.get(workspaceId, brimloId);
     offer(workspaceId, chatId, author, { brimloId, title, ...(own !== null && { ofChat: true }) }, version);
     data.wasTold(branch, version);
   }
 
-  /** Where an app's entries are: for an app that a chat proposes, in that chat's data. */
+  /** The version of the app that holds its data: for a proposed app, the one in its chat. */
   const homeOf = (workspaceId: string, brimloId: number): Branch => {
     return { workspaceId, brimloId, chatId: brimlos.get(workspaceId, brimloId).chatId ?? null };
   };
-  /** The version whose entries these are. Null when that was accepted or discarded since, unless they were set aside. */
+  /**
+   * The version of the app whose data the entry is about. Null if that version was accepted or discarded since, unless the data was backed
+   * up.
+   */
   function branchOf(workspaceId: string, chatId: number, { brimloId, ofChat, setAside }: ChangedEntries): Branch | null {
     if (ofChat && codeStore.isChanging(workspaceId, chatId, brimloId)) return { workspaceId, brimloId, chatId };
     return (ofChat && !setAside) || !brimlos.exists(workspaceId, brimloId) ? null : homeOf(workspaceId, brimloId);
   }
-  /** Whether anything was entered since that copy was made. */
+  /** Whether anything was entered since the backup was made. */
   const isUsedSince = (branch: Branch, kept: string) => data.isOtherUsed(branch, kept, data.nameOf(branch));
-  /** Says what was entered since then, as far as it can be told. */
+  /** A sentence about the data that was entered since the backup, as far as it can be determined. */
   async function usedSince(branch: Branch, kept: string, title: string): Promise<string> {
     const texts = await data.addedToOther(branch, kept, data.nameOf(branch)).catch(() => []);
     const shown = texts.slice(0, MAX_TOLD).map((text) => `“${text.length > 40 ? `${text.slice(0, 40).toWellFormed()}…` : text}”`);
@@ -129,9 +132,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
 
   const programOf = (branch: Branch) =>
     serverSide(filesOfApp(filesOf(codeStore.branch(branch.workspaceId, branch.chatId)), branch.brimloId)).digest;
-  /**
-   * Swaps an app's entries with those that were kept at that version of the code. If a chat mentions them, answers its new entry.
-   */
+  /** Swaps an app's data with the backup of that code version. Returns the chat's updated entry, if a chat mentions the backup. */
   async function bringBack(
     { workspaceId, brimloId }: Pick<Branch, "workspaceId" | "brimloId">,
     version: number,
@@ -150,7 +151,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       );
       if (!data.has({ workspaceId, brimloId }, kept)) throw gone;
       const [program, present] = [data.programOf(branch, kept), programOf(branch)];
-      // What came with this server knows what earlier code stored.
+      // Starters can read all data that their older versions stored.
       const isOthers = program !== null && program !== present && !OWN_PROGRAMS.has(present);
       if (!agreed?.acceptLoss) {
         const reasons = [
@@ -159,7 +160,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         ];
         if (reasons.length) throw new PublicError(`Entries lost: ${reasons.join(" ")}`);
       }
-      // The copy stays if accepted changes may still be undone with it, or if the app's present code might destroy these entries.
+      // Keep a copy of the backup if it is still needed to undo accepted changes, or if the app's current code might destroy the data.
       const stays = isOthers || (told !== null && !entries);
       if (stays) await data.copy(branch, kept, copy);
       await data.rememberOther(branch, place, kept);
@@ -182,7 +183,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       return next;
     });
   }
-  /** The first thing that was done to the entries of each version of an app from the sequence on, and is not undone. */
+  /** For each version of an app, the first change of its data from the sequence number on that isn't undone. */
   function firstChanges(workspaceId: string, chatId: number, from: number): Told[] {
     const places = new Set<string>();
     return chats.changedEntries(workspaceId, chatId, from).filter(({ content: { entries, undone, version } }) => {
@@ -199,7 +200,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     offer,
     bringBack,
     mayList: (workspaceId: string, brimloId: number): boolean => data.maySetAside({ workspaceId, brimloId }),
-    /** What was set aside of an app's entries, or replaced, and doesn't stand there now. */
+    /** The backups of an app whose data isn't in the app now. */
     async list(workspaceId: string, brimloId: number): Promise<SetAside[]> {
       const found = await data.setAside(homeOf(workspaceId, brimloId));
       return found.map(({ time, texts, ...rest }) => {
@@ -207,31 +208,31 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       });
     },
     /**
-     * Lets an agent's answer do something in an app. The app's entries are copied before. If the answer changes them, the chat
-     * says so after the step and offers to undo it.
+     * Runs an agent's work in an app, after backing up the app's data. If the answer changes the data, the chat shows an entry with an undo
+     * after the step.
      */
     async whileWritten<Result>(turn: Answering, branch: Branch, work: () => Promise<Result>): Promise<Result> {
       const place = data.nameOf(branch);
       const key = `${branch.brimloId}/${place}`;
       const answer = answers.get(turn.signal) ?? new Map<string, Written>();
       answers.set(turn.signal, answer);
-      // An app that the same answer made needs no copy until a person enters something: it goes when the answer goes.
+      // An app created in the same answer needs no backup until a person enters something: it is deleted if the answer is undone.
       const isMadeNow = chats.madeInAnswer(turn.workspaceId, turn.chatId).includes(branch.brimloId);
       if (isMadeNow && !data.holdsEntries(branch)) return work();
       const last = answer.get(key);
-      // Somebody may have undone that meanwhile.
+      // The change may have been undone in the meantime.
       const known = last && data.has(branch, data.keptAs(last.version)) ? last : null;
       return data.besidePeople(branch, async (isBesidePerson) => {
         const copied = known ? null : await keepNow(branch, turn.author, turn.chatId);
         const written = known ?? { branch, version: copied!.version };
         const kept = data.keptAs(written.version);
         if (copied) data.willTell(branch, written.version, turn.chatId);
-        // What people enter between two steps, or during one, is never taken for the agent's.
+        // Data that people enter between two steps or during one must not be attributed to the agent.
         const isAgents = !known || !(await isUsedSince(branch, kept));
         try {
           return await work();
         } finally {
-          // Data that can't be read counts as changed.
+          // If the data can't be read, treat it as changed.
           const digest = await data.rememberOther(branch, kept, place, () => isAgents && !isBesidePerson()).catch(() => "");
           if (digest === copied?.digest) data.remove(branch, kept);
           else answer.set(key, written);
@@ -239,29 +240,29 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       });
     },
     /**
-     * Called before a program works on the entries of this version. If a chat or a newer server changed the program, it may misread
-     * or delete what people entered, so that is copied. Accepting changes makes its own copy.
+     * Backs up the data before other code than before starts to use it, because that code may misread or delete it. Not needed for accepted
+     * code, which has its own backup.
      */
     async keepFrom(branch: Branch, program: string) {
       const last = data.programOf(branch, data.nameOf(branch));
-      // What came with this server is there by itself, and knows what earlier code stored.
+      // Code of the built-in starters is exempt: it can read all data of older versions.
       const isCopied = branch.chatId === null && !OWN_PROGRAMS.has(program);
       if (!isCopied && last !== null && last !== program && data.holdsEntries(branch)) await keepNow(branch, VELMO, null);
     },
-    /** An answer is about to change the chat's version of an app, or what is entered there. */
+    /** Backs up the data of the chat's version before an answer first changes that version or its data. */
     async keepStep({ workspaceId, chatId, signal, read }: Answering & { read: number }, brimloId: number) {
       const touched = steps.get(signal) ?? new Set<number>();
       steps.set(signal, touched);
       const branch = { workspaceId, brimloId, chatId };
       if (touched.has(brimloId) || !codeStore.isChanging(workspaceId, chatId, brimloId)) return;
       touched.add(brimloId);
-      // Perhaps nobody has opened that version yet.
+      // The version may never have been opened, so create its data first.
       await data.begin(branch);
       await data.keepStep(branch, read + 1);
     },
     /**
-     * The copy of the chat's data that fits its code once everything from the sequence on is discarded; null where the data may
-     * stay. Call it before discarding, and `isStillRight` afterwards.
+     * The backup of the chat's data that fits its code after everything from the sequence number on is discarded. Null if the data can
+     * stay. Call it before discarding, and `isStillRight` afterwards: if false, restore the backup.
      */
     stepBefore(workspaceId: string, chatId: number, brimloId: number, from: number) {
       const branch = { workspaceId, brimloId, chatId };
@@ -287,14 +288,14 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         );
       return step ? { name: step.name, isStillRight: () => !isWritten && program() === before } : null;
     },
-    /** A step of the answer is over and stands in the chat. */
+    /** Adds chat entries about the data that the last step changed. */
     tellWritten({ workspaceId, chatId, author, signal }: Answering) {
       for (const written of answers.get(signal)?.values() ?? []) {
         if (!written.isTold) noteWritten(workspaceId, chatId, author, written);
         written.isTold = true;
       }
     },
-    /** Called at the start, for steps that the end of the server interrupted. */
+    /** Called at the start: adds the missing chat entries for steps that were interrupted by the server's end. */
     tellCutOff() {
       for (const { branch, chat, version } of data.untold()) {
         const { workspaceId } = branch;
@@ -307,7 +308,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       }
     },
 
-    /** Says what people entered in the apps since the agent changed entries in the part of the chat that would go. */
+    /** Sentences about data that people entered after the agent's changes in the part of the chat that is to be deleted. */
     async usedSince(workspaceId: string, chatId: number, from: number): Promise<string[]> {
       const sentences: string[] = [];
       for (const { content } of firstChanges(workspaceId, chatId, from)) {
@@ -318,8 +319,8 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       return sentences;
     },
     /**
-     * Gives the apps back their entries from before the part of the chat that is about to be deleted. Answers what the chat has
-     * to say afterwards, so that the entries set aside can be brought back.
+     * Restores the app data from before the part of the chat that is about to be deleted. Returns entries to add to the chat afterwards,
+     * with which the replaced data can be restored.
      */
     async takeBack(workspaceId: string, chatId: number, from: number, by: ChatAuthor): Promise<Merge[]> {
       const told: Merge[] = [];
@@ -327,7 +328,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
         (entries!.setAside || undone) && data.has({ workspaceId, brimloId: entries!.brimloId }, data.keptAs(version));
       for (const { content } of chats.changedEntries(workspaceId, chatId, from)) if (isAside(content)) told.push(content);
       for (const { content } of firstChanges(workspaceId, chatId, from)) {
-        // Entries in the chat's own version went back with its changes.
+        // Data in the chat's own version was already restored with its changes.
         if (content.entries!.ofChat) continue;
         const branch = branchOf(workspaceId, chatId, content.entries!)!;
         const isUsed = await isUsedSince(branch, data.keptAs(content.version));

@@ -3,8 +3,8 @@ import * as Y from "yjs";
 import { CONNECTIONS_FILE, connectionsText } from "./app-connections.ts";
 
 /**
- * The code of all apps of a workspace is one shared document: a map for each app, named by its id, of a shared text for each file.
- * Here a file is named by both, as "12/server.js".
+ * The code of all apps of a workspace is one Yjs document: a map per app, named by the app's id, with a `Y.Text` per file. The keys here
+ * combine both, as in "12/server.js".
  */
 export type Files = ReadonlyMap<string, string>;
 
@@ -18,7 +18,7 @@ export function filesOf(document: Y.Doc): Files {
   return files;
 }
 
-/** The texts themselves, to tell whether a file is still the same one. */
+/** The `Y.Text` objects, to check whether a file is still the same one. */
 export function textsOf(document: Y.Doc): Map<string, Y.Text> {
   const roots = [...document.share.keys()];
   return new Map(
@@ -28,31 +28,31 @@ export function textsOf(document: Y.Doc): Map<string, Y.Text> {
   );
 }
 
-/** How many characters all files hold together. */
+/** Total number of characters in all files. */
 export const sizeOf = (document: Y.Doc) => [...textsOf(document).values()].reduce((sum, text) => sum + text.length, 0);
 
-/** The names under which something lies that is no text, so that no page and no app could read it. */
+/** The names of entries that aren't text: neither pages nor apps could read them. */
 export function unreadableIn(document: Y.Doc): string[] {
   return [...document.share.keys()].flatMap((root) =>
     [...document.getMap(root)].flatMap(([name, value]) => (value instanceof Y.Text ? [] : [`${root}/${name}`])),
   );
 }
 
-/** The files of one app, by their own names. */
+/** The files of one app, without the app's id in their names. */
 export function filesOfApp(files: Files, brimloId: number): Map<string, string> {
   const root = fileKey(brimloId, "");
   return new Map([...files].flatMap(([key, text]) => (key.startsWith(root) ? [[key.slice(root.length), text]] : [])));
 }
 
-/** The apps whose files these are. */
+/** The ids of the apps that the files belong to. */
 export const appsOf = (files: string[]) => new Set(files.map((file) => Number(file.split("/", 1)[0])));
 
-/** The files that differ, or that only one of the two has. */
+/** The files that differ or exist in only one of the two. */
 export function changedFiles(before: Files, after: Files): string[] {
   return [...new Set([...before.keys(), ...after.keys()])].filter((key) => before.get(key) !== after.get(key));
 }
 
-/** Takes the update into the document, and answers the ids of the apps that it wrote in. */
+/** Applies the update to the document. Returns the ids of the apps that it changed. */
 export function touchedApps(document: Y.Doc, update: Uint8Array): number[] {
   const apps: number[] = [];
   document.once("afterTransaction", ({ changed }: Y.Transaction) => {
@@ -65,10 +65,10 @@ export function touchedApps(document: Y.Doc, update: Uint8Array): number[] {
   return apps;
 }
 
-/** A document of its own with these updates in it. */
+/** A new document with these updates. */
 export function documentOf(updates: Iterable<Uint8Array>, options?: { gc: boolean }): Y.Doc {
   const document = new Y.Doc(options);
-  // Each new document writes under a number of its own; two that edit at once never share one.
+  // Each new Yjs document has a random client id. Two documents that are edited in parallel must never share one.
   document.transact(() => {
     for (const update of updates) Y.applyUpdate(document, update);
   });
@@ -76,13 +76,13 @@ export function documentOf(updates: Iterable<Uint8Array>, options?: { gc: boolea
 }
 
 /**
- * Creates a file by an edit that is the same wherever the server makes it. Two chats that each begin one then write in one file,
- * where of two files only one would stay.
+ * Creates a file by an edit that is identical wherever the server makes it. If two chats create the same file, they write in one `Y.Text`.
+ * Otherwise Yjs would keep only one of two files.
  */
 function begin(document: Y.Doc, brimloId: number, filename: string): Y.Text {
   const text = new Y.Text(filename === CONNECTIONS_FILE ? connectionsText({}) : "");
   const own = document.clientID;
-  // Above all numbers that documents give themselves. A file that was deleted since is begun under the next one.
+  // Above the range of random client ids (32 bits). If the file was created and deleted before, use the next free id.
   let author = 2 ** 32 + createHash("sha256").update(fileKey(brimloId, filename)).digest().readUIntBE(0, 6);
   while (Y.getState(document.store, author)) author++;
   document.clientID = author;
@@ -91,7 +91,7 @@ function begin(document: Y.Doc, brimloId: number, filename: string): Y.Text {
   return text;
 }
 
-/** The document as it would be if some updates had never been: those before them and after them stay. */
+/** The document as if the updates in `gone` had never been applied. Those before and after them remain. */
 export function documentWithout(gone: Uint8Array[], before: Uint8Array[], after: Uint8Array): Y.Doc {
   const document = documentOf(before, { gc: false });
   const undo = new Y.UndoManager(document, { trackedOrigins: new Set([gone]) });
@@ -103,7 +103,7 @@ export function documentWithout(gone: Uint8Array[], before: Uint8Array[], after:
   return document;
 }
 
-/** Gives a file this text with the smallest edit, so that what others are writing in it stays. Null deletes the file. */
+/** Changes a file's text with the smallest possible edit, so that concurrent edits of others are preserved. Null deletes the file. */
 export function writeText(document: Y.Doc, brimloId: number, filename: string, next: string | null) {
   const files = document.getMap<Y.Text>(String(brimloId));
   if (next === null) return files.delete(filename);
@@ -113,20 +113,20 @@ export function writeText(document: Y.Doc, brimloId: number, filename: string, n
   while (start < old.length && old[start] === next[start]) start++;
   let end = 0;
   while (end < Math.min(old.length, next.length) - start && old.at(-1 - end) === next.at(-1 - end)) end++;
-  // A character outside the basic plane is two units, which must not be parted.
+  // Don't split a surrogate pair.
   if (/[\ud800-\udbff]/.test(old[start - 1] ?? "")) start--;
   if (/[\udc00-\udfff]/.test(old.at(-end) ?? "") && end > 0) end--;
   if (old.length - end > start) text.delete(start, old.length - end - start);
   if (next.length - end > start) text.insert(start, next.slice(start, next.length - end));
 }
 
-/** The same for a file named by its app, too. */
+/** The same for a file named with its app's id, as in "12/server.js". */
 export function writeFile(document: Y.Doc, file: string, next: string | null) {
   const end = file.indexOf("/");
   writeText(document, Number(file.slice(0, end)), file.slice(end + 1), next);
 }
 
-/** Does the work in one step and gives what it changed, or null when that was nothing. */
+/** Runs the work as one transaction. Returns its update, or null if nothing changed. */
 export function changeOf(document: Y.Doc, work: () => void): Uint8Array | null {
   const updates: Uint8Array[] = [];
   const collect = (update: Uint8Array) => void updates.push(update);

@@ -9,7 +9,7 @@ const { merge, unmake } = await import(/* @vite-ignore */ `data:text/javascript,
 
 const paragraphs = (text: string) => (text ? text.split("|").map((line) => `<p>${line}</p>`) : []);
 
-// Paragraphs stand between bars.
+// "|" separates paragraphs.
 test.each([
   [
     "different paragraphs",
@@ -62,7 +62,7 @@ test.each([
   ["paragraphs joined and written in", "Bread|Rolls", "BreadRolls", "Bread|Rolls!", "BreadRolls!"],
   ["all written anew, and a paragraph added within", "One|Two", "A|B|C", "One|Ben’s|Two", "A|B|C|Ben’s"],
   ["moved, and written in elsewhere", "A1|B2|C3|D4", "D4|A1|B2|C3", "A1|B2!|C3|D4", "D4|A1|B2!|C3"],
-])("keeps what two people wrote: %s", (_what, base, mine, theirs, both) => {
+])("merges the texts of two people: %s", (_what, base, mine, theirs, both) => {
   expect(merge(paragraphs(base), paragraphs(mine), paragraphs(theirs))).toEqual(paragraphs(both));
 });
 
@@ -102,18 +102,18 @@ test.each([
   ],
   ["a sentence that was corrected", "We sell nice bread", "You buy warm rolls", "You buy hot rolls", "You buy hot rolls"],
   ["two lines, one of them rewritten", "Offer|Regards", "Offer now|Regards, Ada", "A letter|Regards, Ada", "A letter|Regards"],
-])("takes back %s, and writes nothing that nobody wrote", (_what, before, after, now, then) => {
+])("undoes %s, without creating text that nobody wrote", (_what, before, after, now, then) => {
   expect(unmake(paragraphs(before), paragraphs(after), paragraphs(now))).toEqual(paragraphs(then));
 });
 
-/** Numbers that look like chance, and are the same each time. */
+/** Pseudo-random numbers with a fixed seed. */
 function chance(seed: number) {
   return (below: number) => {
     seed = (seed * 1_103_515_245 + 12_345) % 2 ** 31;
     return Math.floor((seed / 2 ** 31) * below);
   };
 }
-test("loses no word that was written, whatever else was done", () => {
+test("never loses a written word, whatever else was changed", () => {
   const pick = chance(7);
   for (let round = 0; round < 2_000; round++) {
     const base = Array.from({ length: pick(5) }, (_, at) => `<p>${"the old text of it ".repeat(pick(3))}${at}</p>`);
@@ -141,7 +141,7 @@ test("loses no word that was written, whatever else was done", () => {
   }
 });
 
-test("parts paragraphs that others write in, and writes no word twice", () => {
+test("splits paragraphs that others edit, and never duplicates a word", () => {
   const pick = chance(3);
   const html = (lines: string[][]) => lines.map((words) => `<p>${words.length ? `${words.join(" ")}&nbsp;` : "<br>"}</p>`);
   for (let round = 0; round < 2_000; round++) {
@@ -166,7 +166,7 @@ test("parts paragraphs that others write in, and writes no word twice", () => {
   }
 });
 
-test("a document takes in what pages and agents made of an earlier state of it", { timeout: 60_000 }, async () => {
+test("a document merges changes by pages and agents that are based on an older version", { timeout: 60_000 }, async () => {
   const { api } = await (await serve()).signUp();
   const workspace = api.newBrimloFromBlueprint("document") as unknown as RpcStub<Workspace>;
   const { defaultBrimloId } = await workspace.getMetadata();
@@ -184,22 +184,22 @@ test("a document takes in what pages and agents made of an earlier state of it",
   await save("ben", 1, first.revision, "Offer|Rolls|Ben");
   const both = await save("ada", 2, first.revision, "Offer now|Rolls");
   expect(both).toMatchObject({ isKept: true, blocks: paragraphs("Offer now|Rolls|Ben") });
-  // Ada's page never got that answer: it sends all of its words again, with more.
+  // Ada's page didn't get the response, so it sends its whole text again, with additions.
   await save("ada", 4, first.revision, "Offer now or never|Rolls");
-  // A call that was held up on the way is older than what is there.
+  // A delayed call, older than the stored text.
   await save("ada", 3, first.revision, "Offer now or|Rolls");
   const read = await kept();
   expect(read.text).toBe("Offer now or never|Rolls|Ben");
-  // Nobody knows any more what was written on such a state; the page finds out by itself.
+  // The base of this change is unknown to the server, and the page is told so.
   expect(await save("cleo", 1, -1, "Cleo")).toMatchObject({ isKept: false, revision: read.revision });
 
-  // An agent read the document, and Ben wrote on while it was thinking.
+  // Ben edits the document while the agent is working.
   await save("ben", 2, read.revision, "Offer now or never|Rolls|Ben, too");
   const blocks = paragraphs("Offer|Rolls 0.60|Cakes 3.20|Ben");
   await expect(document.setDocument!({ blocks })).rejects.toThrow("Read it with getDocument");
   expect(await document.setDocument!({ revision: read.revision, blocks })).toContain("what others wrote meanwhile");
   expect((await kept()).text).toBe("Offer|Rolls 0.60|Cakes 3.20|Ben, too");
-  // What it showed while it wrote may come after that, and must not hide Ben's words.
+  // A preview of the agent's text may arrive after the final text, and must not hide Ben's edit.
   await document.previewDraft!({ blocks: [...blocks.slice(0, 3), "<p>Be"] });
   expect(await document.look!(0, 0)).not.toHaveProperty("draft");
   await document.previewDraft!({ blocks: ["<p>Something else"] });
@@ -207,7 +207,7 @@ test("a document takes in what pages and agents made of an earlier state of it",
   await document.previewDraft!({ blocks: [] });
   expect(await document.look!(0, 1)).not.toHaveProperty("draft");
 
-  // Two people write in an agent's table. Their browsers end the parts that it left open.
+  // Two people edit a table written by an agent. Browsers complete its missing tags.
   const { revision } = await kept();
   await document.setDocument!({ revision, blocks: ["<p>Prices</p>", "<table><tr><td>Rolls</td><td>0.60</td></tr></table>"] });
   const [adas, table] = ["0.60 each", "0.60"].map(
@@ -219,7 +219,7 @@ test("a document takes in what pages and agents made of an earlier state of it",
   expect(await document.getDocument!()).toMatchObject({ blocks: [{ html: "<p>Prices now</p>" }, { html: adas }] });
 });
 
-test("in a sheet, colours go beside what others type, and an agent writes over nothing that it hasn't read", {
+test("in a sheet, colours and typed values are merged, and an agent can't overwrite a cell that it hasn't read", {
   timeout: 60_000,
 }, async () => {
   const { api } = await (await serve()).signUp();
@@ -233,19 +233,19 @@ test("in a sheet, colours go beside what others type, and an agent writes over n
   const write = (from: string, text: string, revision?: number) => sheet.writeSheet!({ from, rows: [[text]], revision });
   await sheet.writeSheet!({ rows: [["Berg", "10"], ["Cole"]] });
 
-  // Both begin with the same cell. The one who colours it has not heard of the other yet.
+  // Both edit the same cell. The person who colours it hasn't received the other's value yet.
   const [first, before] = [await read(), { "cell/1/B1": { value: "10" } }];
   await sheet.change!({ "cell/1/B1": { value: "25" } }, first.revision, before);
   await sheet.change!({ "cell/1/B1": { value: "10", fmt: { b: true } } }, first.revision, before);
   const both = { A1: { value: "Berg" }, A2: { value: "Cole" }, B1: { value: "25", fmt: { b: true } } };
   expect((await read()).cells).toEqual(both);
 
-  // What is empty can be filled at once.
+  // An agent may fill empty cells without reading them.
   for (const revision of [undefined, first.revision]) await expect(write("B1", "12", revision)).rejects.toThrow("getDocument");
   await write("B2", "20");
   const { revision } = await read();
   await write("B1", "26", revision);
-  // Ada's page deletes the 25 that it still shows: what the agent wrote in that moment isn't hers to take away.
+  // Ada's page deletes the value 25 that it still shows. This must not delete the value that the agent has written in the meantime.
   const shown = { value: "25", fmt: { b: true } };
   await sheet.change!({ "cell/1/B1": { ...shown, value: "" } }, revision, { "cell/1/B1": shown });
   await sheet.change!({ "row/1/2000001": { before: 1, turn: 1 } }, revision, {});
@@ -260,7 +260,7 @@ test("in a sheet, colours go beside what others type, and an agent writes over n
   });
 });
 
-test("what a page sends again, since it heard no answer, counts once beside what others did", { timeout: 60_000 }, async () => {
+test("a page's repeated call counts once, next to the changes of others", { timeout: 60_000 }, async () => {
   const { api } = await (await serve()).signUp();
   type Records = Record<string, object | null>;
   async function begin(starter: string) {
@@ -279,13 +279,13 @@ test("what a page sends again, since it heard no answer, counts once beside what
   const typed: [number, Records, Records] = [1, { [a1]: null }, { [a1]: { value: "Rye" } }];
   await sheet.save("ada", typed);
   await sheet.save("ben", [1, { [a1]: { value: "Rye" } }, { [a1]: null }]);
-  // Ada's train is in a tunnel, and Ben goes on for a quarter of an hour.
+  // Ada's page is offline while Ben makes many changes.
   for (let number = 2; number < 1_100; number++) await sheet.save("ben", [number, {}, {}]);
   await sheet.save("ada", typed, [4, { [b1]: null }, { [b1]: { value: "12" } }]);
-  // Held up on its way.
+  // The first call arrives late, a second time.
   await sheet.save("ada", typed);
   expect(await sheet.read()).toEqual({ "sheet/1": expect.anything(), [b1]: { value: "12" } });
-  // Both correct an amount of more than a thousand, and Ben to a word.
+  // Both change an amount above 1,000, Ben to a word.
   const amount = { [b1]: { value: "1.250", comma: true } };
   await sheet.save("ben", [1_100, { [b1]: { value: "12" } }, amount], [1_101, amount, { [b1]: { value: "open" } }]);
   await sheet.save("ada", [5, amount, { [b1]: { value: "1.350", comma: true } }]);

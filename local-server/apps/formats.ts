@@ -57,7 +57,7 @@ const SHARED: Files = {
   "menu.css": MENU_LOOK,
   "printing.js": PRINTING,
 };
-/** An app's files lie beside each other, wherever they come from. */
+/** Rewrites relative imports, because an app's files are all in one folder. */
 const app = (files: Files): { files: Files } => ({
   files: Object.fromEntries(
     Object.entries(files).map(([name, text]) => [
@@ -67,7 +67,7 @@ const app = (files: Files): { files: Files } => ({
   ),
 });
 
-/** The methods that only read such an app, by its format. */
+/** The read-only methods of each standard format. */
 const READING: Partial<Record<string, string[]>> = {
   document: ["look", "getDocument"],
   spreadsheet: ["look", "getDocument"],
@@ -75,12 +75,12 @@ const READING: Partial<Record<string, string[]>> = {
 };
 
 /**
- * The methods that only read the app, where it is of a standard format. Visitors of its website may call nothing else, whatever its
- * code would let them do.
+ * The read-only methods of an app in a standard format. Visitors of its website can't call any others, whatever its code would allow.
+ * Undefined for other apps.
  */
 export const readingMethods = ({ output }: Pick<Workpiece, "output">): string[] | undefined => READING[output?.id ?? ""];
 
-/** The apps for kinds of content, by the ids of the output formats. */
+/** The apps for each kind of content, by the id of the output format. */
 export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
   document: app({
     "server.js": DOCUMENT_SERVER,
@@ -115,7 +115,7 @@ export const FORMAT_APPS: Partial<Record<string, { files: Files }>> = {
     "style.css": SHEET_STYLE,
     ...SHARED,
   }),
-  /** Each one is written anew. */
+  /** Websites start without code: the agent writes each one. */
   website: app({}),
   presentation: app({
     "server.js": DECK_SERVER,

@@ -1,4 +1,4 @@
-// The program around one app, in a process of its own. It lends the server the app's object and keeps everything else away from it.
+// The program around an app, in a separate process. Gives the server access to the app's object, and isolates the app from everything else.
 import { DurableObject, WorkerEntrypoint } from "cloudflare:workers";
 import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
 import ENTRY from "./entry.txt";
@@ -18,7 +18,7 @@ export default class extends WorkerEntrypoint {
     const console = { log: say, info: say, warn: say, error: say, debug: say };
     let calls = 0;
     const call = async (name, values) => {
-      // Calls in a row leave the program no moment to hear the server, which would take it for hanging.
+      // Consecutive calls would never yield to the event loop, so the server's pings would time out.
       if (++calls % 100 === 0) await new Promise((resolve) => setTimeout(resolve));
       return lent.call(name, values);
     };
@@ -36,7 +36,7 @@ export default class extends WorkerEntrypoint {
   }
 }`;
 
-/** What the server may do here. */
+/** The methods that the server can call. */
 class Door extends RpcTarget {
   #host;
   constructor(host) {
@@ -44,29 +44,29 @@ class Door extends RpcTarget {
     this.#host = host;
   }
   ping() {}
-  /** Stands for a call that was too large to be sent. */
+  /** Called in place of a call that was too large to send. */
   refuse(reason) {
     throw new Error(reason);
   }
-  /** Takes the modules that make the app. */
+  /** Loads the app's modules. */
   open(modules, callConnection) {
     this.#host.open(modules, callConnection);
   }
-  /** Fails when the app's object can't be made. */
+  /** Throws if the app's object can't be created. */
   starts() {
     return this.#host.starts();
   }
-  /** Calls a method that the app's own code has. Its object never leaves this program. */
+  /** Calls a method defined in the app's code. The object itself never leaves this process. */
   call(name, values, isVisitor) {
     return this.#host.call(name, values, isVisitor);
   }
-  /** Runs a piece of code that has the app's object as `brimlo`, tells what it prints, and answers what went wrong, or null. */
+  /** Runs code with the app's object as `brimlo`. Streams its output to `say`, and returns the error or null. */
   run(code, say, readAttached) {
     return this.#host.run(code, say, readAttached);
   }
 }
 
-/** Calls through it reach the app's object, which itself can't be handed to another program. */
+/** Forwards calls to the app's object, which itself can't be passed to another worker. */
 class Lent extends RpcTarget {
   #call;
   #say;
@@ -88,7 +88,7 @@ class Lent extends RpcTarget {
   }
 }
 
-/** The app's way to its connections. */
+/** Forwards an app's calls to its connections. */
 export class Connections extends WorkerEntrypoint {
   call(...call) {
     return this.env.HOST.getByName("app").callConnection(...call);
@@ -121,17 +121,17 @@ export class Host extends DurableObject {
     return this.#app()["velmo:call"](name, values, isVisitor);
   }
   async run(code, say, readAttached) {
-    // On one line with the first line of the code, so that errors name the right ones.
+    // The code starts on the first line, so that line numbers in errors are correct.
     const modules = { "run.js": RUN, "code.js": `export default async (brimlo, console, readAttached) => {${code}\n};` };
     const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "run.js", modules });
     return await worker.getEntrypoint().run(new Lent((name, values) => this.call(name, values), say, readAttached));
   }
 
   async fetch(request) {
-    // Any web page can send requests to this computer.
+    // Rejects requests without the secret key: any web page can send requests to a local port.
     if (request.headers.get("x-velmo-key") !== this.env.KEY) return new Response(null, { status: 403 });
     if (request.headers.get("upgrade")) return newWorkersRpcResponse(request, new Door(this));
-    // One that the app answers itself. The key is nothing for it.
+    // A request for the app's own `fetch`. Remove the key, so that the app can't read it.
     const headers = new Headers(request.headers);
     headers.delete("x-velmo-key");
     return this.#app().fetch(new Request(request.url, { method: request.method, headers, redirect: "manual" }));

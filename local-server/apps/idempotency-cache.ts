@@ -1,19 +1,19 @@
 import { deserialize, serialize } from "node:v8";
 import type { Store } from "../store.ts";
 
-/** What all answers together take that are kept, in bytes. */
+/** Maximum size of all cached results in bytes. */
 const MAX_KEPT = 50_000_000;
-/** Each counts for so much more than its own size: there are at most 2,500. */
+/** Overhead in bytes that is added to each result, which limits their number to 2,500. */
 const EACH = 20_000;
 
-/** `over` hears that the work is over, and whether the app may have done something by it. */
+/** `over` is called when the work has ended, with whether the app may have changed anything. */
 type Work = (over: (isDone: boolean) => void) => Promise<unknown>;
-/** Does what is asked for under a key once, and answers as often as it is asked for. */
+/** Runs a call once per idempotency key, and returns the same result for repeated calls. */
 export type IdempotencyCache = (key: string, work: Work) => Promise<unknown>;
 
 /**
- * Keeps what apps answered last when something was entered. A page that lost its connection can't know whether its call arrived, and
- * makes it again: minutes later, and also after this server was started anew.
+ * Caches the results of calls that changed an app's data. A page that lost its connection can't know whether its call arrived, so it
+ * retries: possibly minutes later, and after a restart of the server. The results are therefore stored in the database.
  */
 export function createIdempotencyCache(store: Store) {
   store.define(`create table if not exists done_calls (
@@ -44,7 +44,7 @@ export function createIdempotencyCache(store: Store) {
       );
       if (done) return deserialize(new Uint8Array(done.answer));
       const answer = work((isDone) => {
-        // What the app refuses may be asked again.
+        // Don't cache errors, so that a retry runs the call again.
         const kept = answer.then(
           (value) => isDone && keep(brimloId, key, value),
           () => {},

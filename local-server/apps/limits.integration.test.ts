@@ -9,7 +9,7 @@ import { createAppProcesses } from "./process.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 
-/** A running app whose object has these methods, with everything it logs. */
+/** Starts an app whose object has these methods. Returns it with everything it logs. */
 async function run(methods: string) {
   const folder = mkdtempSync(join(tmpdir(), "velmo-app-"));
   const lines: string[] = [];
@@ -27,7 +27,7 @@ async function run(methods: string) {
   return { app, lines };
 }
 
-test("an app that loops, eats memory or floods its log harms nobody and says why it failed", async () => {
+test("an app with an endless loop, too much memory or too many log lines affects no other app, and says why it failed", async () => {
   const [looping, greedy, loud, calm] = await Promise.all([
     run("loop() { for (;;); }"),
     run("eat() { const all = []; for (;;) all.push(new Array(1_000_000).fill(0.5)); }"),
@@ -43,12 +43,12 @@ test("an app that loops, eats memory or floods its log harms nobody and says why
   expect(loud.lines.length).toBeLessThan(2_000);
   expect(await over).toMatchObject([
     { reason: { message: expect.stringContaining("endless loop") } },
-    // On a busy computer it may not get through that much memory in time.
+    // On a busy computer, the app may be stopped for not responding before it reaches the memory limit.
     { reason: { message: expect.stringMatching(/too much memory|stopped answering/) } },
   ]);
 });
 
-test("another program or page that finds an app's port is answered nothing", async () => {
+test("other programs and web pages that find an app's port get no access", async () => {
   await run("answer() { return 42; }");
   const processes = execFileSync("ps", ["-eo", "pid=,ppid="], { encoding: "utf8" })
     .trim()
@@ -67,7 +67,7 @@ test("another program or page that finds an app's port is answered nothing", asy
   }
 });
 
-test("an app reaches no network, not this computer's servers, and no other app", async () => {
+test("an app can't reach the network, servers on this computer, or other apps", async () => {
   const asked: string[] = [];
   const neighbour = createServer((request, response) => {
     asked.push(request.url ?? "");
@@ -96,7 +96,7 @@ test("an app reaches no network, not this computer's servers, and no other app",
   await expect(app.call("nothing", [])).rejects.toThrow("has no method “nothing”");
 });
 
-test("what is too much for an app is refused, however it comes, and the app goes on", async () => {
+test("calls that are too large for an app are rejected in every direction, and the app continues", async () => {
   const { app } = await run(`
     async ask(callback) { return (await callback()).length; }
     length(value) { return JSON.stringify(value).length; }`);

@@ -3,12 +3,12 @@ import { createRequire } from "node:module";
 import { dirname, posix } from "node:path";
 import type { Message, Plugin } from "esbuild";
 
-/** What a page's code may use beside its own files. */
+/** Packages that a page's code may import. */
 const LIBRARIES = ["react", "react/jsx-runtime", "react-dom", "react-dom/client"];
 const ENTRIES = ["client.tsx", "client.jsx", "client.ts", "client.js"];
 const ENDINGS = ["", ".tsx", ".ts", ".jsx", ".js", "/index.tsx", "/index.ts", "/index.js"];
 const MAX_KEPT = 50;
-/** `failure` tells what is wrong with the code, or is null. */
+/** `failure` is the build error, or null. */
 type PageBundle = { code: string; failure: string | null };
 const OUTPUT = {
   bundle: true,
@@ -26,16 +26,16 @@ function loaderOf(name: string): "tsx" | "ts" | "jsx" | "json" | "css" | "text" 
   return ending ?? (/\.m?js$/.test(name) ? "jsx" : "text");
 }
 
-/** The file of an app that its page begins with. */
+/** The entry file of an app's page, or null. */
 const pageEntry = (files: ReadonlyMap<string, string>) => ENTRIES.find((name) => files.has(name)) ?? null;
 
-/** The file that an import in another file means, or null. */
+/** The file that an import refers to, or null. */
 export function resolveFile(files: ReadonlyMap<string, string>, importer: string, path: string): string | null {
   const wanted = posix.normalize(posix.join(posix.dirname(importer), path));
   return ENDINGS.map((ending) => wanted + ending).find((name) => files.has(name)) ?? null;
 }
 
-/** React, made small once for all apps, as `libraries`. Its parts must come from one copy. */
+/** React, bundled and minified once for all apps as `libraries`. All its packages must come from one copy. */
 let libraries: Promise<string> | null = null;
 async function bundleLibraries(): Promise<string> {
   const { build } = await import("esbuild");
@@ -49,7 +49,7 @@ async function bundleLibraries(): Promise<string> {
   return `const libraries = ((module) => {${outputFiles[0]!.text}return module.exports;})({});\n`;
 }
 
-/** Reads an app's files from memory. Nothing of this computer's disk is within its reach. */
+/** esbuild plugin that reads an app's files from memory. Apps can't import files from the disk. */
 function inMemory(files: ReadonlyMap<string, string>, entry: string): Plugin {
   return {
     name: "app",
@@ -65,7 +65,7 @@ function inMemory(files: ReadonlyMap<string, string>, entry: string): Plugin {
         const name = resolveFile(files, importer, path);
         return name ? { path: name, namespace: "app" } : { errors: [{ text: `There is no file “${path}” in this app.` }] };
       });
-      // Whatever the page's first file exports, the module doesn't.
+      // The bundle must not export what the entry file exports.
       build.onLoad({ filter: /.*/, namespace: "start" }, () => ({ contents: `import "./${entry}";` }));
       build.onLoad({ filter: /.*/, namespace: "library" }, ({ path }) => ({
         contents: `module.exports = libraries["${path}"];`,
@@ -73,7 +73,7 @@ function inMemory(files: ReadonlyMap<string, string>, entry: string): Plugin {
       build.onLoad({ filter: /.*/, namespace: "app" }, ({ path }) => {
         const contents = files.get(path)!;
         if (path.endsWith(".css")) {
-          // The page is one script, which brings its styles along.
+          // The page is a single script, so it inserts its styles itself.
           const rules = JSON.stringify(contents);
           return { contents: `document.head.append(Object.assign(document.createElement("style"), { textContent: ${rules} }));` };
         }
@@ -87,8 +87,8 @@ const problem = ({ location, text }: Message) =>
   location ? `${location.file.replace(/^app:/, "")}:${location.line}: ${text}` : text;
 
 /**
- * The page of an app as one module. A mistake in its code becomes a module that fails with it: the page's host tells failures of
- * the app, and this is one.
+ * Bundles an app's page as one module. If the build fails, the module throws the build error, so that the page's host reports it like any
+ * other error of the app.
  */
 async function bundle(files: ReadonlyMap<string, string>, entry: string): Promise<PageBundle> {
   const { build } = await import("esbuild");
@@ -100,7 +100,7 @@ async function bundle(files: ReadonlyMap<string, string>, entry: string): Promis
       format: "esm",
       jsx: "automatic",
     });
-    // In a function of its own, no name of the app meets one of the page around it.
+    // Wrapped in a function, so that the app's names don't collide with those of the surrounding page.
     const code = outputFiles[0]!.text;
     libraries ??= bundleLibraries();
     const given = LIBRARIES.some((name) => code.includes(`libraries["${name}"]`)) ? await libraries : "";
@@ -117,7 +117,7 @@ async function bundle(files: ReadonlyMap<string, string>, entry: string): Promis
   }
 }
 
-/** Why a file can't be read as a program, or null. */
+/** The syntax error in a file, or null. */
 export async function syntaxProblem(name: string, text: string): Promise<string | null> {
   const loader = loaderOf(name);
   if (loader === "text" || loader === "css") return null;
@@ -132,7 +132,7 @@ export async function syntaxProblem(name: string, text: string): Promise<string 
   }
 }
 
-/** Makes each page once; the one used last is forgotten last. */
+/** LRU cache of bundled pages. */
 export function createPageBundles() {
   const made = new Map<string, Promise<PageBundle>>();
   return async (files: ReadonlyMap<string, string>): Promise<PageBundle | null> => {

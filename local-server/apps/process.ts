@@ -13,7 +13,7 @@ import { WebSocket } from "../web-socket.ts";
 import ENTRY from "./entry.js?raw";
 import HOST from "./host.js?raw";
 
-/** What the program around an app offers, in `host.js`. */
+/** The RPC methods of the program around an app, in `host.js`. */
 type Door = {
   ping(): void;
   open(modules: Record<string, string>, callConnection: CallConnection): void;
@@ -21,17 +21,17 @@ type Door = {
   call(name: string, values: unknown[], isVisitor: boolean): unknown;
   run(code: string, say: (line: string) => void, readAttached: ReadAttached): string | null;
 };
-/** Gives a file that people attached, by its name. */
+/** Returns a file attached to the chat, by its name. */
 type ReadAttached = (name: string) => string | Uint8Array;
-/** Lets one of the app's connections do something. */
+/** Calls a method of one of the app's connections. */
 export type CallConnection = (name: string, method: string, input: unknown) => Promise<unknown>;
 export type AppProcesses = ReturnType<typeof createAppProcesses>;
 export type AppProcess = Awaited<ReturnType<AppProcesses["start"]>>;
 
 type Start = {
-  /** Where the app's data lies. */
+  /** The folder with the app's data. */
   folder: string;
-  /** The modules of the app's server side by name; `server.js` is the first. */
+  /** The app's server-side modules by name. `server.js` is the main one. */
   modules: Record<string, string>;
   log: (entry: ConsoleLogEntry) => void;
   callConnection: CallConnection;
@@ -59,8 +59,8 @@ const config :Workerd.Config = (
   v8Flags = ["--max-old-space-size=256"]);
 `;
 /**
- * Limits the program's memory, and ends it when this server is gone or closes the pipe: its last words would else be written
- * beside those of its successor.
+ * Shell script that limits the process's memory, and kills it when this server ends or closes the pipe. Otherwise an old process could
+ * still write data while its successor is running.
  */
 const GUARD = `ulimit -d 1000000 2>/dev/null; exec 4<&0; "$@" </dev/null 4<&- & p=$!
 { read -r _ <&4; kill -9 $p; } >/dev/null 2>&1 & wait $p`;
@@ -70,13 +70,13 @@ const RUN_LIMIT = { ms: 120_000, reason: "The code ran for two minutes without a
 const SILENT_SECONDS = 10;
 const MAX_LINES_A_SECOND = 200;
 const MAX_LINE = 2_000;
-/** A larger message would end the connection with the program, and so the app for everybody. */
+/** Maximum bytes of a message. A larger one would close the connection to the process, and end the app for all users. */
 const MAX_BYTES = 30 * 1024 * 1024;
 const TOO_MUCH = "That is too much for one call: an app takes at most 30 MB at once.";
 
 const require = createRequire(import.meta.url);
 
-/** The program that apps run in, where it is installed for this platform. */
+/** The path of `workerd` for this platform, or null. */
 function findProgram(): string | null {
   const system = process.platform === "win32" ? "windows" : process.platform;
   const name = `@cloudflare/workerd-${system}-${process.arch === "x64" ? "64" : process.arch}`;
@@ -92,7 +92,7 @@ function findProgram(): string | null {
   }
 }
 
-/** Starts apps, each in a process of its own that reaches neither the network nor this computer's files. */
+/** Starts apps. Each runs in its own process without access to the network and to files. */
 export function createAppProcesses(folder: string, program = findProgram()) {
   const missing = program
     ? null
@@ -139,20 +139,20 @@ export function createAppProcesses(folder: string, program = findProgram()) {
       life.watch(async () => (door as unknown as Door).ping());
       await life.orEnd((door as unknown as Door).open(modules, callConnection));
       return {
-        /** Settles with the reason when the process is gone. */
+        /** Resolves with the reason when the process has ended. */
         ended: life.ended,
-        /** Visitors of the app's website are refused what the app keeps for its workspace. */
+        /** Calls a method of the app. For visitors of its website, methods that the app restricts to its workspace fail. */
         async call(name: string, values: unknown[], isVisitor = false): Promise<unknown> {
           try {
             return await life.orEnd((door as unknown as Door).call(name, values, isVisitor));
           } catch (error) {
-            // What the app throws is for whoever called it.
+            // Errors thrown by the app are meant for the caller.
             throw error instanceof PublicError
               ? error
               : Object.assign(new PublicError(messageOf(error)), { name: (error as Error).name });
           }
         },
-        /** Has the app's own `fetch` answer a request without a body. The answer's body streams, and breaks off where the process ends. */
+        /** Sends a request without a body to the app's own `fetch`. The response is streamed, and is aborted if the process ends. */
         fetch: (asked: Pick<RequestOptions, "method" | "path" | "signal"> & { headers: Record<string, string> }) =>
           life.orEnd(
             new Promise<IncomingMessage>((resolve, reject) => {
@@ -160,7 +160,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
               sent.on("error", reject).end();
             }),
           ),
-        /** What keeps the app's object from being made, or null. */
+        /** The error that prevents the creation of the app's object, or null. */
         async starts(): Promise<string | null> {
           try {
             await life.orEnd((door as unknown as Door).starts());
@@ -169,7 +169,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
             return messageOf(error);
           }
         },
-        /** Runs code that has the app's object as `brimlo`. Answers what went wrong, or null. */
+        /** Runs code with the app's object as `brimlo`. Returns the error message, or null. */
         async run(code: string, say: (line: string) => void, readAttached: ReadAttached): Promise<string | null> {
           try {
             const problem = await life.orEnd((door as unknown as Door).run(code, say, readAttached), RUN_LIMIT);
@@ -190,14 +190,14 @@ export function createAppProcesses(folder: string, program = findProgram()) {
   return { missing, start };
 }
 
-/** A process from its start to its end, and why it ended. */
+/** The lifecycle of a process, and the reason why it ended. */
 class Life {
   #child: ChildProcess;
   #reason = "";
   #timer: NodeJS.Timeout | undefined;
   #isOver = false;
   #socket: WebSocket | null = null;
-  /** Whoever waits for the process to do something. */
+  /** Callbacks of pending calls, called with the reason when the process ends. */
   #waiting = new Set<(reason: string) => void>();
   readonly ended: Promise<string>;
   constructor(child: ChildProcess) {
@@ -217,28 +217,28 @@ class Life {
     });
   }
 
-  /** The connection with the program is gone, and so is everything asked over it. */
+  /** Whether the connection to the process is closed. All pending calls are lost then. */
   isBroken = () => this.#socket !== null && this.#socket.readyState > WebSocket.OPEN;
   follow(socket: WebSocket) {
     this.#socket = socket;
     socket.once("close", () => void this.end());
   }
-  /** What the program said of its end. */
+  /** Records the reason for the end. The first one counts. */
   explain(reason: string) {
     this.#reason ||= reason;
   }
   end = (reason?: string) => {
     if (reason) this.explain(reason);
-    // The guard hears that the pipe is closed; without one, the process is the program itself.
+    // The guard script kills the process when the pipe closes. Windows has no guard script, so kill the process directly.
     this.#child.stdin!.end();
     if (process.platform === "win32") this.#child.kill("SIGKILL");
     return this.ended;
   };
-  /** The work's result, or the reason why the process ended first. */
+  /** Resolves with the work's result, or rejects with the reason if the process ends first. After `limit.ms`, ends the process. */
   orEnd<Result>(work: PromiseLike<Result> | Result, limit?: { ms: number; reason: string }): Promise<Awaited<Result>> {
     return new Promise((resolve, reject) => {
       if (this.#isOver) {
-        // Nobody is left to answer.
+        // Prevents an unhandled rejection.
         Promise.resolve(work).catch(() => {});
         return reject(new PublicError(this.#reason));
       }
@@ -252,17 +252,17 @@ class Life {
       Promise.resolve(work).then(
         (result) => over() && resolve(result),
         (error) => {
-          // A broken connection is heard before the end of the process that it comes from, which tells why.
+          // The connection closes before the process's exit event arrives, which has the reason. So wait for that.
           if (!this.isBroken() && over()) reject(error);
         },
       );
     });
   }
-  /** Ends a program that answers nothing any more. */
+  /** Ends the process if it doesn't respond to pings. */
   watch(ping: () => PromiseLike<void>) {
     let unanswered = 0;
     this.#timer = setInterval(() => {
-      // Counted, not timed: a computer that slept hasn't waited.
+      // Count intervals, don't compare times: the computer may have been asleep.
       if (unanswered++ === 0)
         ping().then(
           () => (unanswered = 0),
@@ -275,7 +275,7 @@ class Life {
   }
 }
 
-/** Reads everything the program prints, for as long as it lives, and answers the port once it is ready. */
+/** Reads the output of the process for as long as it runs. Resolves with its port once it is ready. */
 function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<number> {
   let lines = 0;
   function tell(entry: ConsoleLogEntry) {
@@ -306,7 +306,7 @@ function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** Sends a refusal in place of a call that is too large, or of what a callback answers the app. */
+/** Replaces outgoing messages above the size limit with an error. */
 function refuseTooMuch(socket: WebSocket) {
   const send = socket.send.bind(socket) as (message: string) => void;
   socket.send = (message: string) => {
@@ -317,7 +317,10 @@ function refuseTooMuch(socket: WebSocket) {
   };
 }
 
-/** Messages of one turn leave in one write, which costs more than all else that a short call does here. */
+/**
+ * Corks the socket, so that all messages of one event loop turn are sent in one write. The write is the most expensive part of a short
+ * call.
+ */
 function sendTogether(socket: WebSocket) {
   socket.once("upgrade", ({ socket: line }) => {
     const send = socket.send.bind(socket) as (message: string) => void;
@@ -333,14 +336,14 @@ function sendTogether(socket: WebSocket) {
 
 const cut = (text: string) => (text.length > MAX_LINE ? `${text.slice(0, MAX_LINE)}…` : text);
 
-/** A record of the program: what the app logs has no `source`. */
+/** Parses a log line of the process. Lines logged by the app have no `source`. */
 function parse(line: string): { level: ConsoleLogEntry["level"]; message: string; source?: string } {
   const levelOf = (name: unknown) => LEVELS.find((level) => level === name) ?? "log";
   try {
     const { level, message, source } = JSON.parse(line);
     return { level: levelOf(level), message: String(message), source };
   } catch {
-    // A record too long to be read whole, or the last words of the engine.
+    // The record was truncated because it is too long, or it is the runtime's last output before a crash.
     const [, level, message] = /^\{"timestamp":\d+,"level":"(\w+)","message":"([\s\S]*)/.exec(line) ?? [];
     return message === undefined ? { level: "error", message: line, source: "engine" } : { level: levelOf(level), message };
   }

@@ -10,7 +10,7 @@ import type { CodeStore } from "./code-store.ts";
 import type { Entries } from "./data-versions.ts";
 import { appsOf } from "./document.ts";
 
-/** Who asks for something to be discarded, and what they agreed to. */
+/** The person who discards changes, and the data loss that they have agreed to. */
 type Asked = AcceptedLoss & { by: ChatAuthor };
 type MergeOptions = { includeDraft?: boolean; acceptConflicts?: boolean } & AcceptedLoss;
 type Collaborators = {
@@ -21,30 +21,30 @@ type Collaborators = {
   codeStore: CodeStore;
   brimlos: Brimlos;
   chats: Chats;
-  /** Called when changes were accepted, or, with a chat's id, when that chat's were discarded. */
+  /** Called after changes were accepted or, with a chat's id, after that chat's changes were discarded. */
   settled: (workspaceId: string, discarded?: number) => void;
 };
 
 const inQuotes = (apps: { title: string }[]) => apps.map(({ title }) => `“${title}”`).join(", ");
 
-/** What becomes of the changes that a chat proposes, and of what was entered in its versions of the apps. */
+/** Accepts, discards and undoes a chat's proposed changes, with the data entered in its versions of the apps. */
 export function createProposedChanges({ apps, data, entries, code, codeStore, brimlos, chats, settled }: Collaborators) {
   const changedBy = (workspaceId: string, chatId: number) =>
     brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
-  /** Who else wrote code that would go if everything that the chat proposes from the sequence on were discarded. */
+  /** Names of other people whose code would be lost if all of the chat's proposals from the sequence number on were discarded. */
   function othersIn(workspaceId: string, chatId: number, from: number, { id }: ChatAuthor): string[] {
-    // What people are writing stays where only some of the changes go.
+    // Unsaved edits are lost only if everything or only the edits are discarded.
     const drafts = from === 0 || from === Number.POSITIVE_INFINITY;
     const authors = code.writersSince(workspaceId, chatId, from, { drafts });
     return [...new Set(authors.flatMap((author) => (author.id === id ? [] : [author.name])))];
   }
   /**
-   * Says what people would lose, of their entries and their code, if everything that the chat proposes from the sequence on were
-   * discarded. Null for nothing.
+   * Describes the data and code of people that would be lost if all of the chat's proposals from the sequence number on were discarded.
+   * Null if nothing would be.
    */
   function lostWithout(workspaceId: string, chatId: number, from: number, by: ChatAuthor): string | null {
     const kept = codeStore.changedBefore(workspaceId, chatId, from);
-    // An app that exists only in the chat goes with all its entries, even those from a time when it was accepted.
+    // An app that exists only in the chat is deleted with all its data, including data from a time when it was accepted.
     const isGoing = (app: Workpiece) => app.chatId === chatId;
     const entered = changedBy(workspaceId, chatId).filter(
       (app) => !kept.has(app.id) && data.holdsEntries({ workspaceId, brimloId: app.id, chatId }, isGoing(app)),
@@ -64,7 +64,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     const lost = asked.acceptLoss ? null : lostWithout(workspaceId, chatId, from, asked.by);
     if (lost) throw new PublicError(`Entries lost: ${lost}`);
   }
-  /** Whoever decides when there is nothing left hears who was quicker, if that one decided otherwise. */
+  /** Throws if there is nothing left to decide because another person has just decided the opposite. */
   function refuseLate(workspaceId: string, chatId: number, decided: "merge" | "revert") {
     const last = chats
       .entries(workspaceId, chatId)
@@ -73,8 +73,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     throw new PublicError(`${last.author.name} ${decided === "merge" ? "accepted" : "discarded"} these changes a moment before.`);
   }
   /**
-   * Discards the chat's changes from the sequence on, and the data of apps that it then no longer changes. What people entered
-   * there is set aside, and the chat says so unless it is being deleted.
+   * Discards the chat's changes from the sequence number on, and the data of apps that the chat then no longer changes. Data entered by
+   * people is backed up, and the chat reports it unless the chat is being deleted.
    */
   async function discard(
     workspaceId: string,
@@ -97,7 +97,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           if (step && (await data.isOtherUsed(app, step.name, own))) usedSince.add(id);
           if (step) await data.rememberOther(app, own, step.name);
         }
-        // Checked again, since open calls have finished meanwhile.
+        // Check again, because calls that were running may have stored data.
         refuseLoss(workspaceId, chatId, from, asked);
         entries.together(workspaceId, asked.by, () => {
           work();
@@ -130,18 +130,21 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
     );
   }
 
-  /** Which apps work now and wouldn't start with the chat's changes, and why; null for none. */
+  /** The apps that work now but wouldn't start with the chat's changes, with their errors. Null if there are none. */
   async function brokenBy(workspaceId: string, chatId: number, changed: Workpiece[]): Promise<string | null> {
     const broken: string[] = [];
     for (const { id, title } of changed) {
       const check = (version: number | null) => apps.check({ workspaceId, brimloId: id, chatId: version }, { needsPage: false });
-      // An app that was just being ended starts at the second try.
+      // Retry once: the first start can fail if the app is just being stopped.
       const [problem] = (await check(chatId)).length ? await check(chatId) : [];
       if (problem && !(await check(null)).length) broken.push(`“${title}”: ${problem}`);
     }
     return broken.length ? broken.join("\n") : null;
   }
-  /** Whether there is anything to accept. Fails with what a person has to agree to first, or if somebody just discarded it all. */
+  /**
+   * Whether there is anything to accept. Throws if the person must agree to something first, or if another person has just discarded the
+   * changes.
+   */
   function isReady(
     workspaceId: string,
     chatId: number,
@@ -171,17 +174,17 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
   }
 
   return {
-    /** Who else wrote something in the workspace's chats and hasn't saved it. */
+    /** Names of other people with unsaved edits in the workspace's chats. */
     unsavedOf(workspaceId: string, by: ChatAuthor): string[] {
       const all = chats.list(workspaceId).flatMap(({ id }) => othersIn(workspaceId, id, Number.POSITIVE_INFINITY, by));
       return [...new Set(all)];
     },
     lostWithout,
     refuseLoss,
-    /** Accepts what the chat proposes up to the sequence: the apps' code, and what they stored meanwhile. */
+    /** Accepts the chat's proposals up to the sequence number: the apps' code, and the data entered in the chat's versions. */
     async merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions) {
       const concerned = () => {
-        // Unsaved code is accepted only together with everything before it.
+        // Unsaved edits are accepted only together with all proposals.
         const isAll = codeStore.proposals(workspaceId, chatId).every(({ sequence }) => sequence <= Number(through));
         const before = codeStore.changedBefore(workspaceId, chatId, Number(through) + 1);
         return changedBy(workspaceId, chatId).filter(({ id }) => (options.includeDraft && isAll) || before.has(id));
@@ -210,7 +213,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         );
         const usedTwice = found.flatMap(({ app, isFirst, isTwice }) => (isTwice && !isFirst ? [app] : []));
         if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
-        // The new code will work on the data that stays, and may change it: a copy is kept.
+        // Back up the accepted data: the new code will use it and may change it.
         const copies = new Map<number, string>();
         for (const { place, isChats, isTwice } of found) {
           if (isChats) continue;
@@ -218,7 +221,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           copies.set(place.brimloId, data.next());
           await data.copy(place, accepted, copies.get(place.brimloId)!);
         }
-        // Checked again, since the chat may have gone on meanwhile.
+        // Check again, because the chat may have changed during the copy.
         if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
         entries.together(workspaceId, author, () => {
           const kept = data.keptAs(code.merge(workspaceId, chatId, author, through, options));
@@ -242,15 +245,15 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         settled(workspaceId);
       });
     },
-    /** Discards what the chat proposes from the sequence on, and says so there. */
+    /** Discards the chat's proposals from the sequence number on, and adds an entry about it to the chat. */
     revert: (workspaceId: string, chatId: number, from: number, asked: Asked) =>
       discard(workspaceId, chatId, { from, asked, goesOn: true }, () => {
         if (!changedBy(workspaceId, chatId).length) refuseLate(workspaceId, chatId, "merge");
         code.revert(workspaceId, chatId, asked.by, from);
       }),
     /**
-     * Discards what the chat proposes from the sequence on, before its end is deleted. The function that it gives says in the chat,
-     * afterwards, whose words went with that.
+     * Discards the chat's proposals from the sequence number on, before that part of the chat is deleted. Returns a function that
+     * afterwards adds an entry about the people whose edits were discarded.
      */
     async takeBack(workspaceId: string, chatId: number, from: number, asked: Asked) {
       let tellOfWords = () => {};
@@ -260,12 +263,12 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       });
       return tellOfWords;
     },
-    /** Discards what people are writing in the chat's code, which keeps it. */
+    /** Discards the unsaved edits in the chat's code. They can be restored from the chat entry about it. */
     dropDraft: (workspaceId: string, chatId: number, asked: Asked) =>
       discard(workspaceId, chatId, { from: Number.POSITIVE_INFINITY, asked, goesOn: true }, () =>
         code.discardDraft(workspaceId, chatId, asked.by),
       ),
-    /** Discards all of the chat's code, and in the same moment has `remove` end the chat, which gets what was unsaved until then. */
+    /** Discards all of the chat's code and deletes the chat in one transaction. `remove` deletes the chat, and gets the unsaved code. */
     dropAll: (workspaceId: string, chatId: number, asked: Asked, remove: (unsaved: ReturnType<Code["unsavedIn"]>) => void) =>
       discard(workspaceId, chatId, { from: 0, asked, goesOn: false }, () => {
         const unsaved = code.unsavedIn(workspaceId, chatId);
@@ -274,8 +277,8 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         remove(unsaved);
       }),
     /**
-     * Undoes that version: either a change of entries alone, or accepted changes. Where those gave what an app stores another form,
-     * all entries since go to the chat's version of the app, so that accepting the changes again brings back both.
+     * Undoes a version: a change of app data, or accepted code changes. If those changed the database structure of an app, the current data
+     * moves to the chat's version, so that accepting the changes again restores both.
      */
     async restore(workspaceId: string, author: ChatAuthor, from: unknown, to: unknown, agreed?: AcceptedLoss) {
       const merge = code.mergeOf(workspaceId, to);
@@ -312,7 +315,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
           return new Map(
             goingBack.map((app) => {
               const { brimloId, title } = app;
-              // An app that these changes made belongs to the chat again, with all its entries.
+              // An app created by these changes belongs to the chat again, with all its data.
               const isMade = brimlos.get(workspaceId, brimloId).chatId === chatId;
               if (!isMade && !data.has(app, kept)) return [brimloId, []];
               const aside = used.has(app)

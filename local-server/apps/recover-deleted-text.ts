@@ -3,30 +3,30 @@ import { fileId, keepFileId } from "../../app/common/code-document.ts";
 import { changeOf, documentOf, textsOf, writeFile } from "./document.ts";
 
 /**
- * Deleting, renaming or replacing a file removes its text, even words that somebody else was just writing there without knowing
- * of it. And of two files that are made under one name at once, the document keeps only one. Words that were lost like this,
- * without anybody who knew them deleting them, are found here and given back.
+ * Restores text that was lost in concurrent edits. In Yjs, deleting, renaming or replacing a file removes its text, including text that
+ * another person was writing at the same time. And if two files are created under the same name, Yjs keeps only one. This module finds text
+ * that was lost although nobody who knew it deleted it.
  */
 type Change = {
   update: Uint8Array;
-  /** The texts that were there. */
+  /** The `Y.Text` objects before the change. */
   before: Iterable<Y.Text>;
-  /** All that led to them. */
+  /** Returns all updates before the change. */
   earlier: () => Uint8Array[];
-  /** How much of the code its writer had seen, if not all. The rest doesn't count as their text. */
+  /** Returns the Yjs state that the change's author had seen, if not all. Text beyond it isn't attributed to them. */
   seen?: () => Map<number, number>;
 };
 
 type DeleteSet = ReturnType<typeof Y.createDeleteSet>;
-/** What an update deletes, and which clocks of each writer it brings. */
+/** What an update deletes, and the range of clocks that it adds for each client. */
 type Step = { ds: DeleteSet; from: Map<number, number>; to: Map<number, number> };
 const stepOf = (update: Uint8Array): Step => ({ ds: Y.decodeUpdate(update).ds, ...Y.parseUpdateMeta(update) });
 const brings = ({ from, to }: Step, { client, clock }: Y.ID) =>
   clock >= (from.get(client) ?? Number.POSITIVE_INFINITY) && clock < to.get(client)!;
 
-/** Letters that follow each other in the text and were written one after the other. */
+/** Consecutive characters with consecutive ids. */
 type Stretch = { id: Y.ID; letters: string };
-/** A text's letters in their order, also those that are deleted. */
+/** A file's characters in order, including deleted ones. */
 function stretchesIn(file: Y.Item): Stretch[] {
   const stretches: Stretch[] = [];
   for (let part = (file.content as Y.ContentType).type._start; part; part = part.right)
@@ -37,7 +37,7 @@ const partOf = ({ id, letters }: Stretch, from: number, to: number): Stretch => 
   id: Y.createID(id.client, id.clock + from),
   letters: letters.slice(from, to),
 });
-/** For each writer, the places in their letters where something changes, in order. */
+/** For each client, the sorted clocks at which the fate of its characters may change. */
 type Borders = Map<number, number[]>;
 function bordersOf(places: Iterable<[client: number, clock: number]>): Borders {
   const borders: Borders = new Map();
@@ -55,7 +55,7 @@ function* endsOf({ clients }: DeleteSet): Iterable<[number, number]> {
       yield [client, clock + len];
     }
 }
-/** Splits the stretches at the borders, so that all letters of a stretch had the same fate. */
+/** Splits the stretches at the borders, so that all characters of a stretch were added and deleted together. */
 function partedAt(borders: Borders, stretches: Stretch[]): Stretch[] {
   return stretches.flatMap((stretch) => {
     const { id, letters } = stretch;
@@ -82,7 +82,7 @@ const lengthOf = (stretches: Stretch[]) => stretches.reduce((sum, { letters }) =
 
 /** Stretches of a file, each with its copy in another file. */
 type Pairs = [Stretch, Stretch][];
-/** Finds the letters of `part`, in their order, among those of `whole`. */
+/** Finds the characters of `part` in `whole`, in order. */
 function pairUp(whole: Stretch[], part: Stretch[]): Pairs {
   const pairs: Pairs = [];
   let [at, from] = [0, 0];
@@ -100,13 +100,13 @@ function pairUp(whole: Stretch[], part: Stretch[]): Pairs {
   }
   return pairs;
 }
-/** The file that something in a text belongs to. */
+/** The file that contains a Yjs item, or null. */
 const fileAround = (struct: Y.Item | Y.GC) =>
   struct instanceof Y.Item ? (struct.parent as Y.AbstractType<unknown>)._item : null;
 
 /**
- * Whether the change removes a file in which others wrote something that its maker didn't know, or writes in a file that is gone.
- * The document still has the letters that it lost last.
+ * Whether the change deletes a file with text that its author didn't know, or edits a deleted file. The document must still contain the
+ * characters that were deleted last.
  */
 function concernsOthers(document: Y.Doc, update: Uint8Array, before: Iterable<Y.Text>): boolean {
   const { structs, ds } = Y.decodeUpdate(update);
@@ -118,7 +118,7 @@ function concernsOthers(document: Y.Doc, update: Uint8Array, before: Iterable<Y.
     if (clock >= Y.getState(document.store, client)) return false;
     const struct = Y.getItem(document.store, Y.createID(client, clock)) as Y.Item | Y.GC;
     const file = fileAround(struct);
-    // Letters that are no longer known were deleted before.
+    // Characters that Yjs has garbage-collected were deleted earlier.
     return struct instanceof Y.GC || Boolean(file?.deleted && !(isKnown(file) && struct.content instanceof Y.ContentString));
   };
   return (
@@ -132,8 +132,8 @@ type Successor = { text: Y.Text; pairs: Pairs };
 const lastPart = (path: string | null) => path?.slice(path.lastIndexOf("/") + 1);
 const idOf = (file: Y.Item) => fileId((file.content as Y.ContentType).type as Y.Text);
 /**
- * The file in which this one's text goes on, renamed or given back, and which letters correspond. Never one of `taken`, so that
- * two files with the same text each get their own.
+ * Finds the file that continues this one's text after it was renamed or restored, with the matching characters. Excludes files in `taken`,
+ * so that two files with the same text get different successors.
  */
 function successorOf(
   document: Y.Doc,
@@ -150,7 +150,7 @@ function successorOf(
     const made = [...textsOf(document).values()].filter(
       (text) => text.parent === file.parent && brings(ender, text._item!.id) && !taken.includes(text),
     );
-    // Moved into another folder.
+    // Prefer a file of the same name in another folder.
     const isMoved = ({ _item }: Y.Text) => Number(lastPart(_item!.parentSub) === lastPart(file.parentSub));
     made.sort((one, other) => isMoved(other) - isMoved(one));
     const texts: Y.Text[] = successor ? [successor.text] : made;
@@ -158,22 +158,21 @@ function successorOf(
       const brought = partedAt(moment.borders, stretchesIn(text._item!)).filter(({ id }) => brings(ender, id));
       const pairs = pairUp(known, brought);
       const found = lengthOf(pairs.map(([letters]) => letters));
-      // An earlier change may have given back only a part.
+      // An earlier change may have restored only a part.
       const isSame = fileId(text) === idOf(file) || found * 2 >= lengthOf(known);
       const isIt = successor || (brought.length && found === lengthOf(brought) && isSame);
       if (!isIt) continue;
       successor = { text, pairs: [...(successor?.pairs ?? []), ...pairs] };
       break;
     }
-    // If one change only deleted the file, a later one may have given its letters back.
+    // One change may only have deleted the file, and a later one restored its text.
     if (successor) left = left.filter(({ id }) => !Y.isDeleted(ender.ds, id));
   }
   return successor;
 }
 
 /**
- * The file under its present name, after it was renamed more than once. The letters at its beginning and end that are the same
- * correspond.
+ * Finds the file under its current name after several renames. Matches the characters that are the same at the beginning and at the end.
  */
 function presentOf(document: Y.Doc, file: Y.Item, stretches: Stretch[], enders: Step[]): Successor | null {
   const text = [...textsOf(document).values()].find((other) => other.parent === file.parent && fileId(other) === idOf(file));
@@ -195,7 +194,7 @@ function presentOf(document: Y.Doc, file: Y.Item, stretches: Stretch[], enders: 
     pairs: [...pairUp(begin(known), begin(now)), ...pairUp(rest(known, old.length), rest(now, present.length))],
   };
 }
-/** The letters from one place to another. */
+/** The stretches between two positions. */
 function between(stretches: Stretch[], from: number, to: number): Stretch[] {
   let at = 0;
   return stretches.flatMap((stretch) => {
@@ -205,7 +204,7 @@ function between(stretches: Stretch[], from: number, to: number): Stretch[] {
   });
 }
 
-/** Repeats in the successor what was done in the file. */
+/** Applies the edits made in a file to its successor. */
 function followIn(
   { text, pairs }: Successor,
   stretches: Stretch[],
@@ -249,7 +248,7 @@ function followIn(
   insert();
 }
 
-/** An update that only deletes these letters, so that they count as known from now on. */
+/** An update that only deletes these characters, so that they count as known from now on. */
 function deletionOf(file: Y.Item, stretches: Stretch[]): Uint8Array {
   const ds = Y.createDeleteSet();
   const add = ({ client, clock }: Y.ID, len: number) => {
@@ -259,11 +258,11 @@ function deletionOf(file: Y.Item, stretches: Stretch[]): Uint8Array {
   add(file.id, 1);
   for (const { id, letters } of stretches) add(id, letters.length);
   const snapshot = Y.encodeSnapshot(Y.createSnapshot(Y.mergeDeleteSets([ds]), new Map()));
-  // No new parts; and a snapshot ends with what is known of each writer, which is nothing.
+  // Encode as an update: 0 structs, then the snapshot without its empty state vector at the end.
   return Uint8Array.of(0, ...snapshot.subarray(0, -1));
 }
 
-/** A change, all that was before it, and what went with it. */
+/** A change with the history before it. `died` contains everything that was deleted by applying it. */
 type Moment = {
   last: Step;
   steps: Step[];
@@ -273,8 +272,8 @@ type Moment = {
   isSeen: (id: Y.ID) => boolean;
 };
 /**
- * What somebody did in a file that is gone, unknown to those who removed it: letters added, letters removed, and all that are
- * `left` in that person's text. Null for nothing.
+ * Finds edits in a deleted file that were unknown to the person who deleted it: added and removed characters, and all characters that were
+ * `left` in the editor's text. Null if there are none.
  */
 function unknownWork(file: Y.Item, stretches: Stretch[], { last, steps, died, isNew, isSeen }: Moment) {
   const wasThere = Y.isDeleted(died, file.id);
@@ -283,12 +282,12 @@ function unknownWork(file: Y.Item, stretches: Stretch[], { last, steps, died, is
   const stood = (id: Y.ID) => !isNew(id) && !Y.isDeleted(deleted, id);
   const isLast = (id: Y.ID) => Y.isDeleted(last.ds, id);
 
-  // Either the change itself removed the file, or it was made by somebody who wrote in it.
+  // Either this change deleted the file, or this change edits a file that was already deleted.
   const isEnd = wasThere && enders.length > 0;
   const isTheirs = (id: Y.ID) => isNew(id) || (stood(id) && (wasThere || isSeen(id)));
   const isKnown = (id: Y.ID) => (isEnd ? !isNew(id) && isLast(id) : isTheirs(id) && enders.some(({ ds }) => Y.isDeleted(ds, id)));
   const isLeft = (id: Y.ID) => (isEnd ? stood(id) : isTheirs(id) && !isLast(id));
-  // Somebody who knew that the file was gone didn't remove single letters from it.
+  // The author knew that the file was deleted, so the deletions aren't edits of single characters.
   const isAware = !wasThere && isLast(file.id);
 
   const isAdded = (id: Y.ID) => isLeft(id) && !isKnown(id);
@@ -300,8 +299,8 @@ function unknownWork(file: Y.Item, stretches: Stretch[], { last, steps, died, is
 }
 
 /**
- * Gives back what the document lost with a change, by another change after it: in the file in which the text goes on, else in a
- * file of the old name, or of a similar one where that is taken.
+ * Restores text that was lost by a change, with another change after it: in the file that continues the text, otherwise in a file of the
+ * old name, or of a similar one if that is taken. Returns the second change, or null.
  */
 export function recoverDeletedText(document: Y.Doc, { update, before, earlier, seen }: Change): Uint8Array | null {
   if (!concernsOthers(document, update, before)) return null;
@@ -346,7 +345,7 @@ export function recoverDeletedText(document: Y.Doc, { update, before, earlier, s
         followIn(successor, stretches, work.isAdded, work.isRemoved);
         taken.push(successor.text);
       } else if (work.left.some(({ id }) => work.isAdded(id))) placeText(history, file, lettersOf(work.left));
-      // What was deleted there before has no copy, even where the same words were written again.
+      // Mark text that was deleted there as known: it has no copy, even if the same words were written again.
       handled.push(deletionOf(file, work.left));
     }
   });
@@ -356,7 +355,7 @@ export function recoverDeletedText(document: Y.Doc, { update, before, earlier, s
   return kept;
 }
 
-/** Whether the step itself makes the file again with these letters, whatever became of them there. */
+/** Whether the step itself creates the file again with these characters, even if they were deleted later. */
 function wasMadeAnew(file: Y.Item, stretches: Stretch[], step: Step): boolean {
   const files = file.parent as Y.Map<unknown>;
   for (let other = files._map.get(file.parentSub!) ?? null; other; other = other.left) {
@@ -366,9 +365,9 @@ function wasMadeAnew(file: Y.Item, stretches: Stretch[], step: Step): boolean {
   return false;
 }
 
-/** A path's name and its ending. */
+/** Splits a path into the name and the extension. */
 const PARTS = /^(.*?[^/])(\.[^./]*)?$/s;
-/** Makes the file again: "utils.ts" becomes "utils-2.ts" where that is taken, or the next number that is free. */
+/** Creates the file again. If its name is taken, adds the next free number: "utils.ts" becomes "utils-2.ts". */
 function placeText(document: Y.Doc, ended: Y.Item, text: string) {
   const { parent, parentSub } = ended;
   const root = [...document.share].find(([, files]) => files === parent)![0];
@@ -380,7 +379,7 @@ function placeText(document: Y.Doc, ended: Y.Item, text: string) {
     if (there?.toString() === text) return;
     if (there) continue;
     writeFile(document, free, text);
-    // It goes on as the same file: what is still on its way to that one, and whoever writes in it, find it.
+    // Keep the file's id, so that pending edits and open editors find it.
     return keepFileId(textsOf(document).get(free)!, idOf(ended));
   }
 }

@@ -16,11 +16,11 @@ type Collaborators = {
   codeStore: CodeStore;
   data: AppData;
   sites: Sites;
-  /** Hears that the workspace's apps have other connections now. */
+  /** Called when the connections of the workspace's apps have changed. */
   reconnected: (workspaceId: string) => void;
 };
 
-/** Deletes an accepted app from its workspace, with what chats would change in it. */
+/** Deletes an accepted app from its workspace, with the changes that chats propose for it. */
 export function createAppRemoval({ store, apps, brimlos, code, codeStore, data, sites, reconnected }: Collaborators) {
   return async (workspaceId: string, brimloId: number) => {
     if (brimlos.get(workspaceId, brimloId).chatId !== undefined)

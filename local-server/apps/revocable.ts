@@ -1,11 +1,11 @@
 import { RpcSession, type RpcStub, type RpcTarget } from "capnweb";
 import { PublicError } from "../public-error.ts";
 
-/** What somebody is told whose access has ended. */
+/** The error for people whose access has ended. */
 export const whyEnded = ({ reason }: AbortSignal): PublicError =>
   reason instanceof PublicError ? reason : new PublicError("Invalid session token");
 
-/** One direction of a connection. What is still on its way when it is cut never arrives. */
+/** A message queue for one direction of an RPC connection. `cut` closes it and drops all waiting messages. */
 export function createLane<Message>() {
   const waiting: Message[] = [];
   let reader: { take: (message: Message) => void; fail: (reason: unknown) => void } | null = null;
@@ -17,7 +17,7 @@ export function createLane<Message>() {
       reader.take(message);
       reader = null;
     },
-    /** One at a time. */
+    /** Resolves with the next message. Only one call may be pending. */
     receive: () =>
       new Promise<Message>((take, fail) => {
         if (end) fail(end.reason);
@@ -33,8 +33,8 @@ export function createLane<Message>() {
 }
 
 /**
- * The object, lent until the signal: then calls under way fail, and so does whatever came through them in either direction, such
- * as callbacks that the object kept.
+ * An RPC stub that can be revoked. When `ended` aborts, pending calls fail, and so do all objects that were passed through them in either
+ * direction, such as stored callbacks.
  */
 export function lendUntil<Target extends RpcTarget>(ended: AbortSignal, target: Target): RpcStub<Target> {
   const [there, back] = [createLane<unknown>(), createLane<unknown>()];

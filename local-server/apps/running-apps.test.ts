@@ -3,7 +3,7 @@ import { createRunningApps } from "./running-apps.ts";
 
 afterEach(() => void vi.useRealTimers());
 
-test("an app waits with its call for a person's word, and when idle it is gone before the next one begins", async () => {
+test("a call that waits for approval keeps the app running, and an idle app has ended before it starts again", async () => {
   vi.useFakeTimers();
   const happened: string[] = [];
   async function start() {

@@ -4,7 +4,7 @@ import type { AppData, Branch } from "./app-data.ts";
 import type { AppProcess, AppProcesses, CallConnection } from "./process.ts";
 import type { ServerSide } from "./server-modules.ts";
 
-/** Who has the app do something: somebody in its workspace, or a visitor of its site. */
+/** Who calls the app: a person in its workspace, or a visitor of its site. */
 export type Caller = "workspace" | "visitor";
 export type RunningApps = ReturnType<typeof createRunningApps>;
 
@@ -13,42 +13,42 @@ type Running = {
   process: Promise<AppProcess>;
   caller: Caller;
   calls: number;
-  /** Work that no visitor ends: what it asks of its connections, and what agents and events have it do. */
+  /** Number of calls that a visitor must not interrupt: calls to connections, and calls by agents and events. */
   busy: number;
   lastCall: number;
 };
-/** What the app is to do, in the process that runs this code. */
+/** Work with the app's process, which runs this code. */
 type Work<Result> = (process: AppProcess, code: ServerSide) => Promise<Result>;
 type Collaborators = {
   processes: AppProcesses;
   data: AppData;
-  /** The app's newest code. Every call asks for it. */
+  /** The app's current code. Called on every use, so it must be fast. */
   codeOf: (branch: Branch) => ServerSide;
   log: (branch: Branch, entry: ConsoleLogEntry) => void;
   callConnection: (branch: Branch, ...call: Parameters<CallConnection>) => Promise<unknown>;
   hasConnections: (branch: Branch) => boolean;
-  /** Keeps what people entered before a program works on it that might not know it. */
+  /** Backs up the app's data before code uses it that may not know it. */
   keepEntries: (branch: Branch, program: string) => Promise<void>;
 };
 
 const IDLE_MS = 20_000;
 /**
- * How often an idle app is checked for calls that still go on. Together that is longer than a call may wait for a person's
- * answer.
+ * Number of idle checks before an app is ended despite a running call. In total, this is longer than a call may wait for a person's
+ * approval.
  */
 const MAX_LOOKS = 45;
 const PATIENCE_MS = 5_000;
-/** The same for visitors. */
+/** Timeout in ms for visitors who wait until the workspace doesn't use the app. */
 const LONG_PATIENCE_MS = 30_000;
-/** How long a visitor waits after a call of the workspace, since the next one often follows at once. */
+/** How long in ms a visitor waits after a call of the workspace, because the next one often follows at once. */
 const TURN_MS = 1_000;
 
-/** Starts an app with its first call, and ends it when nobody uses it any more. */
+/** Starts an app's process on its first call, and ends it when it is idle. */
 export function createRunningApps({ processes, data, codeOf, log, callConnection, hasConnections, keepEntries }: Collaborators) {
   const running = new Map<string, Running>();
-  /** Calls of these apps wait: their code or data is being replaced. */
+  /** Locks by app: calls wait while the app's code or data is being replaced. */
   const held = new Map<string, Promise<unknown>>();
-  /** How many pages have each app open. */
+  /** Number of open pages by app. */
   const pages = new Map<string, number>();
   const idle = new Map<string, NodeJS.Timeout>();
   const keyOf = ({ workspaceId, brimloId, chatId }: Branch) => `${workspaceId}/${brimloId}/${chatId ?? "accepted"}`;
@@ -92,14 +92,14 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     const process = await app?.process.catch(() => null);
     await process?.end("The app was started anew. Try again.");
   }
-  /** Gives open calls a moment to finish, once the app is up. */
+  /** Waits until the app has started and its running calls have finished, up to the timeout. `goesOn` can end the wait earlier. */
   async function settle(key: string, goesOn = (_app: Running) => false) {
     await running.get(key)?.process.catch(() => {});
     const until = Date.now() + PATIENCE_MS;
     for (let app = running.get(key); app?.calls && !goesOn(app) && Date.now() < until; app = running.get(key))
       await new Promise((resolve) => setTimeout(resolve, 10));
   }
-  /** Ends the app in a while, unless somebody needs it again. A call that never ends keeps it up for a quarter of an hour. */
+  /** Ends the app after a delay, unless it is used again. A call that never ends keeps it running for 15 minutes at most. */
   function rest(key: string, looks = MAX_LOOKS) {
     clearTimeout(idle.get(key));
     idle.delete(key);
@@ -128,7 +128,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     }
   }
 
-  /** Does the work while no call of these apps begins. */
+  /** Runs the work while new calls of these apps wait (lock). */
   async function hold<Result>(keys: string[], work: () => Promise<Result>): Promise<Result> {
     const busy = () => keys.find((key) => held.has(key));
     for (let key = busy(); key; key = busy()) await held.get(key);
@@ -138,7 +138,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     for (const key of keys) held.set(key, over);
     return done;
   }
-  /** Ends the apps, does the work, and only then lets their calls go on, with the newest code. */
+  /** Ends the apps and runs the work. New calls wait, and then start the apps with the newest code. */
   function replace<Result>(branches: Branch[], work: () => Result | Promise<Result>): Promise<Result> {
     const keys = branches.map(keyOf);
     return hold(keys, async () => {
@@ -147,14 +147,14 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
       return work();
     });
   }
-  /** Ends what the workspace does in the app, unless that begins work meanwhile that no visitor ends. */
+  /** Ends the app's process for a visitor, unless the workspace has started a call that visitors must not interrupt. */
   const endForVisitor = (key: string) =>
     hold([key], async () => {
       const isBusy = (app = running.get(key)) => Boolean(app?.busy);
       await settle(key, isBusy);
       if (!isBusy()) await end(key);
     });
-  /** Lets go of a process whose code isn't the newest. */
+  /** Ends the process if its code is outdated. */
   async function refresh(branch: Branch) {
     const key = keyOf(branch);
     while (held.has(key)) await held.get(key);
@@ -163,17 +163,18 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
   }
 
   return {
-    /** Why no app can run here, or null. */
+    /** Why no app can run on this computer, or null. */
     missing: processes.missing,
     replace,
-    /** Answers once calls of the app may begin. */
+    /** Resolves when new calls of the app may start. */
     async free(branch: Branch) {
       for (const key = keyOf(branch); held.has(key); ) await held.get(key);
     },
     refresh,
     /**
-     * Pages that have the accepted app open go on with what was accepted since. An app that has connections works for its workspace
-     * and for visitors in turns, each time in another process: what visitors have it do, keep or begin never meets a connection.
+     * Runs work in the app's process, and starts it if needed. Open pages of the accepted app continue with newly accepted code. An app
+     * with connections serves its workspace and its visitors alternately, in separate processes, so that nothing that a visitor does or
+     * starts can use a connection.
      */
     async use<Result>(branch: Branch, work: Work<Result>, page?: Caller) {
       const caller = page ?? "workspace";
@@ -193,7 +194,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
         else await replace([branch], () => {});
       }
     },
-    /** The app stays up until the answer is called. */
+    /** Keeps the app running until the returned function is called. */
     keep(branch: Branch): () => void {
       const key = keyOf(branch);
       pages.set(key, (pages.get(key) ?? 0) + 1);
@@ -208,7 +209,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
         rest(key);
       };
     },
-    /** Ends the apps of a workspace, or every app. */
+    /** Ends the apps of a workspace, or all apps. */
     async endAll(workspaceId = "") {
       await Promise.all([...running.keys()].filter((key) => key.startsWith(workspaceId)).map(end));
     },

@@ -2,14 +2,14 @@ import { createHash } from "node:crypto";
 import { CONNECTIONS_MODULE, connectionsIn } from "./app-connections.ts";
 import { resolveFile } from "./page-bundle.ts";
 
-/** What an app runs on its server side, and how that is known again. */
+/** The code that an app runs on the server, and its digest. */
 export type ServerSide = { modules: Record<string, string>; digest: string };
 
 const IMPORTS = /(?:\bfrom|\bimport)\s*\(?\s*["'](\.{1,2}\/[^"']+)["']/g;
 
 /**
- * The modules of an app's server side: `server.js` and the scripts that it uses, as they were written, so that errors name the
- * right lines. What only the page uses is left out, and a mistake there harms nothing here.
+ * The modules of an app's server side: `server.js` and the scripts that it imports. They aren't bundled, so that errors have the right line
+ * numbers. Modules that only the page uses are left out, so errors there don't affect the server side.
  */
 export function serverModules(files: ReadonlyMap<string, string>): Record<string, string> {
   const modules: Record<string, string> = {};

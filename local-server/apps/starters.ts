@@ -19,27 +19,27 @@ type Field = {
   type: "text" | "number" | "date";
   optional?: boolean;
   initial?: string;
-  /** The next entry begins with the same. */
+  /** Keep the field's value for the next entry. */
   keep?: boolean;
 };
-/** What one of the lists is about; the first field names an entry. */
+/** The configuration of a list app. The first field is the title of an entry. */
 type About = {
   heading: string;
   empty: string;
   fields: Field[];
-  /** What ticking an entry means, where it can be ticked. */
+  /** The label of the checkbox, if entries have one. */
   tick?: string;
-  /** Counts entries that aren't ticked, or adds up a field: of all entries, or of the ticked ones. */
+  /** The summary: counts unticked entries, or adds up a field of all entries or of the ticked ones. */
   total: { label: string; field?: string; ticked?: boolean };
 };
 type Starter = {
   blueprint: Blueprint;
   files: Record<string, string>;
-  /** The kind of content, where it is one. */
+  /** The output kind, if the starter is a standard format. */
   output?: OutputKind;
 };
 
-/** Each app with a few entries, at 1280 × 720. */
+/** Screenshots of the apps with some entries, at 1280 × 720. */
 const PICTURES: Record<string, string> = {
   checklist: CHECKLIST,
   document: DOCUMENT,
@@ -64,7 +64,7 @@ function starter(id: string, title: string, description: string, files: Record<s
 }
 function list(id: string, description: string, about: About): Starter {
   const said = Object.entries(about).map(([name, value]) => `export const ${name} = ${JSON.stringify(value, null, 2)};\n`);
-  // The page asks for both, also where the list has neither.
+  // The page imports `tick` even if the list has no checkboxes.
   const text = `${said.join("")}${about.tick ? "" : "export const tick = null;\n"}`;
   return starter(id, about.heading, description, {
     "server.js": SERVER,
@@ -75,7 +75,7 @@ function list(id: string, description: string, about: About): Starter {
   });
 }
 
-/** The templates that come with this server: small finished apps to begin with. */
+/** The built-in templates: small complete apps to start from. */
 export const STARTERS: Starter[] = [
   list("checklist", "What is to do, and by when. Everybody in the workspace ticks off the same list.", {
     heading: "Checklist",
@@ -130,13 +130,11 @@ export const STARTERS: Starter[] = [
   ),
 ];
 
-/**
- * The starters by the digests of their server sides. To these, whatever a page of an earlier server sends means what it meant then.
- */
+/** The ids of the starters by the digests of their server code. They accept calls from pages of older versions, with the same meaning. */
 export const OWN_PROGRAMS = new Map(
   STARTERS.map(({ blueprint, files }) => [serverSide(new Map(Object.entries(files))).digest, blueprint.id]),
 );
-/** Those of the last server whose pages named the digest and not the starter. */
+/** Digests of the last version whose pages sent the digest instead of the starter's id. */
 export const LAST_PROGRAMS = new Map([
   ["29sqcpT5MEMHDWhMekd-kpIiF9nbgCYZjhhDARj8Rkg", "checklist"],
   ["axMAUV6zafSl0x9AuLMvjuXjOVhfUbYhrSC5iCqVrNo", "expenses"],

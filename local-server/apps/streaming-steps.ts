@@ -7,17 +7,17 @@ import type { AppTools, Turn } from "./tools.ts";
 
 const PAUSE_MS = 100;
 
-/** Shows what an agent is writing while its words still come: code to run, and files as they grow. */
+/** Streams what an agent is writing to the pages: code to run, and files as they grow. */
 export function createLiveSteps(tools: AppTools, codeStore: CodeStore, turn: Turn, tell: (event: ChatStreamEvent) => void) {
   const { workspaceId, chatId } = turn;
   const readers = new Map<string, (delta: string) => void>();
-  /** Tells which file a step works on, once that can be known. */
+  /** Callbacks that emit which file a tool call works on, as soon as the app is known. */
   const aims = new Map<string, () => void>();
   const branch = codeStore.branch(workspaceId, chatId);
   const before = filesOf(branch);
   let shown = false;
 
-  /** Follows a step that names a file. */
+  /** Reads the arguments of a tool call that names a file. */
   function fileReader(toolCallId: string, writes: boolean) {
     const known: Record<string, string> = { brimlo: "", filename: "", content: "" };
     let target: WorkpieceFile | null = null;
@@ -35,7 +35,7 @@ export function createLiveSteps(tools: AppTools, codeStore: CodeStore, turn: Tur
       last = Date.now();
       const { workpieceId, filename } = target;
       const content = known.content!;
-      // What isn't written yet is shown as it was.
+      // Fill up with the old lines, as long as the new text is incomplete.
       const old = before.get(fileKey(workpieceId, filename))?.split("\n") ?? [];
       const rest = isWhole ? [] : old.slice(content.split("\n").length);
       const update = changeOf(branch, () => writeText(branch, workpieceId, filename, [content, ...rest].join("\n")));
@@ -68,9 +68,9 @@ export function createLiveSteps(tools: AppTools, codeStore: CodeStore, turn: Tur
       readers.set(request.id, reader(request));
     },
     more: ({ id }: ToolRequest, delta: string) => readers.get(id)?.(delta),
-    /** The step is done now: an app that an earlier one made is there. */
+    /** Called when the tool call runs: apps created by earlier calls exist now. */
     begins: ({ id }: ToolRequest) => aims.get(id)?.(),
-    /** Nothing of what was shown counts any more. */
+    /** Tells the pages to discard the streamed code. */
     end() {
       if (shown) tell({ type: "codeReset" });
       tell({ type: "setActiveFile" });

@@ -12,7 +12,7 @@ import type { Entries } from "./data-versions.ts";
 import { fileKey } from "./document.ts";
 import { syntaxProblem } from "./page-bundle.ts";
 
-/** Whose turn it is, and where. `read` is the last place in the chat that the agent knows of. */
+/** An agent's turn. `read` is the last position in the chat that the agent knows. */
 export type Turn = Caller & { read: number };
 type Input = Record<string, unknown>;
 type Output = NonNullable<AgentToolCall["output"]>;
@@ -20,9 +20,9 @@ export type Tool = {
   description: string;
   parameters: Record<string, object>;
   required: string[];
-  /** It only looks, so it is there in chats that may not change anything. */
+  /** Whether the tool only reads. Only such tools are available in chats with the mode "chat". */
   reads?: boolean;
-  /** `say` tells what it prints, as it comes. */
+  /** `say` streams the tool's output. */
   run: (turn: Turn, input: Input, say: (text: string) => void, mode: AgentMode) => Output | Promise<Output>;
 };
 type Collaborators = {
@@ -33,13 +33,13 @@ type Collaborators = {
   code: Code;
   entries: Entries;
   formats: Pick<Formats, "catalog" | "open">;
-  /** The apps that an agent in the chat may work with; null for all. */
+  /** The apps that an agent in the chat may use. Null means all. */
   allowedApps: (workspaceId: string, chatId: number) => ReadonlySet<number> | null;
-  /** Hears the name of each new app. */
+  /** Called with the title of each new app. */
   made: (workspaceId: string, title: string) => void;
-  /** The id of the connection that an agent names. */
+  /** The id of the connection that the agent names. */
   connectionOf: (turn: Turn, named: unknown) => string;
-  /** What agents can do besides. */
+  /** Additional tools. */
   others: Record<string, Tool>;
 };
 export type AppTools = ReturnType<typeof createAppTools>;
@@ -47,13 +47,13 @@ export type AppTools = ReturnType<typeof createAppTools>;
 const MAX_OUTPUT = 30_000;
 const MAX_FILE = 1_000_000;
 const MAX_READ = 100_000;
-/** What an agent calls an app of no standard format. It has to say so: what it may leave out, it forgets. */
+/** The format for apps without a standard format. A required parameter, because models tend to forget optional ones. */
 const OWN_APP = "app";
 
-/** How an agent names an app. */
+/** The tool parameter that identifies an app. */
 export const APP = text("The app’s title, or its id where two share a title. Leave it out when there is only one app.");
 
-/** What an agent can do with the apps of a workspace. A failure is a sentence for the agent. */
+/** The agent's tools for the apps of a workspace. Errors are written for the agent. */
 export function createAppTools({
   attachments,
   apps,
@@ -67,7 +67,7 @@ export function createAppTools({
   connectionOf,
   others,
 }: Collaborators) {
-  /** The apps that the chat can see: the accepted ones and its own. */
+  /** The apps visible in the chat: the accepted ones and its own. */
   const appsOf = ({ workspaceId, chatId }: Pick<Turn, "workspaceId" | "chatId">) => {
     const allowed = allowedApps(workspaceId, chatId);
     return brimlos
@@ -106,7 +106,7 @@ export function createAppTools({
   }
 
   const tools: Record<string, Tool> = {
-    // Read anew for each answer: administrators change what is offered.
+    // A getter, because administrators can change the list of formats at any time.
     get createBrimlo(): Tool {
       const offered = formats.catalog();
       return {
@@ -231,11 +231,11 @@ export function createAppTools({
         await entries.keepStep(turn, id);
         let isRunning = false;
         const work = apps.use(branch, "agent", async (process) => {
-          // What the app stores as it starts is nothing that the agent entered.
+          // Start the app first, so that data that it stores at its start isn't attributed to the agent.
           await process.starts();
           if (turn.signal.aborted) throw new PublicError("Stopped.");
           isRunning = true;
-          // Nothing else ends code that runs: the app starts anew with its next call.
+          // Running code can only be stopped by ending the process. The next call starts the app again.
           const stop = () => void process.end("The code was stopped.");
           turn.signal.addEventListener("abort", stop, { once: true });
           try {
@@ -250,7 +250,7 @@ export function createAppTools({
             turn.signal.removeEventListener("abort", stop);
           }
         });
-        // What the code did until it was stopped belongs to the answer, which says so: its end, which comes at once, is waited for.
+        // Wait until the stopped code has ended: its changes up to then are part of the answer, which reports them.
         const problem = await stoppable(work, turn.signal).finally(() => isRunning && work.catch(() => {}));
         if (problem) throw new PublicError(`${problem}${printed && `\nIt had printed:\n${printed}`}`);
         return printed || "It ran and printed nothing.";
@@ -307,7 +307,7 @@ export function createAppTools({
 
   return {
     appsOf,
-    /** What a model is told of the tools; in a chat that only answers, those that change nothing. */
+    /** The tool definitions for the model. In "chat" mode, only tools that read. */
     definitions: (mode: AgentMode) =>
       Object.entries(tools)
         .filter(([, tool]) => mode !== "chat" || tool.reads)
@@ -320,7 +320,7 @@ export function createAppTools({
       if (!tool || (mode === "chat" && !tool.reads)) throw new PublicError(`There is no tool “${name}” here.`);
       return tool.run(turn, input, say, mode);
     },
-    /** The app that an input means, while it may still be incomplete. */
+    /** The app that the arguments refer to. Null while they are incomplete. */
     appFor(turn: Turn, named: unknown): Workpiece | null {
       try {
         return find(turn, named);
@@ -329,12 +329,12 @@ export function createAppTools({
       }
     },
     filesOf,
-    /** What is made when an agent names this format. */
+    /** The output kind that an app of this format gets. */
     kindOf: (format: string): OutputKind | undefined => formats.open(format)?.output,
   };
 }
 
-/** As much of a file as one step reads. */
+/** The part of a file that one call returns. */
 function pieceOf(whole: string, from: unknown): string {
   if (/^data:[\w/.+-]+;base64,/.test(whole)) return `(A data address of ${whole.length} characters.)`;
   const start = Number(from) || 0;
@@ -342,7 +342,7 @@ function pieceOf(whole: string, from: unknown): string {
   return piece.length === whole.length ? piece : `${piece}\n(From character ${start} on, of ${whole.length}.)`;
 }
 
-/** What a model wrote as a text. For a JSON file some give what it holds. */
+/** The text that a model wrote. For JSON files, some models pass an object instead of a string. */
 const written = (value: unknown): string =>
   typeof value === "string" ? value : value === undefined || value === null ? "" : JSON.stringify(value, null, 2);
 
@@ -354,7 +354,7 @@ function nameOf(filename: unknown): string {
   return name;
 }
 
-/** The work's result, unless the person stops it first; then nobody waits for its end. */
+/** Resolves with the work's result, or rejects as soon as the person stops the agent. */
 function stoppable<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
   const stopped = new Promise<never>((_, reject) => {
     const stop = () => reject(new PublicError("Stopped."));

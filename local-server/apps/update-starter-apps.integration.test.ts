@@ -11,7 +11,7 @@ import { digestOfAll } from "./update-starter-apps.ts";
 const records = (values: Record<string, object>) => `
   create table records (name text primary key, value text not null, revision integer not null);
   insert into records values ${Object.entries(values).map(([name, value], at) => `('${name}', '${JSON.stringify(value)}', ${at + 1})`)};`;
-/** What apps stored that began as these starters, in every form that their code ever wrote, and how people find it today. */
+/** Data that starters stored in each of their earlier formats, and how the current code returns it. */
 const STORED: [starter: string, stored: string, method: string, found: object][] = [
   [
     "document",
@@ -70,7 +70,7 @@ export class Brimlo extends DurableObject {
   "gone.js": "",
 });
 
-test("apps that nobody changed get the newest code with everything that was entered, and others keep theirs", async () => {
+test("unmodified starter apps get the newest code and keep their data, modified ones keep their code", async () => {
   const { model, server, workspace, reopen } = await begin();
   const connect = async (from: typeof workspace, app: number, chat?: number) => (await from.getBrimlo(app)).connectToBrimlo(chat);
   async function make(starter: string, stored: string, more = {}) {
@@ -79,7 +79,7 @@ test("apps that nobody changed get the newest code with everything that was ente
     await (await connect(workspace, app)).keep!(stored);
     return app;
   }
-  /** A chat whose agent makes these steps. */
+  /** Starts a chat whose agent makes these tool calls. Returns the chat's id. */
   async function ask(...calls: ReturnType<typeof call>[]) {
     model.say(...calls.map((one) => ({ calls: [one] })), { text: "Done." });
     const chat = await workspace.newChat("Go", "velmo/pro");
@@ -111,7 +111,7 @@ test("apps that nobody changed get the newest code with everything that was ente
 
   const { version } = await copyOf(workspace);
   await server.restart(() => {
-    // As if what these apps have were the code that an earlier server gave.
+    // Simulates that these apps have the code of an older server.
     const database = new Database(join(server.dataDir, "server.db"));
     database.exec("delete from starter_code");
     for (const [starter] of STORED)
@@ -119,7 +119,7 @@ test("apps that nobody changed get the newest code with everything that was ente
     database.close();
   });
   const later = await reopen();
-  // All at once: with a step for each, a workspace of 150 apps kept everybody waiting for more than a minute.
+  // One step for all apps: with a step for each, the start took more than a minute for a workspace with 150 apps.
   expect((await copyOf(later)).version).toBe(version + 1);
   for (const [at, [, , method, found]] of STORED.entries()) {
     expect(await (await connect(later, apps[at]!))[method]!()).toMatchObject(found);
@@ -128,7 +128,7 @@ test("apps that nobody changed get the newest code with everything that was ente
   for (const [app, chat] of [[changed], [changing], [changing, changes]] as const)
     expect(await (await connect(later, app, chat)).isEarlier!()).toBe(true);
 
-  // What was proposed is accepted with it, and what was accepted can still be undone.
+  // Changes that were proposed before can be accepted, and accepted ones can still be undone.
   const read = async (app: number, chat?: number) => (await connect(later, app, chat)).getDocument!();
   expect(await read(proposed.app, proposed.chat)).toMatchObject(document);
   await accept(later, proposed.chat);
@@ -140,7 +140,7 @@ test("apps that nobody changed get the newest code with everything that was ente
 
 const rye = { "cell/1/A1": { value: "Rye" } };
 const title = { "block/1/a": { type: "title", props: { text: "Rye" }, place: 1 } };
-/** How pages send what was entered, in every form that their code had since they name what they call, and in the last one before. */
+/** Calls of older pages in each earlier format, from the last version before pages sent the starter's id on. */
 const SENT: [starter: string, server: string, method: string, (revision: number) => unknown[], found: object][] = [
   ["document", "1CAhC9MyUhE1PSiIZYJ3QamkpSdvV1JtbN2Q3et3OB8", "save", document, { blocks: ["<p>Rye</p>"] }],
   ["document", "document", "save", document, { blocks: ["<p>Rye</p>"] }],
@@ -161,7 +161,7 @@ function document(revision: number) {
 function numbered(records: object) {
   return (revision: number) => [{ page: "ada", revision, changes: [{ number: 3, before: {}, records }] }];
 }
-test("what was entered in a page arrives also when a newer server came meanwhile, but not in an app that somebody changed", {
+test("data entered in an open page arrives after an update of the server, but not in a modified app", {
   timeout: 60_000,
 }, async () => {
   const { api } = await (await serve()).signUp();

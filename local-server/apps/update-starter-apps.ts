@@ -12,10 +12,10 @@ type Collaborators = { store: Store; apps: Apps; brimlos: Brimlos; code: Code };
 export const digestOfAll = (files: Iterable<[string, string]>) => digestOf(JSON.stringify([...files].sort()));
 
 /**
- * Each app that began as one of the starters has a copy of its code. When a server starts that brings newer code, the apps whose files
- * are all as some server put them there get it, also on websites and in chats that haven't accepted the app yet. Code that anybody
- * changed, or that a chat is changing, stays. What people entered stays where it is, so the newest code reads all that earlier code
- * stored. Called before anybody can have an app open.
+ * Updates apps that were created from a starter. Each such app has a copy of the starter's code. When a newer server starts, apps whose
+ * files are exactly as an earlier server created them get the new code, including published apps and apps proposed in chats. Apps that were
+ * modified or are being changed in a chat keep their code. The data stays, so new starter code must read everything that earlier versions
+ * stored. Must be called before any app can be opened.
  */
 export function updateStarterApps({ store, apps, brimlos, code }: Collaborators) {
   store.define("create table if not exists starter_code (digest text primary key, starter text not null)");
@@ -25,13 +25,13 @@ export function updateStarterApps({ store, apps, brimlos, code }: Collaborators)
     digest: digestOfAll(Object.entries(files)),
   }));
   const given = store.all<{ digest: string; starter: string }>("select * from starter_code");
-  // From servers that didn't write down yet what they give.
+  // Code of older servers, which didn't record their digests yet.
   const earlier = EARLIER.trim()
     .split("\n")
     .map((line) => line.split(" ") as [string, string]);
   const starterOf = new Map([...earlier, ...given.map(({ digest, starter }) => [digest, starter] as const)]);
   if (newest.every(({ digest }) => given.some((known) => known.digest === digest))) return;
-  /** The newest files of an app that is as some server made it, and that no chat is changing. */
+  /** The newest files for an unmodified app that no chat is changing. Null for other apps. */
   function filesFor(app: Branch) {
     const digest = digestOfAll(apps.filesOfBranch(app));
     const next = newest.find(({ id }) => id === starterOf.get(digest));
@@ -42,7 +42,7 @@ export function updateStarterApps({ store, apps, brimlos, code }: Collaborators)
   const all = brimlos.everywhere();
   for (const workspaceId of new Set(all.map((app) => app.workspaceId))) {
     try {
-      // Each change reads all the code of the workspace, so its accepted apps share one.
+      // Each change loads all code of the workspace, so update all of its accepted apps in one.
       const accepted = new Map<number, Record<string, string>>();
       for (const app of all) {
         const files = app.workspaceId === workspaceId && filesFor(app);

@@ -19,7 +19,7 @@ const MAX_LISTED = 200;
 const OUTCOMES = ["completed", "failed", "cancelled"];
 const optional = (value: unknown) => (typeof value === "string" ? value.slice(0, 500) : null);
 
-/** When agents worked for a person, here and on their computer. */
+/** History of agent runs, in the cloud and on people's computers. */
 export function createAgentRuns(store: Store) {
   store.define(`create table if not exists agent_runs (
     account_id text not null references accounts(id) on delete cascade,
@@ -34,13 +34,13 @@ export function createAgentRuns(store: Store) {
     ended integer,
     primary key (account_id, runtime, run_id)
   )`);
-  // This server starts and stops with the application: whoever was working then is not any more.
+  // Runs that were active when the server stopped have ended with it.
   store.run("update agent_runs set status = 'cancelled', ended = ? where status = 'running'", Date.now());
 
   type Start = { runId: string; runtime: AgentRun["runtime"]; agentName: string; contextId: string | null; startedAt: number };
   type End = { runId: string; runtime: AgentRun["runtime"]; status: string; error?: string | null };
 
-  /** The two reports of a run may arrive in either order; the end wins. */
+  /** Stores the start of a run. The reports of its start and end may arrive in either order, so this never changes the status. */
   function start(accountId: string, { runId, runtime, agentName, contextId, startedAt }: Start, title: string | null = null) {
     store.run(
       `insert into agent_runs (account_id, run_id, runtime, agent_name, context_id, context_title, status, started)
@@ -73,7 +73,7 @@ export function createAgentRuns(store: Store) {
   return {
     start,
     end,
-    /** A report from the person's computer. */
+    /** Stores a report from the person's computer. */
     report(accountId: string, report: Record<string, unknown>) {
       const runId = optional(report.runId);
       if (!runId) throw new PublicError("The report names no run.");

@@ -6,7 +6,7 @@ import type { Store } from "../store.ts";
 
 export type Agents = ReturnType<typeof createAgents>;
 
-/** The named assistants that each person made. `changed` tells the account's id. */
+/** The named assistants (coworkers) of each account. `changed` emits the account's id. */
 export function createAgents(store: Store) {
   store.define(`create table if not exists agents (
     id text primary key,
@@ -21,7 +21,7 @@ export function createAgents(store: Store) {
       store
         .all<Agent>("select id, name from agents where account_id = ? order by created desc", accountId)
         .map(({ id, name }) => ({ id, name })),
-    /** Fails for one that the person didn't make. */
+    /** Returns the id. Throws if the account has no such agent. */
     check(accountId: string, id: string): string {
       if (!this.list(accountId).some((agent) => agent.id === id)) throw new PublicError("This agent doesn’t exist.");
       return id;

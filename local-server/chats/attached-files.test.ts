@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import { type ModelRequest, startModel } from "../../tests/model-server.ts";
 import { idle, serve } from "../testing.ts";
 
-// Each app starts a program of its own, which takes its time on a busy machine.
+// Each app starts a process, which is slow on a busy machine.
 vi.setConfig({ testTimeout: 60_000 });
 
 async function begin() {
@@ -28,10 +28,10 @@ export class Brimlo extends DurableObject {
   }
 }`;
 
-test("ten thousand rows and a logo get into the app as they are, and the chat goes on", async () => {
+test("a large table and an image are imported into the app unchanged, and the chat continues", async () => {
   const { model, workspace } = await begin();
   const rows = Array.from({ length: 10_000 }, (_, index) => `Müller ${String(index).padStart(5, "0")},Köln am Rhein`);
-  // As spreadsheets save it.
+  // A Latin-1 file with CRLF, as spreadsheet programs save it.
   const table = { mimeType: "text/csv", content: Buffer.from(rows.join("\r\n"), "latin1"), name: "customers.csv" };
   const picture = (byte: number) => ({ mimeType: "image/png", content: new Uint8Array([byte]), name: "image.png" });
   const files = [table, picture(1), picture(2)];
@@ -63,7 +63,7 @@ test("ten thousand rows and a logo get into the app as they are, and the chat go
   await idle(workspace);
   const [first, , filled, refused] = model.requests;
   expect(JSON.stringify(first!.body.messages)).toMatch(/Only the first 6666 of \d{6} characters/);
-  // Each step reads on where the one before ended: nothing that stood there is another thing now.
+  // Each request must begin with the previous one, so that the provider's prompt cache applies.
   const [before, after] = [first!, refused!].map(({ body }) => JSON.stringify(body.messages.slice(0, -1)).slice(0, -1));
   expect(after!.startsWith(before!)).toBe(true);
   expect(sizeOf(refused!)).toBeLessThan(20_000);
@@ -80,14 +80,14 @@ test("ten thousand rows and a logo get into the app as they are, and the chat go
   await idle(workspace);
   expect(sizeOf(model.requests.at(-1)!)).toBeLessThan(20_000);
 
-  // A file may go alone, and providers refuse empty words.
+  // A message may have a file and no text. Providers reject empty text parts.
   await workspace.sendChatMessage(chat, "", "velmo/pro", null, [await workspace.uploadChatAttachment(picture(3))]);
   await idle(workspace);
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain("image 3.png");
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).not.toContain('"text":""');
 });
 
-test("a conversation that is too long for the model is summed up and goes on", async () => {
+test("a chat that is too long for the model is summarized and continues", async () => {
   const { model, workspace } = await begin();
   const refusal = `This endpoint's maximum context length is 200000 tokens. Use the "middle-out" transform.`;
   const fails = { fails: { status: 400, body: JSON.stringify({ error: { message: refusal } }) } };

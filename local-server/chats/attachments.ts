@@ -8,20 +8,20 @@ import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
-/** What one answer carries of pictures; the others are asked for by themselves. */
+/** Maximum bytes of images in one response. The page loads the others separately. */
 const MAX_SHOWN_BYTES = 8 * 1024 * 1024;
 const DAY = 24 * 60 * 60_000;
 const TEXT = /^text\/|\b(json|javascript|typescript|xml|yaml|csv|markdown)\b/;
 
-/** Something of a text can be read also where its encoding isn't known. */
+/** The file as text. Falls back to Latin-1 if the encoding is unknown, so that at least ASCII is readable. */
 const textOf = (bytes: Uint8Array) => decodeText(bytes)?.text ?? Buffer.from(bytes).toString("latin1");
 
-/** What is in a file: its text where it has one, else its bytes. */
+/** A file's content: a string for text files, otherwise bytes. */
 export type AttachedFile = { name: string; mimeType: string; content: string | Uint8Array };
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
 export type Attachments = ReturnType<typeof createAttachments>;
 
-/** Files that people attach to messages: each in a file of its own, named by an id that this server made. */
+/** Files attached to messages. Each is stored under an id that the server creates, never under its name (path traversal). */
 export function createAttachments(store: Store, dataDir: string) {
   store.define(`create table if not exists attachments (
     id text primary key,
@@ -44,7 +44,7 @@ export function createAttachments(store: Store, dataDir: string) {
   };
   const ofChat = (workspaceId: string, chatId: number) =>
     store.all<Row>("select * from attachments where workspace_id = ? and chat_id = ?", workspaceId, chatId);
-  /** The file's name, with a number where the chat has another one of that name: its agent takes files by their names. */
+  /** The file's name, made unique in the chat with a number: agents refer to files by name. */
   function ownName({ id, workspace_id, name }: Row, chatId: number): string {
     const taken = new Set(ofChat(workspace_id, chatId).flatMap((other) => (other.id === id ? [] : [other.name])));
     const ending = /\.[^./]*$/.exec(name)?.[0] ?? "";
@@ -79,27 +79,27 @@ export function createAttachments(store: Store, dataDir: string) {
       return { id: row.id };
     },
 
-    /** Deletes a file that no message carries yet. */
+    /** Deletes a file that belongs to no message yet. */
     discard(workspaceId: string, id: unknown) {
       const row = find(workspaceId, id);
       if (row && row.chat_id === null) remove(row);
     },
-    /** Deletes the file of a message that is gone. */
+    /** Deletes the file of a deleted message. */
     release(workspaceId: string, id: string) {
       const row = find(workspaceId, id);
       if (row) remove(row);
     },
-    /** Deletes the files of a day ago and before whose message was never sent: its box went away with the studio. */
+    /** Deletes files that were uploaded over a day ago for a message that was never sent. */
     dropUnsent() {
       for (const row of store.all<Row>("select * from attachments where chat_id is null")) {
         const stat = statSync(fileOf(row), { throwIfNoEntry: false });
         if (!stat || stat.mtimeMs < Date.now() - DAY) remove(row);
       }
     },
-    /** Deletes everything of a workspace. */
+    /** Deletes all attachments of a workspace. */
     discardAll: (workspaceId: string) => rmSync(folderOf(workspaceId), { recursive: true, force: true }),
 
-    /** The files now belong to a chat's message. */
+    /** Assigns uploaded files to a chat's message. */
     take(workspaceId: string, chatId: number, references: AttachmentReference[]): string[] {
       return references.map(({ id }) => {
         const row = find(workspaceId, id);
@@ -109,7 +109,10 @@ export function createAttachments(store: Store, dataDir: string) {
       });
     },
     roomForPictures,
-    /** Pictures come with their content while `room`, which an answer's messages share, has bytes left. */
+    /**
+     * Describes files for the page. Images include their content as long as `room`, the byte limit shared by all messages of a response,
+     * allows.
+     */
     describe(workspaceId: string, ids: string[], room = roomForPictures()): ChatAttachment[] {
       return ids.flatMap((id) => {
         const row = find(workspaceId, id);
@@ -120,9 +123,9 @@ export function createAttachments(store: Store, dataDir: string) {
         return { id, name, mimeType, size, ...(shown && { content: read(row) }) };
       });
     },
-    /** The files of a message, as its chat's agent reads them. */
+    /** The files of a message, with their content for the agent. */
     open: (workspaceId: string, ids: string[]): AttachedFile[] => ids.flatMap((id) => find(workspaceId, id) ?? []).map(open),
-    /** A file of any message of the chat. */
+    /** Finds an attached file of the chat by name. Throws if there is none. */
     named({ workspaceId, chatId }: { workspaceId: string; chatId: number }, name: unknown): AttachedFile {
       const files = ofChat(workspaceId, chatId);
       const row = files.find((file) => file.name === name);
@@ -138,6 +141,6 @@ export function createAttachments(store: Store, dataDir: string) {
   };
 }
 
-/** A picture or another file as a text that a page can show. */
+/** An image or another file as a `data:` URL. */
 export const dataAddress = (mimeType: string, bytes: Uint8Array) =>
   `data:${mimeType};base64,${Buffer.from(bytes).toString("base64")}`;

@@ -37,23 +37,23 @@ type ChatRow = {
 };
 type MessageRow = { sequence: number; time: number; author: string; body: string };
 type Without<Entry, Key extends string> = Entry extends unknown ? Omit<Entry, Key> : never;
-/** What an entry says; its place, time, attached files and changes of the code are kept beside it. */
+/** The content of a chat entry. Its id, time, author, files and code changes are stored in other columns. */
 export type ChatContent = Without<ChatMessage, "chatId" | "sequence" | "timestamp" | "author" | "attachments" | "update"> & {
   files?: string[];
 };
-/** Changes of the code, and the version that they were written on. */
+/** Unsaved code changes, and the code version that they are based on. */
 type Unsaved = { update: Uint8Array; base: number };
 type Summary = { up_to: number; summary: string };
 type Listener = RpcStub<ChatListener>;
 export type Chats = ReturnType<typeof createChats>;
 
 const PAGE_SIZE = 50;
-/** So often the words of a running answer are written down. */
+/** Interval in ms for saving the partial text of a running answer. */
 const KEEPING_MS = 1_000;
-/** What a chat says when its agent's work ended with the server. */
+/** Error message in chats whose agent was stopped with the server. */
 export const SERVER_STOPPED = "This answer broke off when Velmo’s server stopped. Try again.";
 
-/** The chats of every workspace: kept on disk, and told to the pages that follow them as they go on. */
+/** The chats of all workspaces. Stores them, and sends changes to subscribed pages. */
 export function createChats(store: Store, attachments: Attachments, code: CodeStore) {
   store.define(`
     create table if not exists chats (
@@ -105,7 +105,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   store.addColumn("deleted_chats", "heir", "integer");
   const audiences = new Audiences<Listener>();
   const turns = new Map<string, Turn>();
-  /** What an agent is saying outlasts the server's sudden end. */
+  /** Saves the agent's partial text, so that it survives a crash of the server. */
   const keepSaid = (workspaceId: string, chatId: number, said: string) =>
     store.run("update running_turns set said = ? where workspace_id = ? and chat_id = ?", said, workspaceId, chatId);
   let clock = 0;
@@ -114,13 +114,13 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   const turnKey = (workspaceId: string, chatId: number | "") => `${workspaceId}/${chatId}`;
   const tell = (workspaceId: string, each: (listener: Listener) => void) =>
     store.afterwards(() => audiences.of(workspaceId).tell(each));
-  /** No two entries have the same time, so that "everything after" loses none. */
+  /** A unique, increasing timestamp: "all entries after this time" must not miss one. */
   const tick = () => {
     clock = Math.max(Date.now(), clock + 1);
     return clock;
   };
 
-  /** The newest summary that stands in place of entries before `before`. */
+  /** The newest summary that covers only entries before `before`. */
   const latestSummary = (workspaceId: string, chatId: number, before = Number.MAX_SAFE_INTEGER) =>
     store.get<Summary>(
       "select up_to, summary from summaries where workspace_id = ? and chat_id = ? and up_to < ? order by up_to desc limit 1",
@@ -179,7 +179,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   }
 
   return {
-    /** `agentId` is the named agent that works there, `spawnerName` the connection through which an agent or app began it. */
+    /** `agentId` is the coworker that works in the chat. `spawnerName` is the connection through which an agent or app started it. */
     create(
       workspaceId: string,
       title: string,
@@ -188,7 +188,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       spawnerName: string | null = null,
     ): number {
       const { next } = store.get<{ next: number }>(
-        // A deleted chat's number isn't given again: links and windows may still name it.
+        // Never reuse the id of a deleted chat: links and open windows may refer to it.
         `select coalesce(max(id) + 1, 0) as next from
           (select id from chats where workspace_id = ? union select id from deleted_chats where workspace_id = ?)`,
         workspaceId,
@@ -218,7 +218,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     },
     exists: (workspaceId: string, chatId: unknown): number => find(workspaceId, chatId).id,
 
-    /** `beside` keeps what belongs to the entry; both count, or none. */
+    /** Adds an entry. `beside` stores related data in the same transaction. */
     append(
       workspaceId: string,
       chatId: number,
@@ -244,7 +244,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       tellOf(workspaceId, chatId);
       return next;
     },
-    /** The entry that says that the chat's changes became this version of the code. */
+    /** The entry for accepting the chat's changes as this code version. */
     mergeOf(workspaceId: string, chatId: number, version: number) {
       const row = store.get<MessageRow>(
         `select * from messages where workspace_id = ? and chat_id = ?
@@ -255,7 +255,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       );
       return row && { sequence: row.sequence, content: JSON.parse(row.body) as Extract<ChatContent, { type: "merge" }> };
     },
-    /** What the chat says of changed entries of apps, from the sequence on. */
+    /** The entries about changed app data, from the sequence number on. */
     changedEntries(workspaceId: string, chatId: number, from: number) {
       const rows = store.all<MessageRow>(
         `select * from messages where workspace_id = ? and chat_id = ? and sequence >= ?
@@ -269,7 +269,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         content: JSON.parse(body) as Extract<ChatContent, { type: "merge" }>,
       }));
     },
-    /** Where a person wrote last before the sequence, or -1. */
+    /** The sequence number of the last message from a person before `sequence`, or -1. */
     askedBefore: (workspaceId: string, chatId: number, sequence: number): number =>
       store.get<{ asked: number | null }>(
         `select max(sequence) as asked from messages where workspace_id = ? and chat_id = ? and sequence < ?
@@ -278,7 +278,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         chatId,
         Math.min(sequence, Number.MAX_SAFE_INTEGER),
       )!.asked ?? -1,
-    /** Who else than this person wrote in the chat from the sequence on. */
+    /** Names of other people who wrote in the chat from the sequence number on. */
     othersSince(workspaceId: string, chatId: number, from: number, accountId: string): string[] {
       const rows = store.all<{ name: string }>(
         `select distinct json_extract(author, '$.name') as name from messages where workspace_id = ? and chat_id = ? and sequence >= ?
@@ -291,7 +291,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       );
       return rows.map(({ name }) => name);
     },
-    /** The apps that came into being since a person wrote last. */
+    /** Ids of the apps that were created since the last message from a person. */
     madeInAnswer(workspaceId: string, chatId: number): number[] {
       const rows = store.all<{ id: number }>(
         `select json_extract(made.value, '$.brimloId') as id from messages, json_each(body, '$.createdBrimlos') as made
@@ -302,7 +302,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       );
       return rows.map(({ id }) => id);
     },
-    /** Something that an entry tells has changed, such as what became of a question. */
+    /** Replaces an entry's content, for example when a question in it was answered. */
     amend(workspaceId: string, chatId: number, sequence: number, content: ChatContent) {
       const row = store.get<MessageRow>(
         "select * from messages where workspace_id = ? and chat_id = ? and sequence = ?",
@@ -310,7 +310,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         chatId,
         sequence,
       );
-      // The chat may have been cut back meanwhile.
+      // The entry may have been deleted by a rewind.
       if (!row) return;
       const next = { ...row, time: tick(), body: JSON.stringify(content) };
       store.run(
@@ -324,9 +324,9 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       const entry = message(workspaceId, chatId, next);
       tell(workspaceId, (listener) => say(listener.message(entry)));
     },
-    /** Agents ended with the last run of this server. Their chats say so, and nobody waits for connections that they asked for. */
+    /** Closes turns that were interrupted by a server restart: adds an error to their chats, and denies their connection requests. */
     closeTurns() {
-      // Told to the pages that come back, which ask for what is newer than all they know.
+      // The new time makes reconnecting pages load the changed entries.
       store.run(
         `update messages set time = ?, body = json_set(body, '$.state', 'denied', '$.interrupted', json('true'))
          where json_extract(body, '$.type') = 'connectionRequest' and json_extract(body, '$.state') = 'pending'`,
@@ -340,7 +340,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       }
       store.run("delete from running_turns");
     },
-    /** What an agent reads: the newest summary, and every entry since then, oldest first, with the ids of its files. */
+    /** What the agent reads: the newest summary, and all entries after it, oldest first, with the ids of their files. */
     entries(workspaceId: string, chatId: number) {
       const summary = latestSummary(workspaceId, chatId);
       const rows = store.all<MessageRow>(
@@ -358,7 +358,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         })),
       };
     },
-    /** From now on agents read the summary in place of everything before the sequence. */
+    /** Stores a summary. From now on, agents read it in place of all entries before `to`. */
     summarise(workspaceId: string, chatId: number, to: number, summary: string) {
       store.replace("summaries", { workspace_id: workspaceId, chat_id: chatId, up_to: to, summary });
       tellOf(workspaceId, chatId);
@@ -373,7 +373,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         end,
         PAGE_SIZE,
       );
-      // Newest first: what is on screen gets its pictures.
+      // Newest first, so that the visible messages include their images.
       const room = attachments.roomForPictures();
       const compacted = latestSummary(workspaceId, id, end);
       return {
@@ -403,7 +403,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         return { chatId, sequence, title, snippet, lastActive: new Date(last_active) };
       });
     },
-    /** What the person asked at the start of earlier chats, when the words they are typing occur in it. */
+    /** First messages of the account's earlier chats that contain the typed words. */
     earlierPrompts(accountId: string, words: string): string[] {
       const rows = store.all<{ prompt: string }>(
         `select json_extract(body, '$.message') as prompt, max(time) as time from messages
@@ -416,7 +416,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         .slice(0, 4)
         .map(({ text }) => text);
     },
-    /** Whether changes wait there, from the sequence on, that were accepted once and undone. Nothing else has them. */
+    /** Whether the chat contains changes, from the sequence number on, that were accepted and then undone. They exist nowhere else. */
     holdsUndone(workspaceId: string, chatId: number, from: number): boolean {
       const undone = store.all<{ sequence: number }>(
         `select sequence from messages where workspace_id = ? and chat_id = ? and sequence >= ?
@@ -427,7 +427,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       );
       return code.proposals(workspaceId, chatId).some((waiting) => undone.some(({ sequence }) => sequence === waiting.sequence));
     },
-    /** Forgets everything from the sequence on, with its files. What was decided there about earlier changes stays said. */
+    /** Deletes all entries from the sequence number on, with their files. Keeps decisions made there about earlier changes. */
     rewind(workspaceId: string, chatId: unknown, sequence: number) {
       const { id } = find(workspaceId, chatId);
       const gone = store.all<MessageRow>(
@@ -464,10 +464,10 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       });
     },
 
-    /** Follows every chat of the workspace. What is being written is told from its beginning. */
+    /** Subscribes to all chats of the workspace. Sends the running answers from their beginning. */
     subscribe({ signal }: Session, workspaceId: string, listener: Listener, since?: Date | null) {
       return audiences.of(workspaceId).add(listener, signal, (newcomer) => {
-        // A number of its own makes the page drop the partial answers that it may have missed words of.
+        // A new generation number makes the page drop partial answers, because it may have missed some text of them.
         say(newcomer.streamGeneration(++subscriptions));
         for (const row of store.all<ChatRow>("select * from chats where workspace_id = ?", workspaceId)) {
           say(newcomer.metadata(describe(workspaceId, row)));
@@ -486,17 +486,17 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         }
       });
     },
-    /** Whether somebody has the workspace's chats on screen. */
+    /** Whether any page is subscribed to the workspace's chats. */
     isFollowed: (workspaceId: string) => !audiences.of(workspaceId).isEmpty,
 
-    /** Keeps what a person writes in the chat's code, on that version of the accepted code. */
+    /** Stores an unsaved edit of the chat's code, based on the accepted version `base`. */
     draft(
       workspaceId: string,
       chatId: number,
       author: ChatAuthor,
       update: Uint8Array,
       base = code.accepted(workspaceId).version,
-      /** What the update makes necessary: both are told as one. */
+      /** Returns a second edit that follows from the first, or null. Both are sent as one update. */
       follow: () => Uint8Array | null = () => null,
     ) {
       const keep = (update: Uint8Array) => {
@@ -523,7 +523,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
           JSON.stringify(sequences),
         )
         .map(({ author }) => JSON.parse(author)),
-    /** What was left of a deleted chat, and the chat in which its unsaved code went on. */
+    /** The remains of a deleted chat: its title, its unsaved code, and the chat that continues that code. */
     deleted(workspaceId: string, chatId: unknown) {
       const row = store.get<{ title: string | null; content: ArrayBuffer | null; base: number; heir: number | null }>(
         "select title, content, base, heir from deleted_chats where workspace_id = ? and id = ?",
@@ -534,12 +534,12 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       const { title, content, base, heir } = row;
       return { title, heir, unsaved: content && { update: new Uint8Array(content), base } };
     },
-    /** The unsaved code of the deleted chat goes on in this one. */
+    /** Moves the unsaved code of a deleted chat to the chat `heir`. */
     inherit: (workspaceId: string, deleted: unknown, heir: number) =>
       void store.run("update deleted_chats set heir = ? where workspace_id = ? and id = ?", heir, workspaceId, Number(deleted)),
     isHeir: (workspaceId: string, chatId: number): boolean =>
       store.get("select id from deleted_chats where workspace_id = ? and heir = ?", workspaceId, chatId) !== undefined,
-    /** What the chat says at that place; undefined for nothing. */
+    /** The content of an entry. Undefined if it doesn't exist. */
     contentAt(workspaceId: string, chatId: number, sequence: unknown): ChatContent | undefined {
       const row = store.get<{ body: string }>(
         "select body from messages where workspace_id = ? and chat_id = ? and sequence = ?",
@@ -549,7 +549,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       );
       return row && JSON.parse(row.body);
     },
-    /** Something about the chat changed that its metadata tells. */
+    /** Sends the chat's metadata again after a change. */
     changed: tellOf,
     rename(workspaceId: string, chatId: unknown, title: unknown) {
       const { id } = find(workspaceId, chatId);
@@ -558,7 +558,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       store.run("update chats set title = ? where workspace_id = ? and id = ?", named, workspaceId, id);
       tellOf(workspaceId, id);
     },
-    /** What was `unsaved` of its code is kept for those who go on writing there. */
+    /** Deletes a chat. Stores its unsaved code for people who are still editing it. */
     remove(workspaceId: string, chatId: number, unsaved: Unsaved | null) {
       const { title } = find(workspaceId, chatId);
       const gone = store.all<MessageRow>("select * from messages where workspace_id = ? and chat_id = ?", workspaceId, chatId);
@@ -576,7 +576,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       tell(workspaceId, (listener) => say(listener.deleted(chatId)));
     },
 
-    /** An agent's turn begins; what it does is told until `endTurn`. */
+    /** Starts an agent's turn. Pages get its events until `endTurn`. */
     beginTurn(workspaceId: string, chatId: number, author: ChatAuthor) {
       turns.set(turnKey(workspaceId, chatId), new Turn(author.id));
       store.replace("running_turns", { workspace_id: workspaceId, chat_id: chatId, author: JSON.stringify(author) });
@@ -605,21 +605,21 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         workspaceId,
         chatId,
       );
-      // The workspace may have been deleted meanwhile.
+      // The workspace may have been deleted in the meantime.
       if (changed) tellOf(workspaceId, chatId);
     },
   };
 }
 
-/** A record as it was kept, with its times as times. */
+/** Converts the dates of a stored record from strings to `Date`. */
 export function readAction(record: ActionRecord): ActionRecord {
   const { createdAt, appliedAt } = record;
   return { ...record, createdAt: new Date(createdAt), ...(appliedAt && { appliedAt: new Date(appliedAt) }) };
 }
 
 /**
- * The first words of a message, cut between words. The kind of thing that was chosen in front of them isn't one, unless the sentence
- * goes on from it: “Site for my bakery”.
+ * A chat title: the beginning of the message, cut at a word boundary. Skips a chosen output format ("Site") at the start, unless the
+ * sentence continues from it, as in “Site for my bakery”.
  */
 export function titleOf(message: string, formats: readonly MessageFormat[] = []): string {
   let [start] = ownWordsIn(message);
@@ -631,9 +631,9 @@ export function titleOf(message: string, formats: readonly MessageFormat[] = [])
   const line = said
     .split("\n", 1)[0]!
     .trim()
-    // Not the first letter of “iPhone”.
+    // Capitalize, except for words such as “iPhone”.
     .replace(/^\p{Ll}(?!\p{Ll}*\p{Lu})/u, (letter) => letter.toUpperCase());
   if (line.length <= 60) return line;
-  // A language without spaces would else lose all behind the only one.
+  // Cut at the last space only if it is near the end: a text without spaces, such as Chinese, would otherwise lose nearly everything.
   return `${line.slice(0, 60).replace(/\s+\S{0,20}$|[\uD800-\uDBFF]$/, "")}…`;
 }

@@ -12,19 +12,19 @@ export type ModelMessage = {
 };
 
 /**
- * How much is read: at least so many of the latest steps whole, in characters what a person wrote in an earlier message, and what a message's files
- * hold together while they are new and later on.
+ * How much of a chat the model reads. `steps`: minimum number of recent steps in full. The others are maximum characters: `words` for a
+ * person's earlier message, `newFiles` and `oldFiles` for all attached files of one message.
  */
 type Extent = { steps: number; words: number; newFiles: number; oldFiles: number; oldPictures: boolean };
 export const FULL: Extent = { steps: 30, words: Infinity, newFiles: 20_000, oldFiles: 10_000, oldPictures: true };
-/** Of what is still too long for the model with everything earlier summed up. */
+/** For chats that are too long for the model even after a summary. */
 export const BRIEF: Extent = { steps: 10, words: 10_000, newFiles: 10_000, oldFiles: 1_500, oldPictures: false };
-/** Of earlier steps, this much of each text. */
+/** Maximum characters of each text in earlier steps. */
 const MAX_OLD_TEXT = 1_500;
 
 const cut = (text: string, most: number) => (text.length <= most ? text : `${text.slice(0, most).toWellFormed()}… (shortened)`);
 
-/** What a model reads of a chat: what was said, what was done, and what became of it. */
+/** Converts a chat to messages for the model: texts, tool calls and their results. */
 export function buildModelContext(
   chats: Chats,
   attachments: Attachments,
@@ -33,7 +33,7 @@ export function buildModelContext(
 ): ModelMessage[] {
   const { summary, entries } = chats.entries(workspaceId, chatId);
   const lastAsked = entries.findLastIndex(({ author, content }) => content.type === "message" && author.type === "user");
-  // Many are shortened at once: a provider reads anew whatever stands behind a change.
+  // Shorten old entries in batches, not one at each step: each change invalidates the provider's prompt cache from there on.
   const old = Math.floor(entries.length / extent.steps - 1) * extent.steps;
   const messages: ModelMessage[] = [];
   if (summary) messages.push({ role: "user", content: `(What was said and done before, summed up:)\n${summary}` });
@@ -63,7 +63,7 @@ export function buildModelContext(
       const opened = attachments.open(workspaceId, content.files ?? []);
       const most = Math.floor((isNew ? extent.newFiles : extent.oldFiles) / opened.length);
       const files = opened.flatMap((file) => fileParts(file, most, isNew || extent.oldPictures));
-      // Providers refuse a part without words.
+      // Providers reject empty text parts.
       const parts = words.text.trim() ? [words, ...files] : files;
       messages.push({ role: "user", content: files.length ? parts : words.text });
     }
@@ -71,7 +71,7 @@ export function buildModelContext(
   return messages;
 }
 
-/** One answer with its steps. Earlier ones are shortened: the files themselves say how things stand. */
+/** One answer with its tool calls. Shortens older ones: the agent can read the current files. */
 function said(message: string, calls: AgentToolCall[], isRecent: boolean): ModelMessage[] {
   const short = (text: string) => (isRecent ? text : cut(text, MAX_OLD_TEXT));
   const input = (call: AgentToolCall) =>
@@ -90,10 +90,10 @@ function said(message: string, calls: AgentToolCall[], isRecent: boolean): Model
   ];
 }
 
-/** A connection as the agent finds it. */
+/** A connection's title and URL for the agent. */
 const addressed = ({ title, url }: MessageCapsule["description"]) => (url ? `${title} (${url})` : `the connection “${title}”`);
 
-/** The file as parts of the message: of a text at most its first characters, and of what a model can't read the name. */
+/** A file as parts of a message: the beginning of a text, an image, or only the name of files that a model can't read. */
 function fileParts({ name, mimeType, content }: AttachedFile, most: number, showsPictures: boolean): Part[] {
   const called = JSON.stringify(name);
   if (typeof content === "string") {

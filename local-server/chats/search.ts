@@ -1,7 +1,7 @@
-/** Letters as people look for them: whatever their case, with or without accents. */
+/** Normalizes text for searching: lower case, without accents. */
 const plain = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "").toLowerCase();
 
-/** The items whose text has the words, and where they begin in it. */
+/** The items whose text contains `words`, with the position of the match. */
 export function found<Item>(items: readonly Item[], textOf: (item: Item) => string, words: string) {
   const wanted = plain(words);
   return items.flatMap((item) => {

@@ -6,7 +6,7 @@ import { idle, serve } from "../testing.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 
-test("whoever has the link reads what was said until then, with the names of connections and without files", async () => {
+test("a share link shows the messages up to that time, with the names of connections and without files", async () => {
   const model = await startModel();
   const server = await serve();
   const { api } = await server.signUp();

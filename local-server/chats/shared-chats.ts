@@ -6,10 +6,10 @@ import type { ChatContent } from "./chats.ts";
 
 type Row = { workspace_id: string; chat_id: number; title: string; shared: number };
 
-/** More than anybody reads through. */
+/** Maximum messages of a shared chat. */
 const MAX_MESSAGES = 500;
 
-/** The chats that anybody with a link may read, as they were when they were shared. */
+/** Chats shared by a public link, as they were at the time of sharing. */
 export function createSharedChats(store: Store) {
   store.define(`create table if not exists shared_chats (
     token text primary key,

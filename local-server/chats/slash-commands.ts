@@ -1,7 +1,7 @@
 import type { SlashCommand, SlashSelection } from "../../server-api/index.ts";
 import type { Settings } from "../settings.ts";
 
-/** Sums a chat up, so that agents read less of it. */
+/** Summarizes the chat, to shorten the agent's context. */
 const COMPACT = { builtin: true, commandId: "compact" };
 const OWN: Settings["slashCommands"] = [
   {
@@ -29,7 +29,7 @@ const OWN: Settings["slashCommands"] = [
   },
 ];
 
-/** The commands that a workspace offers after "/": its own, then those of the settings. */
+/** The workspace's slash commands: the built-in ones, then those of the settings. */
 export function listSlashCommands({ slashCommands }: Settings): SlashCommand[] {
   const shown = (gatekeeperId: string) => (command: Settings["slashCommands"][number]) => {
     const { id, prompt: _, ...texts } = command;
@@ -46,7 +46,7 @@ export function listSlashCommands({ slashCommands }: Settings): SlashCommand[] {
 
 export const isCompact = ({ builtin, commandId }: SlashSelection) => builtin === true && commandId === COMPACT.commandId;
 
-/** What a chosen command tells the model, with what the person wrote beside it; null for a command that isn't offered. */
+/** The prompt of a slash command with its arguments. Null if the command doesn't exist. */
 export function expandSlashCommand({ slashCommands }: Settings, selection: SlashSelection | undefined, args: string) {
   const command = (selection?.gatekeeperId === "velmo" ? OWN : slashCommands).find(({ id }) => id === selection?.commandId);
   return command ? { name: command.name, text: args.trim() ? `${command.prompt}\n\n${args}` : command.prompt } : null;

@@ -1,14 +1,14 @@
 import { expect, test } from "vitest";
 import { createArgumentReader } from "./streamed-arguments.ts";
 
-test("texts are told as they grow, wherever the record is cut", () => {
+test("strings are emitted as they grow, wherever the JSON is split", () => {
   const record = {
     filename: "a.tsx",
     list: [{ content: "not this" }],
     content: 'Line\n"two" \\ é 😀 {"content": "nor this"}',
     last: "",
   };
-  // As some models write it: every character outside of ASCII as an escape.
+  // Some models escape all non-ASCII characters.
   const escaped = JSON.stringify(record).replace(/[^ -~]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
   for (const text of [JSON.stringify(record, null, 2), escaped]) {
     for (const size of [1, 2, 7, 1000]) {

@@ -1,8 +1,8 @@
 const ESCAPES: Record<string, string> = { n: "\n", t: "\t", r: "\r", b: "\b", f: "\f" };
 
 /**
- * Reads a record in JSON while it is still being written, and tells the texts in it as they grow. Each character is read once,
- * however long a file gets.
+ * Incremental JSON parser for streamed tool arguments. Emits the pieces of top-level strings as they arrive. Reads each character once, so
+ * the time is linear in the file's length.
  */
 export function createArgumentReader(told: (field: string, piece: string, done: boolean) => void) {
   let depth = 0;
@@ -10,7 +10,7 @@ export function createArgumentReader(told: (field: string, piece: string, done: 
   let isKey = true;
   let key = "";
   let piece = "";
-  /** What follows a backslash, as far as it has come. */
+  /** An incomplete escape sequence after a backslash. */
   let escaped: string | null = null;
 
   function add(text: string) {
@@ -48,7 +48,7 @@ export function createArgumentReader(told: (field: string, piece: string, done: 
       else if (depth === 1 && character === ":") isKey = false;
       else if (depth === 1 && character === ",") isKey = true;
     }
-    // Half of a character outside the basic plane waits for the other half.
+    // Hold back half of a surrogate pair until the other half arrives.
     const whole = /[\ud800-\udbff]$/.test(piece) ? piece.slice(0, -1) : piece;
     if (whole) told(key, whole, false);
     piece = piece.slice(whole.length);

@@ -1,6 +1,6 @@
 import type { ChatStreamEvent } from "../../server-api/index.ts";
 
-/** What a finished entry of the chat takes over from the events before it. */
+/** For each type of chat entry, the stream events that it replaces. */
 const TAKEN_OVER: Partial<Record<string, ChatStreamEvent["type"][]>> = {
   message: [
     "textDelta",
@@ -16,10 +16,10 @@ const TAKEN_OVER: Partial<Record<string, ChatStreamEvent["type"][]>> = {
   changes: ["codeUpdate", "codeReset", "setActiveFile"],
 };
 
-/** An agent's turn as it stands: the events that a page needs which comes in the middle. */
+/** A running turn: the stream events that a page needs if it subscribes in the middle. */
 export class Turn {
   readonly modelId: string;
-  /** Its words are about to be written down. */
+  /** Whether saving the partial text is scheduled. */
   isKeeping = false;
   #events: ChatStreamEvent[] = [];
   constructor(modelId: string) {
@@ -32,20 +32,20 @@ export class Turn {
     if (event.type === "compacted") this.#events = this.#events.filter(({ type }) => type !== "compacting");
     else if (event.type !== "codeReset") this.#events.push(event);
   }
-  /** An entry of this type is in the chat now. */
+  /** An entry of this type was added to the chat. Drops the events that it replaces. */
   finished(entry: string) {
     const taken = entry === "error" ? [...TAKEN_OVER.message!, ...TAKEN_OVER.changes!] : (TAKEN_OVER[entry] ?? []);
     this.#events = this.#events.filter(({ type }) => !taken.includes(type));
   }
-  /** The check was answered; nobody needs to make it any more. */
+  /** Drops the request to check an app after a page has answered it. */
   verified(requestId: string) {
     this.#events = this.#events.filter((event) => event.type !== "verifyApp" || event.requestId !== requestId);
   }
-  /** What the agent has said since its last entry. */
+  /** The agent's text since its last entry. */
   said(): string {
     return this.#events.map((event) => (event.type === "textDelta" ? event.delta : "")).join("");
   }
-  /** The events so far, with the pieces of one text in one event. */
+  /** The events so far, with consecutive pieces of one text merged. */
   replay(): ChatStreamEvent[] {
     const events: ChatStreamEvent[] = [];
     for (const event of this.#events) {

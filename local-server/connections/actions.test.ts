@@ -6,7 +6,7 @@ import type { Chats } from "../chats/chats.ts";
 import { openStore } from "../store.ts";
 import { createActions } from "./actions.ts";
 
-test("an action that fails just as its agent is stopped holds up nobody", async () => {
+test("an action that fails while its agent is being stopped doesn't block the chat", async () => {
   const folder = mkdtempSync(join(tmpdir(), "velmo-actions-"));
   const store = openStore(folder);
   onTestFinished(() => {

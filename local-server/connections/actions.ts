@@ -8,7 +8,7 @@ import type { Caller } from "../simulated-services/service.ts";
 import type { Store } from "../store.ts";
 
 type Row = { id: number; chat_id: number; sequence: number; changed: number; body: string };
-/** The agent that waits for a decision, and what it wants to do. */
+/** An action that waits for approval, with the callbacks to the agent's call. */
 type Waiting = {
   workspaceId: string;
   record: ActionRecord;
@@ -23,14 +23,16 @@ type Wish = {
   gatekeeper: { id: string; title: string; url: string };
   description: ActionRecord["description"];
   run: () => unknown;
-  /** The hook that there is afterwards, where the wish is to bind one. */
+  /** Id of the hook that the action creates, if it binds one. */
   hookId?: string;
 };
-/** Who decides. */
+/** The person who approves or rejects an action. */
 type Person = { id: string; name: string };
 export type Actions = ReturnType<typeof createActions>;
 
-/** What agents read and do through connections. Whatever changes something out there waits for a person's word. */
+/**
+ * The actions of agents and apps through connections. Reads run at once and are logged. Changes to an external service wait for approval.
+ */
 export function createActions(store: Store, chats: Chats) {
   store.define(`
     create table if not exists actions (
@@ -96,7 +98,7 @@ export function createActions(store: Store, chats: Chats) {
   }
   function change(workspaceId: string, before: ActionRecord, changes: Partial<ActionRecord>) {
     const row = store.get<Row>("select * from actions where workspace_id = ? and id = ?", workspaceId, before.id);
-    // The workspace may have been deleted meanwhile.
+    // The workspace may have been deleted since.
     if (!row) return;
     const record = { ...before, ...changes };
     store.run(
@@ -110,7 +112,7 @@ export function createActions(store: Store, chats: Chats) {
     tell(workspaceId, record);
   }
 
-  /** Takes the wish off the list first, so that it is done once even if somebody agrees twice. */
+  /** Runs the action. Removes it from the waiting list first, so that two approvals run it only once. */
   async function approve(workspaceId: string, id: unknown, { id: personId, name }: Person) {
     const key = keyOf(workspaceId, id);
     const wish = waiting.get(key);
@@ -127,7 +129,7 @@ export function createActions(store: Store, chats: Chats) {
       });
       wish.settle(result);
     } catch (error) {
-      // Nothing happened out there: it can be tried again, or turned down.
+      // The action failed, so it can be approved again or rejected.
       waiting.set(key, wish);
       if (wish.signal.aborted) takeBack(wish);
       throw error;
@@ -142,15 +144,15 @@ export function createActions(store: Store, chats: Chats) {
     wish.refuse(new PublicError(reason));
     return true;
   }
-  /** The turn is over, so nobody waits for the wish any more. */
+  /** Rejects a waiting action whose turn has ended. */
   const takeBack = ({ workspaceId, record }: Pick<Waiting, "workspaceId" | "record">) =>
     void reject(workspaceId, record.id, "Stopped.", { interrupted: true });
 
   return {
-    /** Notes that something was read. */
+    /** Logs a read. */
     noteReading: (wish: Wish) => void begin(wish, "observation", "approved"),
 
-    /** Does what the agent wishes once a person agrees, and answers its result. A turn that ends takes its wishes back. */
+    /** Runs the action after a person has approved it, and resolves with its result. Rejects if the turn ends before. */
     async ask(wish: Wish): Promise<unknown> {
       const { caller, gatekeeper, description, run, hookId } = wish;
       const { workspaceId, signal } = caller;
@@ -184,7 +186,7 @@ export function createActions(store: Store, chats: Chats) {
       if (!reject(workspaceId, id, said, { resolvedBy: { id: personId, name } }))
         throw new PublicError("This was decided already.");
     },
-    /** A hook is on, off, or without an id gone: the record of its binding says so. */
+    /** Updates the action record of a hook: enabled, disabled, or deleted if `hookId` is undefined. */
     changeHook(workspaceId: string, hookId: string, changes: Pick<ActionRecord, "hookId" | "enabled">) {
       const sql = "select * from actions where workspace_id = ? and json_extract(body, '$.hookId') = ?";
       for (const { body } of store.all<Row>(sql, workspaceId, hookId)) change(workspaceId, readAction(JSON.parse(body)), changes);
@@ -199,7 +201,7 @@ export function createActions(store: Store, chats: Chats) {
           const { name } = JSON.parse(made_by ?? "{}") as Partial<Person>;
           return { gatekeeperId: gatekeeper_id, tag, by: name };
         }),
-    /** What somebody approved for good ends with their place in the workspace. */
+    /** Deletes the auto-approval rules of people who may no longer build in the workspace. */
     reviewKinds(mayBuild: (accountId: string, workspaceId: string) => boolean) {
       type Rule = { rowid: number; workspace_id: string; made_by: string };
       for (const rule of store.all<Rule>("select rowid, workspace_id, made_by from approved_kinds where made_by is not null"))
@@ -210,7 +212,10 @@ export function createActions(store: Store, chats: Chats) {
       const sql = "delete from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?";
       store.run(sql, workspaceId, String(gatekeeperId), String(tag));
     },
-    /** The action at which the person decided this is done now. Others of its kind that wait are for a person to see. */
+    /**
+     * Adds an auto-approval rule for a kind of action, and approves the action from which the person added it. Other waiting actions of
+     * this kind still need a decision.
+     */
     async approveKind(
       workspaceId: string,
       gatekeeperId: unknown,
@@ -226,7 +231,7 @@ export function createActions(store: Store, chats: Chats) {
       );
       const decided =
         actionId === undefined && meant.length === 1 ? meant[0] : meant.find(({ record }) => record.id === actionId);
-      // Where it fails, nothing was approved.
+      // If the action fails, no rule is added.
       if (decided) await approve(workspaceId, decided.record.id, person);
       store.run(
         "insert or ignore into approved_kinds (workspace_id, gatekeeper_id, tag, made_by) values (?, ?, ?, ?)",
@@ -248,7 +253,7 @@ export function createActions(store: Store, chats: Chats) {
         say(newcomer.ready());
       });
     },
-    /** Whoever waited when this server ended is gone, and so are its wishes. */
+    /** Rejects all waiting actions after a restart: the agents that waited for them are gone. */
     forgetWaiting() {
       for (const row of store.all<Row & { workspace_id: string }>(
         "select * from actions where json_extract(body, '$.state') = 'pending'",

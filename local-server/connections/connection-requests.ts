@@ -8,7 +8,7 @@ type Request = Extract<ChatContent, { type: "connectionRequest" }>;
 type Waiting = { caller: Caller; sequence: number; content: Request; answer: (gatekeeperId: string | null) => void };
 export type ConnectionRequests = ReturnType<typeof createConnectionRequests>;
 
-/** Agents that ask the person for a connection, and wait for it. */
+/** Requests of agents for a connection. The agent waits until the person connects something or declines. */
 export function createConnectionRequests(chats: Chats) {
   const waiting = new Map<string, Waiting>();
 
@@ -30,7 +30,7 @@ export function createConnectionRequests(chats: Chats) {
   };
 
   return {
-    /** The id of the connection that the person made, or null when they would rather not. */
+    /** Resolves with the id of the new connection, or null if the person declined. */
     async ask(
       caller: Caller,
       vendor: GatekeeperVendor,

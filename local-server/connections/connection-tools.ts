@@ -8,11 +8,11 @@ import type { Gatekeepers, Usable } from "./gatekeepers.ts";
 type Collaborators = {
   gatekeepers: Gatekeepers;
   requests: ConnectionRequests;
-  /** The services that people can connect now. */
+  /** The external services that can be connected. */
   vendors: () => GatekeeperVendor[];
 };
 
-/** What an agent can do through the workspace's connections, and how it asks for one. */
+/** The agent's tools for using connections and requesting new ones. */
 export function createConnectionTools({ gatekeepers, requests, vendors }: Collaborators): Record<string, Tool> {
   return {
     describeBinding: {
@@ -75,20 +75,20 @@ export function createConnectionTools({ gatekeepers, requests, vendors }: Collab
   };
 }
 
-/** The one connection that an agent means by an id, a title or an address. */
+/** Finds a connection by id, title or URL. Throws if there is none or the title is ambiguous. */
 export function findConnection(gatekeepers: Gatekeepers, turn: Turn, named: unknown): Usable {
   const known = gatekeepers.usable(turn);
   const wanted = String(named ?? "").trim();
   const byId = known.filter(({ id, url }) => id === wanted || (url && url === wanted));
   const found = byId.length ? byId : known.filter(({ title }) => title.toLowerCase() === wanted.toLowerCase());
-  // Of two connections to one address, the newer is as good as the older.
+  // Several connections to the same URL are equivalent: use the newest.
   const last = found.at(-1);
   if (last && found.every(({ url }) => url === last.url)) return last;
   const list = known.map(({ id, title }) => `“${title}” (${id})`).join(", ") || "none yet";
   throw new PublicError(`“${wanted}” doesn’t name one connection. There are: ${list}.`);
 }
 
-/** A connection with its methods, as an agent reads it. */
+/** Describes a connection and its methods for the agent. */
 export function describeConnection({ id, title, url, abilities, events }: Usable): string {
   const called = (name: string, { parameters = {}, required = [] }: Pick<OutsideEvent, "parameters" | "required">) => {
     const names = Object.entries(parameters).map(

@@ -30,7 +30,7 @@ test.each([
   ["https://*", "not an address", false],
 ])("%s accepts %s: %s", (pattern, address, accepted) => expect(patternAccepts(pattern, address)).toBe(accepted));
 
-test("an account is connected on the vendor's page, reaches what was allowed, and can expire", async () => {
+test("an account is connected on the vendor's page, reaches only allowed resources, and can expire", async () => {
   const server = await serve();
   const { api } = await server.signUp();
   const page = new Accounts();
@@ -41,7 +41,7 @@ test("an account is connected on the vendor's page, reaches what was allowed, an
 
   const connecting = await api.connectAccount("sample-drive", [folder!]);
   expect(await (await fetch(connecting.url)).text()).toContain("Connect Sample Drive");
-  // The form can't allow more than was asked for, and works once.
+  // A forged form can't allow more than was requested, and the page works once.
   await submit(connecting.url, [
     ["name", "ann"],
     ["allow", folder!],

@@ -22,7 +22,7 @@ import { AMBIENT_VENDORS, patternAccepts, VENDORS } from "../simulated-services/
 import type { Store } from "../store.ts";
 
 type Row = { id: string; vendor_id: string; name: string; granted: string; expired: number };
-/** What a vendor's page is about to do for a person. */
+/** A pending vendor page: the account to connect or change, and the resources to request. */
 type Errand = { accountId: string; vendor: GatekeeperVendor; wanted: string[]; row?: Row; expires: number };
 type Listener = RpcStub<ConnectedAccountsListener>;
 
@@ -31,7 +31,7 @@ export type Connections = ReturnType<typeof createConnections>;
 const PAGE_LIFETIME = 30 * 60_000;
 const KNOWN = [...VENDORS, ...AMBIENT_VENDORS];
 
-/** Outside services that people have connected, and the pages on which they connect them. */
+/** Accounts at external services that people have connected, and the simulated pages for connecting them. */
 export function createConnections(
   store: Store,
   settings: ReturnType<typeof createSettings>,
@@ -51,7 +51,7 @@ export function createConnections(
   const errands = new Map<string, Errand>();
 
   const vendorOf = (id: unknown) => KNOWN.find((vendor) => vendor.id === id);
-  /** Of these services what people may newly connect; what they have stays theirs. */
+  /** Filters out services and resources that administrators have disabled. Existing connections still work. */
   function offered(vendors: GatekeeperVendor[]): GatekeeperVendor[] {
     const { connectorModes, resourcesOff } = settings();
     return vendors
@@ -96,7 +96,7 @@ export function createConnections(
     return { url: `${ownUrl}/gatekeeper/connect/${key}` };
   }
 
-  /** Adds a service without a sign-in. */
+  /** Adds a service that needs no sign-in. */
   function addAmbient(accountId: string, vendor: GatekeeperVendor) {
     const id = randomUUID();
     store.insert("connections", {
@@ -110,7 +110,7 @@ export function createConnections(
     });
     tellOf(accountId, id);
   }
-  /** Those that a person has. What is on for everyone they get with the first look. */
+  /** The account's services that need no sign-in. Adds the services that the settings enable for everyone. */
   function ambient(accountId: string): { connectionId: string; vendor: GatekeeperVendor }[] {
     const find = () => store.all<Row>("select * from connections where account_id = ?", accountId);
     const has = new Set(find().map((row) => row.vendor_id));
@@ -121,9 +121,9 @@ export function createConnections(
     });
   }
 
-  /** Keeps what the person decided on the vendor's page. */
+  /** Stores the choices from the vendor's page. */
   function settle({ accountId, vendor, wanted, row: opened }: Errand, form: URLSearchParams) {
-    // The account as it is now: it may have changed while the page was open.
+    // Read the connection again: it may have changed or been deleted while the page was open.
     const row = opened && rowOf(accountId, opened.id);
     if (opened && !row) return false;
     const id = row?.id ?? randomUUID();
@@ -147,7 +147,7 @@ export function createConnections(
     /** The services that people can sign in to. */
     vendors: () => offered(VENDORS),
     mayConnect,
-    /** Every service with what administrators decided about it. */
+    /** All services, with the administrators' settings. */
     directory(): ResourceVendor[] {
       const { connectorModes, resourcesOff } = settings();
       return KNOWN.map(({ id, description, supportedResources }) => ({
@@ -209,12 +209,12 @@ export function createConnections(
       tellOf(accountId, row.id);
     },
 
-    /** The services without a sign-in that the person hasn't added. */
+    /** The services without a sign-in that the account hasn't added. */
     addable(accountId: string): AddableGatekeeper[] {
       const added = new Set(ambient(accountId).map(({ vendor }) => vendor.id));
       return offered(AMBIENT_VENDORS).filter(({ id }) => !added.has(id));
     },
-    /** Adds one of them; one that is there already stays as it is. */
+    /** Adds a service without a sign-in, unless the account has it already. */
     provision(accountId: string, vendorId: unknown) {
       const vendor = AMBIENT_VENDORS.find(({ id }) => id === vendorId);
       if (ambient(accountId).some((added) => added.vendor === vendor)) return;
@@ -223,17 +223,17 @@ export function createConnections(
     },
     ambient,
     serviceOf: (vendorId: string): OutsideService | undefined => services[vendorId],
-    /** Whether the settings say that what lies there can't be shared. */
+    /** Whether the settings mark the URL as private: a workspace that connects to it can't be shared. */
     isPrivate: (address: string): boolean => settings().privateAddresses.some((pattern) => patternAccepts(pattern, address)),
-    /** The kind of resource that an address of the service is. */
+    /** The URL pattern of the service's resource that matches the URL. */
     patternOf: (vendorId: string, address: string): string | undefined =>
       vendorOf(vendorId)?.supportedResources.find(({ urlPattern }) => patternAccepts(urlPattern, address))?.urlPattern,
-    /** Whether anybody may see what lies there, without an account. */
+    /** Whether the URL can be read without an account. */
     isPublic: (vendorId: string, address: string): boolean =>
       vendorOf(vendorId)?.supportedResources.some(
         ({ urlPattern, auth }) => auth?.method === "none" && patternAccepts(urlPattern, address),
       ) ?? false,
-    /** The page on which the person picks one resource of the pattern. */
+    /** The frame in which the person selects one resource of the pattern. */
     configure(accountId: string, id: unknown, urlPattern: unknown): GatekeeperFrame {
       const { row, vendor } = own(accountId, id);
       const resource = vendor.supportedResources.find((item) => item.urlPattern === urlPattern);
@@ -244,7 +244,7 @@ export function createConnections(
     },
 
     has: (accountId: string, id: unknown): boolean => rowOf(accountId, id) !== undefined,
-    /** The resource through which a connected account reaches an address; null when it may not. */
+    /** The vendor and resource through which a connected account reaches the URL. Null if it has no access. */
     reach(accountId: string, id: unknown, address: string): { vendor: GatekeeperVendor; resource: ConnectorResource } | null {
       const row = rowOf(accountId, id);
       const vendor = vendorOf(row?.vendor_id);
@@ -256,7 +256,7 @@ export function createConnections(
       return resource ? { vendor, resource } : null;
     },
 
-    /** The vendor's page: here a person connects an account, signs in to it again, or lets it reach more. */
+    /** Serves the simulated vendor's page, where a person connects an account, signs in to it again, or grants access to more resources. */
     async answer(request: IncomingMessage, response: ServerResponse, key: string) {
       const errand = errands.get(key);
       if (!errand || errand.expires < Date.now()) {

@@ -30,7 +30,7 @@ async function begin() {
   return { model, server, api, workspace, actions, use, lastResult };
 }
 
-test("an agent reads through a connection at once, and changes something only with a person's word", async () => {
+test("an agent reads through a connection at once, and changes something only after approval", async () => {
   const { model, api, workspace, actions, use, lastResult } = await begin();
   const account = await connectDrive(api);
   const gatekeeper = (await workspace.newGatekeeper(account, PLAN))!;
@@ -44,7 +44,7 @@ test("an agent reads through a connection at once, and changes something only wi
     return found!;
   }, 10_000);
   expect(lastResult()).toContain("the new shop window");
-  // However often somebody agrees, it is done once.
+  // Two approvals of the same action run it only once.
   const answers = await Promise.allSettled([workspace.approveAction(waiting.id), workspace.approveAction(waiting.id)]);
   expect(answers.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
   await idle(workspace);
@@ -54,7 +54,7 @@ test("an agent reads through a connection at once, and changes something only wi
     actionLog: { state: "approved", appliedAt: expect.any(Date), resolvedBy: { name: "Ann" } },
   });
 
-  // Turned down, it didn't happen, and the agent knows; a stopped agent takes its wish back.
+  // A rejected action doesn't run, and the agent is told. Stopping the agent cancels its waiting action.
   model.say(use("replaceText", { text: "Worse" }), { text: "As you like." });
   await workspace.sendChatMessage(chat, "Again", "velmo/pro");
   const pending = () =>
@@ -73,7 +73,7 @@ test("an agent reads through a connection at once, and changes something only wi
   await expect(workspace.approveAction(left)).rejects.toThrow("decided already");
   expect(actions.known.get(left)).toMatchObject({ state: "rejected", interrupted: true });
 
-  // Once for all times: the next one of its kind isn't asked about.
+  // With an auto-approval rule, the next action of this kind runs without a question.
   await workspace.setAutoApprovedActionKind(await gatekeeper.getId(), { tag: "replaceText", label: "" });
   model.say(use("replaceText", { text: "Third plan" }), use("read"), { text: "Done." });
   await workspace.sendChatMessage(chat, "Again", "velmo/pro");
@@ -82,7 +82,7 @@ test("an agent reads through a connection at once, and changes something only wi
   const resolved = [...actions.known.values()].map(({ resolvedBy }) => resolvedBy?.autoApproved);
   expect(resolved.filter(Boolean)).toEqual([true]);
 
-  // Until the rule is taken back.
+  // After the rule is removed, actions need approval again.
   const rule = { gatekeeperId: await gatekeeper.getId(), actionKind: { tag: "replaceText" } };
   expect(await workspace.listAutoApprovedActionKinds()).toMatchObject([rule]);
   expect(await workspace.listPreApprovableActions()).toMatchObject([
@@ -94,7 +94,7 @@ test("an agent reads through a connection at once, and changes something only wi
   await workspace.rejectAction(await pending());
   await idle(workspace);
 
-  // A connection made before ends with its account.
+  // A connection stops working when its account is disconnected.
   await api.disconnectAccount(account);
   model.say(use("read"), { text: "Gone." });
   await workspace.sendChatMessage(chat, "Read it", "velmo/pro");
@@ -102,7 +102,7 @@ test("an agent reads through a connection at once, and changes something only wi
   expect(lastResult()).toContain("connected to this workspace anew");
 });
 
-test("an agent asks for a connection and goes on with the one it gets; one that it starts has only what it was given", async () => {
+test("an agent requests a connection and continues with it; an agent that it starts has only the given connections", async () => {
   const { model, api, workspace, use } = await begin();
   const account = await connectDrive(api);
   const wish = { vendorId: "sample-drive", resource: "Document", reason: "To read the plan." };
@@ -146,7 +146,7 @@ test("an agent asks for a connection and goes on with the one it gets; one that 
   expect([told.includes("“PLAN”"), told.includes("recipes"), started.body.model]).toEqual([true, false, "velmo/fast"]);
 });
 
-test("the scheduler is added without a sign-in, and its tasks begin chats", async () => {
+test("the scheduler is added without a sign-in, and its tasks start chats", async () => {
   const { model, api, workspace, actions, use, lastResult } = await begin();
   expect((await api.listAddableGatekeepers()).map(({ id }) => id)).toEqual(["scheduler"]);
   expect(await api.getGatekeeperApp("scheduler")).toBeNull();
@@ -171,7 +171,7 @@ test("the scheduler is added without a sign-in, and its tasks begin chats", asyn
   expect(model.requests.at(-1)!.said).toBe("Collect the numbers");
   expect(await app.ui.list!()).toMatchObject([{ last: expect.any(Date) }]);
 
-  // Disconnected, its tasks rest; added again, they and the workspace's connection go on.
+  // Disconnecting the scheduler pauses its tasks. Adding it again resumes them and the workspace's connection.
   let account = "";
   class Accounts extends RpcTarget {
     add(id: string) {
@@ -195,7 +195,7 @@ test("the scheduler is added without a sign-in, and its tasks begin chats", asyn
 test.each([
   { become: "a stranger", refusal: "don’t have access" },
   { become: "a user of its apps", refusal: "only use" },
-])("scheduled work ends when the one who asked for it becomes $become to the workspace", async ({ become, refusal }) => {
+])("scheduled tasks stop when their author becomes $become to the workspace", async ({ become, refusal }) => {
   const { model, server, workspace, actions, use } = await begin();
   const { api: noor } = await server.signUp("noor");
   await workspace.addCollaborator("noor", "build");
@@ -225,14 +225,14 @@ test.each([
   ]);
 });
 
-/** An accepted app that reads the plan through the person's own account. */
+/** Creates an accepted app that reads the plan through the person's account. */
 async function connectPlan(workspace: RpcStub<Workspace>, accountId: string) {
   const app = await workspace.createBrimlo("Plan");
   const id = await (await workspace.newGatekeeper(accountId, PLAN))!.getId();
   await app.bindWithSuggestedName(id, null);
 }
 
-test("whoever comes into a workspace with a connected app proves with an account of their own that they may see it", async () => {
+test("new collaborators of a workspace with a connected app prove access with an account of their own", async () => {
   const { server, api, workspace } = await begin();
   const { api: noor } = await server.signUp("noor");
   await workspace.addCollaborator("noor", "use");
@@ -244,7 +244,7 @@ test("whoever comes into a workspace with a connected app proves with an account
   await connectPlan(workspace, await connectDrive(api));
   expect(await workspace.listObserverRequirements("use")).toMatchObject([{ resourceTitle: "Spring launch plan" }]);
 
-  // Her open page has to begin anew, and reads nothing before.
+  // Her open page must reconnect, and can't read anything before that.
   await vi.waitFor(() => expect(told.mock.calls.at(-1)).toEqual([null]));
   await expect(before.getBrimlo(brimloId)).rejects.toThrow("connect an account for every service");
   const answers: (() => Promise<string> | string)[] = [];
@@ -259,7 +259,7 @@ test("whoever comes into a workspace with a connected app proves with an account
   const open = () => noor.openBrimlo(id, null, new Configurator() as never);
   answers.push(() => Promise.reject(new Error("OBSERVER_CONFIG_CANCELLED")));
   await expect(open()).rejects.toThrow("OBSERVER_CONFIG_CANCELLED");
-  // Neither a made-up account nor another person's proves anything.
+  // Neither an invented account id nor another person's account is accepted as proof.
   const own = { id: "" };
   answers.push(
     () => "made up",
@@ -269,7 +269,7 @@ test("whoever comes into a workspace with a connected app proves with an account
   expect(asked.at(-1)).toMatchObject([{ vendorId: "sample-drive", resourceUrl: PLAN, failure: { accountId: "made up" } }]);
   expect(await opened.getBrimlo(brimloId).getTitle()).toBe("Prices");
 
-  // Asked once, until her account is gone.
+  // The proof is remembered until her account is disconnected.
   await open();
   expect(asked).toHaveLength(3);
   await noor.disconnectAccount(own.id);
@@ -277,7 +277,7 @@ test("whoever comes into a workspace with a connected app proves with an account
   await expect(open()).rejects.toThrow("Later");
 });
 
-test("a page that follows only the chat hears no more of it while its person can't prove that they may see what it reads", async () => {
+test("a page that only listens to the chat gets no more messages while its person can't prove access", async () => {
   const { model, server, api, workspace, use } = await begin();
   const { api: noor } = await server.signUp("noor");
   await workspace.addCollaborator("noor", "build");
@@ -294,7 +294,7 @@ test("a page that follows only the chat hears no more of it while its person can
   const follow = async (opened: RpcStub<Workspace>) => void (await opened.subscribeToChat(new Page() as never));
   const say = async (message: string) => {
     await workspace.sendChatMessage(chat, message, null);
-    // Whatever was told to her arrives before this answer.
+    // RPC messages arrive in order: all earlier notifications arrive before this response.
     await noor.whoami();
   };
   await follow(await noor.openBrimlo(id));
@@ -314,13 +314,13 @@ test("a page that follows only the chat hears no more of it while its person can
   await expect(follow(await noor.openBrimlo(id))).rejects.toThrow("use this workspace’s apps");
 });
 
-test("an agent works for nobody who can't prove that they may see what the workspace reads", async () => {
+test("an agent stops if its person can't prove access to the connections that the workspace reads", async () => {
   const { model, server, api, workspace, use } = await begin();
   const { api: noor } = await server.signUp("noor");
   await workspace.addCollaborator("noor", "build");
   const { id } = await workspace.getMetadata();
   const own = await connectDrive(noor);
-  /** Her agent thinks about it until something happened, and would then read the plan. */
+  /** Starts an agent that waits until `happens` is done, and then tries to read the plan. */
   async function readAfter(happens: () => Promise<unknown>) {
     const hers = await noor.openBrimlo(id, null, new WithAccount(own) as never);
     let goOn = () => {};
@@ -337,14 +337,14 @@ test("an agent works for nobody who can't prove that they may see what the works
   await readAfter(async () => connectPlan(workspace, await connectDrive(api)));
   await readAfter(() => noor.disconnectAccount(own));
 
-  // The owner's own goes on.
+  // The owner's agent still works.
   model.say(use("read"), { text: "Read." });
   await workspace.newChat("Read it", "velmo/pro");
   await idle(workspace);
   expect(model.requests.at(-1)!.results.at(-1)).toContain("the new shop window");
 });
 
-test("a draft's connection asks nobody who only uses the apps, and nobody at all once it is discarded", async () => {
+test("a draft's connection requires no proof from people who only use apps, nor from anyone after it is discarded", async () => {
   const { server, api, workspace } = await begin();
   const { id } = await workspace.getMetadata();
   const server_js = `import { DurableObject } from "cloudflare:workers";
@@ -377,7 +377,7 @@ export class Brimlo extends DurableObject { read() { return this.env.SPRING_LAUN
   await app.bindWithSuggestedName(connection, chat);
   expect([isTold(noor), isTold(lena)]).toEqual([false, false]);
 
-  // Once its data can be seen in the chat, those who see chats are asked, until that is over.
+  // After the draft has read data in the chat, people who can see chats must prove access, until the draft is discarded.
   const draft = (await app.connectToBrimlo(chat)) as unknown as { read(): Promise<{ text: string }> };
   expect((await draft.read()).text).toContain("the new shop window");
   await vi.waitFor(() => expect(isTold(noor)).toBe(true));
@@ -387,7 +387,7 @@ export class Brimlo extends DurableObject { read() { return this.env.SPRING_LAUN
   expect(await (await waiting).getMetadata()).toMatchObject({ role: "build" });
   expect([isTold(lena), lena.asked]).toEqual([false, []]);
 
-  // Accepted, it concerns everybody.
+  // After acceptance, everyone must prove access.
   await app.bindWithSuggestedName(connection, chat);
   await workspace.mergeChanges(chat, Number.MAX_SAFE_INTEGER);
   await vi.waitFor(() => expect(isTold(lena)).toBe(true));
@@ -395,7 +395,7 @@ export class Brimlo extends DurableObject { read() { return this.env.SPRING_LAUN
   await vi.waitFor(() => expect(lena.asked).toMatchObject([[{ gatekeeperId: connection }]]));
 });
 
-test("with a person go their answers and what their connections reach, which the owner can take out", async () => {
+test("removing a collaborator deletes their proofs and blocks their connections, which the owner can remove", async () => {
   const { model, server, workspace, use, lastResult } = await begin();
   const { api: noor } = await server.signUp("noor");
   const { id: noorId } = await noor.whoami();
@@ -427,7 +427,7 @@ export class Brimlo extends DurableObject {
     message: expect.stringContaining("whoever asked for it may no longer change this workspace"),
   });
 
-  // Nor does an app spend their tokens any more.
+  // Apps no longer use the removed person's tokens either.
   const app = (await workspace.getBrimlo(summaryId).connectToBrimlo()) as unknown as { sum(): Promise<string> };
   await expect(Promise.resolve(app.sum())).rejects.toThrow("no longer in this workspace");
 
@@ -439,7 +439,7 @@ export class Brimlo extends DurableObject {
   expect(await workspace.listObserverRequirements("use")).toEqual([]);
 });
 
-test("an app's code calls the connections that it was given, and a changed one waits for a person too", async () => {
+test("an app's code calls the connections that it was given, and its changes need approval too", async () => {
   const { model, api, workspace, actions } = await begin();
   await workspace.newGatekeeper(await connectDrive(api), PLAN);
   await workspace.newAiModelGatekeeper("velmo/fast");

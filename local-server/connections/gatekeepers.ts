@@ -23,7 +23,7 @@ type Made =
   | ({ type: "agentSpawner" } & AgentSpawnerOptions);
 type Row = { id: string; workspace_id: string; account_id: string; title: string; url: string; made: string };
 export type Gatekeepers = ReturnType<typeof createGatekeepers>;
-/** A connection as an agent sees it. */
+/** A connection as the agent sees it. */
 export type Usable = {
   id: string;
   title: string;
@@ -38,11 +38,11 @@ type Collaborators = {
   connections: Connections;
   actions: Actions;
   ai: Ai;
-  /** Hears what is about to be used, and in which chat that can be seen; null for an accepted app. */
+  /** Called before a connection is used. `chatId` is the chat that can show the data, or null for an accepted app. */
   used: (row: { workspaceId: string; gatekeeperId: string }, chatId: number | null, byAgent: boolean) => void;
-  /** The chat in which an app asks for something by itself. */
+  /** The chat in which an app's actions ask for approval. */
   chatFor: (app: AppCaller) => number;
-  /** Begins a chat with a message, and lets the model answer it once `prepare` has seen the chat. Gives the chat's number. */
+  /** Starts a chat with a message. `prepare` is called with the chat's id before the model answers. Resolves with the id. */
   startChat: (
     caller: Caller,
     message: string,
@@ -58,7 +58,7 @@ const APP_PATIENCE = 10 * 60_000;
 const MAX_NAME = 200;
 const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
 
-/** The connections of each workspace: what its agents reach of the world outside, and nothing else. */
+/** The connections of each workspace. Agents and apps reach external services only through them. */
 export function createGatekeepers({ store, workspaces, connections, actions, ai, used, chatFor, startChat }: Collaborators) {
   store.define(`
     create table if not exists gatekeepers (
@@ -95,7 +95,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
   const madeOf = (row: Row) => JSON.parse(row.made) as Made;
   const lend = (row: Row): Gatekeeper => new GatekeeperTarget(row.id, { title: row.title, url: row.url }, specOf(madeOf(row)));
 
-  /** What a person's account brings along is there without being made. */
+  /** The workspace's connections. Adds those to the account's services that need no sign-in, if they are missing. */
   function withAmbient(workspaceId: string, accountId: string): Row[] {
     const rows = rowsOf(workspaceId);
     for (const { vendor } of connections.ambient(accountId)) {
@@ -111,7 +111,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     return rows;
   }
 
-  /** What a chat was given that a connection began; null for any other chat. */
+  /** The connections and apps given to a chat that an agent or app started. Null for other chats. */
   function givenTo(workspaceId: string, chatId: number): AgentSpawnerOptions["env"] | null {
     const sql = "select env from spawned_chats where workspace_id = ? and chat_id = ?";
     const spawned = store.get<{ env: string }>(sql, workspaceId, chatId);
@@ -156,8 +156,8 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
   }
 
   /**
-   * The account behind a connection may have been disconnected, or reach less than before: that counts at every call. Models and
-   * agents work at the cost of whoever calls, which for an app is the person who connected them.
+   * Checks on every call that the connection's account is still connected and has access. Returns the id of the connected account. Models
+   * and agents are charged to the caller; for an app, to the person who connected them.
    */
   function connectionOf(row: Row, callerId = row.account_id): string {
     if (!rowOf(row.workspace_id, row.id)) throw new PublicError(`“${row.title}” was taken out of this workspace.`);
@@ -189,13 +189,13 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       throw error;
     }
   }
-  /** A connection to the resource that can't be reached any more: apps and agents know it by its id. */
+  /** A broken connection to the same resource. Reconnecting reuses its id, which apps and agents know. */
   const lostOne = (workspaceId: string, vendorId: string, url: string) =>
     rowsOf(workspaceId).find((row) => {
       const made = madeOf(row);
       return made.type === "gatekeeper" && made.vendorId === vendorId && row.url === url && problemOf(row) !== null;
     });
-  /** Whatever was approved once for all times is asked about again. */
+  /** Deletes the connection's auto-approval rules. */
   function askAboutEverything(workspaceId: string, id: string) {
     for (const { gatekeeperId, tag } of actions.approvedKinds(workspaceId))
       if (gatekeeperId === id) actions.askAboutKind(workspaceId, id, tag);
@@ -203,7 +203,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
 
   return {
     askAboutEverything,
-    /** Null when the account is gone or may not reach the address. */
+    /** Creates a connection to a URL. Returns null if the account is disconnected or has no access to the URL. */
     create(workspaceId: string, accountId: string, connectionId: unknown, url: string): Gatekeeper | null {
       const reached = connections.reach(accountId, connectionId, url);
       if (!reached) return null;
@@ -218,7 +218,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         workspaces.changed(workspaceId);
       }
       const made: Made = { type: "gatekeeper", vendorId: vendor.id, connectionId: id };
-      // Asked for again, such as after an answer that got lost, it is the same one.
+      // Idempotent: a retry, for example after a lost response, returns the same connection.
       const known = rowsOf(workspaceId).find(
         (row) => row.account_id === accountId && row.url === url && row.made === JSON.stringify(made),
       );
@@ -226,7 +226,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const lost = lostOne(workspaceId, vendor.id, url);
       if (!lost) return lend(add(workspaceId, accountId, { title, url }, made));
       store.run("update gatekeepers set account_id = ?, made = ? where id = ?", accountId, JSON.stringify(made), lost.id);
-      // What was approved for somebody else's account says nothing about this one.
+      // Auto-approval rules for another person's account don't apply to the new one.
       if (lost.account_id !== accountId) askAboutEverything(workspaceId, lost.id);
       return lend(lost);
     },
@@ -245,7 +245,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const made = { type: "agentSpawner", displayName, modelId, env: Object.fromEntries(env) } as const;
       return lend(add(workspaceId, accountId, { title: displayName, url: "" }, made));
     },
-    /** For the workspace's owner, and for whoever made the connection. */
+    /** Removes a connection. Allowed for the workspace's owner and for the person who created it. */
     remove(workspaceId: string, accountId: string, id: unknown) {
       const row = rowOf(workspaceId, id);
       if (!row) throw new PublicError("That connection isn’t one of this workspace.");
@@ -254,17 +254,17 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       store.run("delete from gatekeepers where id = ?", row.id);
       askAboutEverything(workspaceId, row.id);
     },
-    /** The connection that a person's account brings along; null where the person doesn't have it. */
+    /** The id of the account's connection to a service without a sign-in. Null if the account doesn't have the service. */
     broughtBy: (workspaceId: string, accountId: string, vendorId: string): string | null =>
       withAmbient(workspaceId, accountId).find((row) => {
         const made = madeOf(row);
         return made.type === "ambient" && made.vendorId === vendorId && row.account_id === accountId;
       })?.id ?? null,
-    /** The connections that apps lose with somebody's place in the workspace. */
+    /** Ids of the connections that stop working when this person leaves the workspace. */
     madeBy: (workspaceId: string, accountId: string): string[] =>
       rowsOf(workspaceId).flatMap((row) => (row.account_id === accountId ? [row.id] : [])),
     has: (workspaceId: string, id: unknown): boolean => rowOf(workspaceId, id) !== undefined,
-    /** A connection by its id; null when the workspace has none. */
+    /** A connection by its id. Null if the workspace has none. */
     find(workspaceId: string, id: unknown) {
       const row = rowOf(workspaceId, id);
       if (!row) return null;
@@ -277,7 +277,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         vendorId: "vendorId" in made ? made.vendorId : "",
         urlPattern: "vendorId" in made ? connections.patternOf(made.vendorId, row.url) : undefined,
         events: eventsOf(row),
-        /** The account at the outside service, or null when that doesn't reach it now. */
+        /** The id of the connected account, or null if it has no access now. */
         reachedThrough(): string | null {
           try {
             return connectionOf(row);
@@ -285,12 +285,12 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
             return null;
           }
         },
-        /** Why it can't be reached now. */
+        /** Why the connection doesn't work now, or null. */
         problem: () => problemOf(row),
         lend: () => lend(row),
       };
     },
-    /** What the workspace reaches through somebody's sign-in, and whose that is. */
+    /** The connections that need an account with access to the resource, with the person whose account they use. */
     observed: (workspaceId: string): (ObserverNeed & { lender: string })[] =>
       rowsOf(workspaceId).flatMap((row) => {
         const made = madeOf(row);
@@ -299,7 +299,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         return [{ gatekeeperId, vendorId: made.vendorId, resourceTitle, resourceUrl, lender }];
       }),
 
-    /** What an agent in this chat may use; one that was started by another, only what it was given. */
+    /** The connections that an agent may use in this chat. A chat that was started by an agent or app has only those given to it. */
     usable({ workspaceId, chatId, accountId }: Pick<Caller, "workspaceId" | "chatId" | "accountId">): Usable[] {
       const rows = withAmbient(workspaceId, accountId).filter(
         (row) => row.account_id === accountId || madeOf(row).type !== "ambient",
@@ -319,7 +319,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       });
     },
 
-    /** Every kind of change that the connections of a workspace can make. */
+    /** All kinds of actions that change something, for auto-approval rules. */
     kindsOfChange: (workspaceId: string) =>
       rowsOf(workspaceId).flatMap((row) => {
         const made = madeOf(row);
@@ -337,7 +337,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         );
       }),
 
-    /** Lets a connection do something. What changes anything out there waits for a person. */
+    /** Calls a method of a connection. Changes to an external service wait for approval. */
     async call(
       caller: Caller,
       id: string,
@@ -352,7 +352,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       if (missing) throw new PublicError(`“${method}” needs “${missing}”.`);
       connectionOf(row, caller.accountId);
       used({ workspaceId: row.workspace_id, gatekeeperId: row.id }, seenIn, caller.author.type === "agent");
-      // Whoever it works for may not be allowed to see this.
+      // `used` may have stopped the turn, because its person hasn't proved access to this resource.
       if (caller.signal.aborted) throw new PublicError("Stopped.");
       const run = () => ability.run({ connectionId: connectionOf(row, caller.accountId), url: row.url, caller }, input);
       const wish = { caller, gatekeeper: { id: row.id, title: row.title, url: row.url }, run };
@@ -365,24 +365,24 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         });
       }
       const result = await run();
-      // An app reads as often as it is looked at.
+      // Don't log reads of apps: they read on every page view.
       if (ability.reads && caller.author.type === "agent")
         actions.noteReading({ ...wish, description: { title: `Read ${row.title}` } });
       return result;
     },
-    /** The same for an app. What it wants to change is asked about in the chat that changes it, else in the newest one. */
+    /** Calls a method of a connection for an app. Changes are approved in the chat that edits the app, otherwise in the newest chat. */
     async callForApp(app: AppCaller, id: string, method: string, input: unknown): Promise<unknown> {
       const { workspaceId } = app;
       const row = rowOf(workspaceId, id);
       if (!row) throw new PublicError("This connection is gone. Ask for it to be made again.");
-      // What an app does in a trial is gone with it; outside, nothing could be taken back.
+      // A trial run's changes to the app are discarded afterwards. Changes to an external service couldn't be undone.
       const ability = abilityOf(row, method);
       if (app.forTrial && ability && !ability.reads)
         throw new PublicError(`“${method}” isn’t done while the app is being tried out.`);
       const caller: Caller = {
         accountId: row.account_id,
         workspaceId,
-        // A workspace without a chat gets one as soon as there is something to ask, and not before.
+        // A getter, because it creates a chat if the workspace has none: only when an approval is needed.
         get chatId() {
           return app.chatId ?? chatFor(app);
         },
@@ -391,7 +391,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       };
       return this.call(caller, id, method, typeof input === "object" && input ? (input as Input) : {}, app.chatId);
     },
-    /** The apps that an agent in this chat may work with; null for all. */
+    /** Ids of the apps that an agent may use in this chat. Null means all. */
     appsFor(workspaceId: string, chatId: number): ReadonlySet<number> | null {
       const given = givenTo(workspaceId, chatId);
       return given && new Set(Object.values(given).filter((target) => typeof target === "number"));
@@ -427,7 +427,7 @@ function askAbility(ai: Ai, modelId: string): Ability {
 const specOf = (made: Made): GatekeeperCreationSpec =>
   "vendorId" in made ? { type: made.type, vendorId: made.vendorId } : { type: made.type };
 
-/** A connection as a page holds it. */
+/** The RPC object of a connection for pages. */
 class GatekeeperTarget extends RpcTarget implements Gatekeeper {
   #id: string;
   #description: GatekeeperDescription;

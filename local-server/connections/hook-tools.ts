@@ -7,7 +7,7 @@ import type { Hooks } from "./hooks.ts";
 
 type Collaborators = { hooks: Hooks; appFor: (turn: Turn, named: unknown) => Workpiece | null };
 
-/** How an agent has something outside wake an app. */
+/** The agent's tool for binding an app's method to an event of a connection. */
 export const createHookTools = ({ hooks, appFor }: Collaborators): Record<string, Tool> => ({
   setBindingHook: {
     description:

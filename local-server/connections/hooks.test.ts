@@ -29,7 +29,7 @@ async function begin() {
   const app = await writeApp(workspace, "Launch", { "server.js": SERVER });
   const lastResult = () => model.requests.at(-1)!.results.at(-1);
 
-  /** Has an agent bind the hook, and answers what the chat shows of it while it waits for the person. */
+  /** Lets an agent bind the hook. Returns the chat's id while the hook waits for approval. */
   async function bind(chat: number | null, args: object) {
     const hook = { name: "setBindingHook", args: { bindingName: "PLAN", event: "changed", entrypoint: "heard", ...args } };
     model.say({ calls: [hook] }, { text: "Done." });
@@ -42,7 +42,7 @@ async function begin() {
       (entry): entry is Extract<ChatMessage, { type: "action" }> => entry.type === "action",
     )?.actionLog;
 
-  /** Somebody's drive changes, by the hand of an app elsewhere. */
+  /** Simulates a change in the drive by another app. */
   async function editor(account: RpcStub<AccountApi>, accountId: string) {
     const elsewhere = await account.newBrimlo();
     const other = await writeApp(elsewhere, "Editor", { "server.js": SERVER });
@@ -56,7 +56,7 @@ async function begin() {
   return { model, server, token, api, workspace, app, bind, entryOf, editor, lastResult };
 }
 
-test("an event wakes the app that waits for it, once a person agreed and while the hook is on", async () => {
+test("an event calls the app's method after approval, while the hook is enabled", async () => {
   const { api, workspace, app, bind, entryOf, editor, lastResult } = await begin();
   const account = await connectDrive(api);
   const connection = (await workspace.newGatekeeper(account, PLAN))!;
@@ -85,7 +85,7 @@ test("an event wakes the app that waits for it, once a person agreed and while t
   const texts = (...expected: string[]) =>
     vi.waitFor(async () => expect(await running.texts!()).toEqual(expected.map((text) => `Spring launch plan: ${text}`)), 10_000);
   await texts("first");
-  // A callback that fails is told once, and the next event comes all the same.
+  // An error in the callback is shown once, and later events are still delivered.
   await write("broken");
   await vi.waitFor(async () => expect((await workspace.listHooks())[0]!.problem).toBe("I can’t read this."), 10_000);
   await workspace.disableHook(hook!.id);
@@ -96,20 +96,20 @@ test("an event wakes the app that waits for it, once a person agreed and while t
   await texts("first", "second");
   expect((await workspace.listHooks())[0]!.problem).toBeUndefined();
 
-  // An app isn't woken by what it does itself.
+  // An app gets no events for its own changes.
   await workspace.setAutoApprovedActionKind(gatekeeperId, { tag: "replaceText", label: "" });
   await running.write!("my own");
   await write("third");
   await texts("first", "second", "third");
 
-  // Without the connection there is nothing to hear.
+  // Without the connection, the hook is deleted.
   await app.unbind("PLAN");
   expect(await workspace.listHooks()).toEqual([]);
   expect((await entryOf(chat))!.hookId).toBeUndefined();
   await expect(workspace.enableHook(hook!.id)).rejects.toThrow("doesn’t exist any more");
 }, 60_000);
 
-test("a hook goes with the connection it needs, whoever takes that out, and isn't bound without it", async () => {
+test("a hook is deleted with its connection, however that is removed, and can't be bound without it", async () => {
   const { model, api, workspace, app, bind } = await begin();
   const account = await connectDrive(api);
   const gatekeeperId = await (await workspace.newGatekeeper(account, PLAN))!.getId();
@@ -132,7 +132,7 @@ test("a hook goes with the connection it needs, whoever takes that out, and isn'
   const version = await accept(chat);
   const agent = await bind(null, {});
   await agree();
-  // Undone, the connection waits in its chat, and the hook waits for it.
+  // After an undo, the connection is a proposed change in its chat again. The hook is paused until it is accepted.
   await workspace.restoreCode(version - 1, version);
   expect(await workspace.listHooks()).toMatchObject([{ obstacle: expect.stringContaining("no longer has this connection") }]);
   await accept(chat);
@@ -150,7 +150,7 @@ test("a hook goes with the connection it needs, whoever takes that out, and isn'
   await accept(other);
   expect(await workspace.listHooks()).toEqual([]);
 
-  // Connected again, it goes on.
+  // After reconnecting the account, the hook works again.
   await app.bindWithSuggestedName(gatekeeperId);
   await bind(agent, {});
   await agree();
@@ -172,7 +172,7 @@ test("a hook goes with the connection it needs, whoever takes that out, and isn'
   expect(await workspace.listHooks()).toEqual([]);
 }, 60_000);
 
-test("events end with the account's place in the workspace; a new app hears them before it is accepted", async () => {
+test("events stop when the account leaves the workspace; a proposed app gets them before it is accepted", async () => {
   const { model, server, workspace, editor } = await begin();
   const { api: noor } = await server.signUp("noor");
   const hers = await connectDrive(noor);
@@ -199,7 +199,7 @@ test("events end with the account's place in the workspace; a new app hears them
   const [hook] = await workspace.listHooks();
   const notes = workspace.getBrimlo(hook!.brimloId);
   const draft = (await notes.connectToBrimlo(chat)) as unknown as App;
-  // A page that has been open for a while looks on, and enters nothing by that.
+  // An open page reads the app after more than a second. Reading must not create data.
   await new Promise((resolve) => setTimeout(resolve, 1_100));
   expect(await draft.texts!()).toEqual([]);
   await write("first");
@@ -209,12 +209,12 @@ test("events end with the account's place in the workspace; a new app hears them
   await write("private");
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(await draft.texts!()).toEqual(["Spring launch plan: first"]);
-  // A discarded app takes its hooks along.
+  // Discarding an app deletes its hooks.
   await workspace.revertChanges(chat, 0);
   expect(await workspace.listHooks()).toEqual([]);
 }, 60_000);
 
-test("an hour wakes an app too, once for all the times that the server was off, and the hook says when that was cut off", async () => {
+test("a schedule calls an app once for all times missed while the server was off, and an interrupted call is reported", async () => {
   const { model, server, token, api, workspace } = await begin();
   await api.provisionAmbientAccount("scheduler");
   const hook = { bindingName: "CLOCK", event: "time", entrypoint: "tick", input: { time: "9:00", days: "" } };
@@ -251,7 +251,7 @@ test("an hour wakes an app too, once for all the times that the server was off, 
   expect((await (await reopen()).listHooks())[0]!.problem).toBe("Velmo’s server stopped before the app had finished.");
 }, 60_000);
 
-test("apps that answer each other for ever are stopped", async () => {
+test("apps that trigger each other in an endless loop are stopped", async () => {
   const { model, api, workspace, app, editor } = await begin();
   const account = await connectDrive(api);
   const gatekeeperId = await (await workspace.newGatekeeper(account, PLAN))!.getId();

@@ -16,7 +16,7 @@ type Row = {
   workspace_id: string;
   brimlo_id: number;
   gatekeeper_id: string;
-  /** The chat that bound it: until its changes are accepted, the method may exist only there. */
+  /** The chat in which the hook was bound. Until its changes are accepted, the method may exist only there. */
   chat_id: number;
   event: string;
   input: string;
@@ -24,7 +24,7 @@ type Row = {
   title: string;
   description: string;
   enabled: number;
-  /** When it last came, or was switched on. */
+  /** Time in ms of the last event, or of enabling the hook. */
   last: number;
   problem: string | null;
 };
@@ -35,19 +35,22 @@ type Collaborators = {
   apps: Apps;
   brimlos: Brimlos;
   gatekeepers: Gatekeepers;
-  /** Hears of a connection, before the app learns something from it, and in which chat that can be seen. */
+  /** Called before an app gets data from a connection. `chatId` is the chat that can show the data, or null for an accepted app. */
   used: (connection: { workspaceId: string; gatekeeperId: string }, chatId: number | null) => void;
 };
 export type Hooks = ReturnType<typeof createHooks>;
 
-/** How often apps may wake each other in a row. */
+/** Maximum length of a chain of apps that trigger each other. Above it, the hook is disabled. */
 const MAX_ROUNDS = 5;
-/** Longer than a change that it asks for waits for a person. */
+/** Timeout in ms of a callback. Longer than the timeout of an approval that the callback may wait for. */
 const PATIENCE = 15 * 60_000;
 
 const unheard = (method: string) => `The app no longer has this connection, or no method ${method}.`;
 
-/** Callbacks through which a connection wakes an app when something happens out there. Each event is told once, also when that fails. */
+/**
+ * Hooks: methods of apps that are called when an event happens at an external service. Each event is delivered at most once, also if the
+ * call fails.
+ */
 export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }: Collaborators) {
   store.define(`create table if not exists hooks (
     id text primary key,
@@ -66,12 +69,12 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
     hearing integer not null default 0
   )`);
   store.addColumn("hooks", "hearing", "integer not null default 0");
-  // What was being told when the server ended isn't told again: the app may have done half of it.
+  // Don't repeat calls that were interrupted by the server's end: the app may have completed half of the work.
   const cutOff = "Velmo’s server stopped before the app had finished.";
   store.run("update hooks set hearing = 0, problem = ? where hearing > 0", cutOff);
-  /** A hook tells one event after the other. */
+  /** The last call of each hook. A hook's events are delivered one at a time. */
   const lines = new Map<string, Promise<void>>();
-  /** The hooks that are telling something, and how many apps woke each other before that. */
+  /** The hooks that are running, with the number of apps that triggered each other before them. */
   const telling = new Map<string, { brimloId: number; round: number }>();
 
   const find = (id: string) => store.get<Row>("select * from hooks where id = ?", id);
@@ -97,7 +100,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
   const canHear = (branch: Branch, gatekeeperId: string, method: string) =>
     isConnected(branch, gatekeeperId) &&
     Object.values(serverModules(apps.filesOfBranch(branch))).some((text) => new RegExp(`\\b${method}\\b`).test(text));
-  /** The accepted app, and while the hook is as new as the chat's changes, the app as they make it. */
+  /** The accepted app, then the version in the chat that bound the hook. */
   const versionsOf = ({ workspace_id: workspaceId, brimlo_id: brimloId, chat_id }: Row): Branch[] => [
     { workspaceId, brimloId, chatId: null },
     apps.branchOf(workspaceId, brimloId, chat_id),
@@ -106,7 +109,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
 
   async function wake(id: string, data: unknown, round: number) {
     const row = find(id);
-    // It may have been switched off while it waited for its turn.
+    // The hook may have been disabled or deleted while the event was queued.
     if (!row?.enabled) return;
     const branch = listener(row);
     let problem: string | null = null;
@@ -130,7 +133,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
     store.run("update hooks set problem = ? where id = ? and enabled = 1", problem, id);
   }
   async function tell(id: string, data: unknown, round: number) {
-    // Events that wait for their turn count, too.
+    // `hearing` counts queued events too.
     store.run("update hooks set hearing = hearing + 1 where id = ?", id);
     await lines.get(id);
     await wake(id, data, round);
@@ -138,7 +141,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
   }
 
   return {
-    /** Binds a method of an app to an event, once a person agrees. */
+    /** Binds a method of an app to an event, after approval. */
     async bind(caller: Caller, { brimloId, bindingName, event, method, input }: Wish): Promise<string> {
       const { workspaceId, chatId } = caller;
       const { title: app } = brimlos.get(workspaceId, brimloId);
@@ -176,7 +179,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
         description: { title, description, awaitDecision: true },
         hookId: id,
         run() {
-          // The person may have taken out meanwhile what it needs.
+          // The connection or the method may have been removed while the approval was pending.
           if (
             !gatekeepers.has(workspaceId, gatekeeperId) ||
             !canHear(apps.branchOf(workspaceId, brimloId, chatId), gatekeeperId, method)
@@ -218,11 +221,14 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
       }),
     setEnabled: (workspaceId: string, id: unknown, enabled: boolean) => enable(own(workspaceId, id), enabled),
     remove: (workspaceId: string, id: unknown) => remove(own(workspaceId, id)),
-    /** The connection is gone. */
+    /** Deletes the hooks of a removed connection. */
     removeOf(gatekeeperId: string) {
       for (const row of store.all<Row>("select * from hooks where gatekeeper_id = ?", gatekeeperId)) remove(row);
     },
-    /** Hooks go with the app's connection, once no chat would bring it back. What a chat bound also goes with its method when the chat's changes are discarded. */
+    /**
+     * Deletes hooks whose connection is in no version of the app any more. Hooks bound in the `discarded` chat are also deleted if their
+     * method is gone.
+     */
     removeUnheard(workspaceId: string, discarded: number | null = null) {
       for (const row of store.all<Row>("select * from hooks where workspace_id = ?", workspaceId)) {
         const isHeard =
@@ -233,7 +239,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
       }
     },
 
-    /** Something happened out there: wakes every app that waits for it, through an account that still reaches it. */
+    /** Delivers an event to all hooks for it whose connected account has access. */
     happened({ vendorId, connectionId, event, author, concerns, data }: Happening) {
       const app = author?.type === "brimlo" ? Number(author.id) : null;
       const before = [...telling.values()].filter(({ brimloId }) => brimloId === app).map(({ round }) => round + 1);
@@ -244,11 +250,11 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
         const account = connection.reachedThrough();
         if (connectionId && account !== connectionId) continue;
         if (!concerns(connection.url, { input: JSON.parse(row.input), last: row.last })) continue;
-        // An app knows what it does itself, and would answer itself for ever.
+        // Skip the app that caused the event, to prevent an endless loop.
         if (app === row.brimlo_id) continue;
 
         store.run("update hooks set last = ? where id = ?", Date.now(), row.id);
-        // What comes while the account is disconnected isn't made up for.
+        // Events aren't delivered later if the account is disconnected now.
         if (account === null) continue;
         if (round > MAX_ROUNDS) {
           enable(row, false);

@@ -17,9 +17,9 @@ type Collaborators = {
 };
 
 /**
- * People who join somebody else's workspace prove, with accounts of their own, that they may see what it reads from outside
- * services: everything that accepted apps are connected to and, if they are to build there, also what was read in a chat. A
- * connection that nothing has used yet needs no proof.
+ * Access checks for collaborators. Before people see data from external services in another person's workspace, they prove with an account
+ * of their own that they may see it. All collaborators need this for the connections of accepted apps; builders also for everything that
+ * was read in a chat. Unused connections need no proof.
  */
 export function createObservers({ store, codeStore, connections, gatekeepers, workspaces }: Collaborators) {
   const isNew = !store.get("select 1 from sqlite_master where name = 'chat_readings'");
@@ -38,13 +38,13 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       primary key (workspace_id, chat_id, gatekeeper_id, by_agent),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
-  // An earlier server kept them only among the actions.
+  // Migration: older versions recorded the connections that agents used only in `actions`.
   if (isNew)
     store.define(`insert or ignore into chat_readings
       select chats.workspace_id, chats.id, gatekeepers.id, 1 from actions
       join chats on chats.workspace_id = actions.workspace_id and chats.id = actions.chat_id
       join gatekeepers on gatekeepers.id = json_extract(body, '$.gatekeeperId')`);
-  /** A function for each person who is being asked: it checks whether the question is still needed. */
+  /** Callbacks, one per open question, that check whether the question is still needed. */
   const waiting = new Set<() => void>();
 
   function required(workspaceId: string, role: WorkspaceRole) {
@@ -57,7 +57,10 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       ({ gatekeeperId: id }) => areConnectedTo(id, files) || read.some(({ gatekeeper_id }) => gatekeeper_id === id),
     );
   }
-  /** What this person has to prove for a role. The owner proves nothing, and nobody proves what they connected themselves. */
+  /**
+   * The connections that this person must prove access to, for a role. Excludes their own connections. The workspace's owner needs no
+   * proof.
+   */
   function needsOf(accountId: string, workspaceId: string, role: WorkspaceRole): ObserverNeed[] {
     const owns = store.get("select 1 from workspaces where id = ? and account_id = ?", workspaceId, accountId);
     if (owns) return [];
@@ -69,13 +72,13 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       gatekeeperId,
       accountId,
     )?.connection_id;
-  /** What the person still has to prove. Earlier proofs count as long as the person has the account. */
+  /** The connections for which proof is missing. A proof is valid as long as its account is connected. */
   const openNeeds = (accountId: string, workspaceId: string, role: WorkspaceRole) =>
     needsOf(accountId, workspaceId, role).filter((need) => !connections.has(accountId, provenBy(accountId, need)));
   const admitted = (accountId: string, workspaceId: string, role: WorkspaceRole) =>
     openNeeds(accountId, workspaceId, role).length === 0;
 
-  /** Keeps the proof if this account can open the resource; otherwise answers the need, with what is wrong. */
+  /** Stores the proof if this account can open the resource. Otherwise returns the need again, with the reason. */
   function prove(accountId: string, need: ObserverNeed, connectionId: string | undefined): ObserverNeed[] {
     const { gatekeeperId, vendorId, resourceTitle, resourceUrl = "" } = need;
     store.run("delete from observers where gatekeeper_id = ? and account_id = ?", gatekeeperId, accountId);
@@ -92,7 +95,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
     workspaces.review();
     for (const look of waiting) look();
   }
-  /** The person's choices; none once something asked for is no longer needed. */
+  /** Asks the person to choose accounts. Resolves with an empty list as soon as one of the needs no longer applies. */
   async function ask(configurator: RpcStub<ObserverConfigurator>, asked: ObserverNeed[], stillOpen: () => ObserverNeed[]) {
     const { promise: outdated, resolve } = Promise.withResolvers<[]>();
     const look = () => {
@@ -106,7 +109,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       waiting.delete(look);
     }
   }
-  /** Asks the person for accounts until they reach everything that the role shows. */
+  /** Asks the person for accounts until access to everything that the role shows is proved. */
   async function proveAll(
     accountId: string,
     workspaceId: string,
@@ -118,7 +121,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       const asked = needsOf(accountId, workspaceId, role).flatMap((need) =>
         prove(accountId, need, chosen.get(need.gatekeeperId) ?? provenBy(accountId, need)),
       );
-      // Other windows of theirs may wait for the same.
+      // Update questions in the person's other windows.
       if (chosen.size) review();
       if (!asked.length) return;
       const needs = role === "build" ? asked.map((need) => ({ ...need, toBuild: true as const })) : asked;
@@ -130,14 +133,14 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
   return {
     admitted,
     required,
-    /** Refuses whoever has yet to prove something. */
+    /** Throws if the person must still prove access. */
     check(accountId: string, workspaceId: string) {
       if (!admitted(accountId, workspaceId, "use"))
         throw new PublicError("Open this workspace first, and connect an account for every service that it reads.");
     },
     /**
-     * Asks for proof of what the apps read, and then, if the person was invited to build, of the rest. Without the rest they can
-     * only use the apps.
+     * Asks for proof for the apps' connections and then, for people invited to build, for the connections read in chats. Without the second
+     * proof, they can only use the apps.
      */
     async admit(accountId: string, workspaceId: string, configurator: RpcStub<ObserverConfigurator>) {
       await proveAll(accountId, workspaceId, "use", configurator).catch((error: Error) => {
@@ -146,14 +149,14 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       const sql = "select 1 from members where workspace_id = ? and account_id = ? and role = 'build'";
       if (store.get(sql, workspaceId, accountId)) await proveAll(accountId, workspaceId, "build", configurator).catch(() => {});
     },
-    /** Called before something is read through a connection: people who haven't proved that they may see it lose access first. */
+    /** Called before data is read through a connection. People without proof for it lose access first. */
     used({ workspaceId, gatekeeperId }: { workspaceId: string; gatekeeperId: string }, chatId: number | null, byAgent = false) {
       const sql = "insert or ignore into chat_readings (workspace_id, chat_id, gatekeeper_id, by_agent) values (?, ?, ?, ?)";
       if (chatId !== null && store.run(sql, workspaceId, chatId, gatekeeperId, byAgent ? 1 : 0)) review();
     },
     /**
-     * Called when changes were accepted or discarded. What a chat's versions of apps had read went with them, but what its agent
-     * read still stands in the chat.
+     * Called after changes were accepted or discarded. Data read by a chat's proposed apps is gone with them, so it needs no more proof.
+     * Data read by the chat's agent is still visible in the chat.
      */
     settled(workspaceId: string) {
       const sql = "select distinct chat_id from chat_readings where workspace_id = ? and by_agent = 0";
@@ -163,7 +166,7 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
       }
       review();
     },
-    /** Called when the workspace may read something else, or people may reach other things: checks everybody's access again. */
+    /** Checks everyone's access again. Called after the workspace's connections or a person's accounts changed. */
     review,
   };
 }

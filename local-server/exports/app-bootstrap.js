@@ -1,8 +1,8 @@
-// Stands before the code of an app that is being exported, in the same module. The app finds these names.
+// Runs before the code of an exported app, in the same module. The app uses the names defined here.
 // biome-ignore lint/correctness/noUnusedImports: the app stands in this module, below
 import { RpcSession, RpcStub, RpcTarget } from "capnweb";
 
-// The app's own object on the server: what is said to it leaves through `velmoSay`, and answers come in through `velmoHear`.
+// RPC stub of the app's object on the server. Messages are sent with `velmoSay` and received with `velmoHear`.
 // biome-ignore lint/correctness/noUnusedVariables: the app stands in this module, below
 const brimlo = (() => {
   const heard = [];

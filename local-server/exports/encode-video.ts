@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PublicError } from "../public-error.ts";
 
-/** Joins JPEG pictures to an MP4, which `end` answers. Dispose of it in any case. */
+/** Encodes JPEG frames as an MP4 file with ffmpeg. `end` returns the file. Always dispose of the result. */
 export async function createFilm(framesASecond: number) {
   const folder = await mkdtemp(join(tmpdir(), "velmo-film-"));
   const file = join(folder, "film.mp4");
@@ -18,7 +18,7 @@ export async function createFilm(framesASecond: number) {
   program.stderr.setEncoding("utf8").on("data", (text: string) => {
     complaint = (complaint + text).slice(-2_000);
   });
-  // What it says of its end is heard below.
+  // Ignore EPIPE if ffmpeg ends early: its exit code and stderr are checked below.
   program.stdin.on("error", () => {});
   const ended = new Promise<number | null>((resolve) => program.once("close", resolve));
   const remove = () => rm(folder, { recursive: true, force: true });

@@ -13,7 +13,7 @@ export class Brimlo extends DurableObject {
   async visit() {
     const visits = (this.ctx.storage.kv.get("visits") ?? 0) + 1;
     this.ctx.storage.kv.put("visits", visits);
-    // Longer than anything that only moves is waited for.
+    // Longer than the export waits for animations.
     await scheduler.wait(2_100);
     return visits;
   }
@@ -31,7 +31,7 @@ async function begin() {
   return { server, workspace, save };
 }
 
-test("an app becomes a PDF and a picture of all that it shows, and nothing stays of that or gets out", async () => {
+test("an app is exported as PDF and PNG with all its content, without lasting changes and without network access", async () => {
   const { server, workspace, save } = await begin();
   const heard: string[] = [];
   const outside = createServer(({ url = "" }, response) => {
@@ -55,7 +55,7 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
       const cells = Array.from({ length: 25 }, (_, at) => "<td style='min-width: 90px'>Cell " + (at + 1));
       document.querySelector("p").insertAdjacentHTML("afterend", "<div style='overflow: auto'><table><tr>" + cells.join("") + "</table></div>");`,
   });
-  // So can somebody who may only use the app.
+  // A collaborator with the role "use" can export too.
   const guest = await server.signUp("ben");
   await workspace.addCollaborator("ben", "use");
   const shared = (await guest.api.openBrimlo((await workspace.getMetadata()).id)).getBrimlo(await app.getId());
@@ -66,14 +66,14 @@ test("an app becomes a PDF and a picture of all that it shows, and nothing stays
   expect(text.match(/\w.*/g)!.sort()).toEqual([...cells, "Visit 1", "The end"].sort());
   expect((await run("pdfinfo", [file])).stdout).toMatch(/Title: +Visits & more.*Page size: +59[\d.]+ x 84/s);
   const picture = await readFile(await save(png, "a.png"));
-  // As wide as the table, and twice as sharp.
+  // As wide as the table, at twice the resolution.
   expect(picture.readUInt32BE(16)).toBeGreaterThan(2 * 25 * 90);
   expect(picture.readUInt32BE(20)).toBeGreaterThan(6_000);
   expect(await (await app.connectToBrimlo()).visit!()).toBe(1);
   expect(heard).toEqual([]);
 });
 
-test("paper has all that fades in, grows, lies beside the window or waits for somebody to scroll there", async () => {
+test("a PDF includes content that fades in, grows, is off-screen or appears on scrolling", async () => {
   const { workspace, save } = await begin();
   const app = await writeApp(workspace, "Parts", {
     "client.js": `document.body.innerHTML = "<style>@keyframes in { from { opacity: 0 } } section { height: 900px; visibility: hidden } .seen { visibility: visible } b { display: block; height: 90px; background: black; animation: in 60s 60s both }</style>";
@@ -94,7 +94,7 @@ test("paper has all that fades in, grows, lies beside the window or waits for so
         if (part < 1) requestAnimationFrame(count);
       };
       count();
-      // No page may read a drawing again that holds such a picture.
+      // An SVG image with a foreignObject taints the canvas, so the export can't read it.
       const picture = new Image();
       picture.onload = () => document.body.appendChild(document.createElement("canvas")).getContext("2d").drawImage(picture, 0, 0);
       const drawing = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'><foreignObject width='9' height='9'/></svg>";
@@ -109,7 +109,7 @@ test("paper has all that fades in, grows, lies beside the window or waits for so
   expect(stderr).toContain("pblack:100");
 });
 
-test("a sheet that is wider than paper goes on over several pages", async () => {
+test("a sheet that is wider than the paper continues on more pages", async () => {
   const { server, save } = await begin();
   const { api } = await server.signUp("ada");
   const workspace = await api.newBrimloFromBlueprint("spreadsheet");
@@ -120,11 +120,11 @@ test("a sheet that is wider than paper goes on over several pages", async () => 
   expect(text.match(/Cell \d+/g)).toEqual(row.slice(1));
 });
 
-test("what moves in an app becomes a film in its own time", async () => {
+test("animations are recorded as a video by the app's own clock", async () => {
   const { workspace, save } = await begin();
   const still = await writeApp(workspace, "Still", { "client.js": `document.body.textContent = "Still"` });
   const film = await writeApp(workspace, "Film", {
-    // Black for five seconds, by the app's own clock, then white.
+    // Black for 5 seconds of the app's clock, then white.
     "client.js": `const begin = () => {
         const start = Date.now();
         document.body.innerHTML = "<div style='width: 9px; height: 9px; background: red'></div>";

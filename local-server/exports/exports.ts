@@ -5,16 +5,16 @@ import { PublicError } from "../public-error.ts";
 import { createFilm } from "./encode-video.ts";
 import { type ShownApp, showApp } from "./render-app.ts";
 
-/** The copy of an app on which this works lives no longer. */
+/** Timeout in ms. The copy of the app that the export uses is deleted soon after. */
 const LIMIT = 115_000;
 const SCREEN = { width: 1280, height: 720 };
 const FRAMES_A_SECOND = 30;
 const SECONDS = 10;
 
-/** One app, as somebody sees it in a chat or as it was accepted. */
+/** The app to export: the accepted version, or the one proposed in a chat. */
 type Wanted = { session: Session; workspaceId: string; brimloId: number; chatId?: number | null };
 
-/** Makes files of an app's page. The app works on a copy of its data, so nothing that it does then lasts. */
+/** Exports an app's page as a file. The app runs on a copy of its data, so an export changes nothing. */
 export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos }) {
   async function make(
     { session, workspaceId, brimloId, chatId }: Wanted,

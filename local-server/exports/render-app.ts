@@ -14,18 +14,21 @@ import START from "./app-bootstrap.js?raw";
 import CLOCK from "./virtual-clock.js?raw";
 
 const ADDRESS = "http://app.invalid/";
-/** As in the studio, an app has no network and no storage of the browser. */
+/** Content-Security-Policy: as in the studio, an app has no network access and no browser storage. */
 const POLICY = `sandbox allow-scripts; default-src 'none'; script-src ${ADDRESS} data: 'unsafe-inline'; style-src data: 'unsafe-inline'; font-src data:; img-src data: blob:; media-src data: blob:; base-uri 'none'; form-action 'none'`;
-/** The policy knows nothing of these. */
+/** WebRTC isn't covered by the Content-Security-Policy. */
 const NO_PEERS =
   'for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection", "RTCDataChannel"]) delete globalThis[name];';
 const DRAWN_WITHIN = 10_000;
-/** Charts grow for a moment, and numbers count up. What moves for longer goes on for ever. */
+/** Maximum ms to wait for animations, such as growing charts and counters. Longer ones are considered endless. */
 const STILL_WITHIN = 2_000;
 const LOOK_MS = 30;
 const SETTLED_AFTER = 150;
 const LONG_PAGE = 8_000;
-/** How often the page has changed, and whether its pictures have come; empty while there is nothing to see. Lazy ones come later. */
+/**
+ * Page script: returns the number of changes since the start and whether all images are loaded. Lazy images are ignored. Returns an empty
+ * string as long as the page shows nothing.
+ */
 const LOOK = `(() => {
   const { body, images } = document;
   const isShape = (element) => {
@@ -43,7 +46,7 @@ const LOOK = `(() => {
     try {
       return canvas.toDataURL();
     } catch {
-      // It holds a picture that no page may read.
+      // A canvas with a cross-origin image can't be read.
       return "";
     }
   };
@@ -52,22 +55,22 @@ const LOOK = `(() => {
   if (velmoSeen.now !== now) velmoSeen = { now, changes: velmoSeen.changes + 1 };
   return velmoSeen.changes + " " + [...images].every(({ complete, loading }) => complete || loading === "lazy");
 })()`;
-/** What lies between the margins of a sheet, in pixels, and how much more a browser makes fit there by itself. */
+/** The printable width of a page in pixels, and the factor by which a browser shrinks wide content to fit. */
 const PAPER = 658;
 const SQUEEZED = 1.5;
-/** A part of the page that scrolls by itself is its main one when it takes up so much of the window. */
+/** Minimum share of the window that a scrollable element takes to count as main content. */
 const MAIN_PART = 0.15;
 const ENDLESS = 50_000;
 /**
- * Paper can't be scrolled: the main parts of an app's page take all the room that they need, and a bar that always stays in view has
- * one place, where it covers nothing. What lies beside the window goes on below. Tables have all of their columns: it answers how wide
- * a page of `width` is with them, unless the app has chosen its own paper.
+ * Page script: lays out the page for paper, where nothing scrolls. Scrollable main content gets its full height, and fixed bars get one
+ * position where they cover nothing. Tables show all columns. Returns the width that a page of `width` needs for them, unless the app sets
+ * its own paper size.
  */
 const unroll = (width: string) => `(() => {
   const root = document.documentElement;
   const all = [...document.querySelectorAll("body, body *")];
   const own = root.style.cssText;
-  // Whether something scrolls depends on how wide the page will be.
+  // Set the final width first: it decides which elements scroll.
   const narrow = ";width:${width};height:100vh;transform:translate(0)";
   root.style.cssText += narrow;
   const isMain = ({ clientWidth, clientHeight }) => clientWidth * clientHeight >= root.clientWidth * innerHeight * ${MAIN_PART};
@@ -87,7 +90,7 @@ const unroll = (width: string) => `(() => {
   if (fixed.length) change(root, { position: "relative", "min-height": "100vh" });
   for (const element of fixed) {
     const { left, top } = element.getBoundingClientRect();
-    // Beyond the window's edge, menus and messages wait to come in: the page would grow by them.
+    // Hide off-screen elements, such as closed menus and messages. They would enlarge the page.
     const isAway = left >= innerWidth || top >= innerHeight;
     change(element, isAway ? { display: "none" } : { position: "absolute" });
   }
@@ -106,7 +109,7 @@ const unroll = (width: string) => `(() => {
   return needed;
 })()`;
 
-/** Many a page shows its parts only to whoever scrolls there, and lets them fade in. Paper has all of them, as they are in the end. */
+/** Page script: scrolls through the page and finishes all animations, because many pages show content only when a person scrolls to it. */
 const REVEAL = `(async () => {
   const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
   const { scrollHeight } = document.documentElement;
@@ -115,13 +118,13 @@ const REVEAL = `(async () => {
     await frame();
   }
   scrollTo({ top: 0, behavior: "instant" });
-  // The end of one may begin another.
+  // The end of an animation may start another one.
   for (let round = 0; round < 5; round++) {
     for (const animation of document.getAnimations()) {
       try {
         animation.finish();
       } catch {
-        // It goes on for ever.
+        // Infinite animations can't be finished.
       }
     }
     await frame();
@@ -131,11 +134,11 @@ const REVEAL = `(async () => {
 type Shown = {
   title: string;
   jsCode: string;
-  /** The app's object on the server, for its page. */
+  /** RPC stub of the app's object on the server. */
   app: BrimloConnection;
   width: number;
   height: number;
-  /** Its time stands still, and passes by `step`. */
+  /** For videos: the page's clock is stopped and only advances by `step`. */
   isFilmed?: boolean;
   signal: AbortSignal;
 };
@@ -143,14 +146,14 @@ export type ShownApp = Awaited<ReturnType<typeof showApp>>;
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-/** Opens an app's page where nobody sees it, and answers once it has been drawn. Whoever calls it closes it. */
+/** Opens an app's page in headless Chromium. Resolves after it was drawn. The caller must close it. */
 export async function showApp({ title, jsCode, app, width, height, isFilmed = false, signal }: Shown) {
   if (!findChromium())
     throw new PublicError("Files of an app are made with Chromium, which isn’t installed here. Install it, then try again.");
   const files: Partial<Record<string, { type: string; text: string }>> = {
     [ADDRESS]: {
       type: "text/html",
-      // An app's own styles come later and count more.
+      // This style comes first, so that the app's own styles override it.
       text: `<!doctype html><html><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>@page { size: A4; margin: 18mm }</style></head><body><script type="module" src="/app.js"></script></body></html>`,
     },
     [`${ADDRESS}app.js`]: { type: "text/javascript", text: `${START.replace('"capnweb"', '"/rpc.js"')}\n${jsCode}` },
@@ -185,7 +188,7 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
 
     const answer = ({ requestId, request }: Protocol.Fetch.RequestPausedEvent) => {
       const file = files[request.url];
-      // A page that leads elsewhere stays where it is.
+      // Block navigation and all other requests.
       if (!file) return send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       delete files[request.url];
       const headers = {
@@ -210,17 +213,17 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
     };
     chromium.listen((event) => {
       if (event.sessionId !== sessionId) return;
-      // One that the page no longer waits for.
+      // Ignore errors: the page may have cancelled the request.
       if (event.method === "Fetch.requestPaused") answer(event.params).catch(() => {});
       if (event.method === "Runtime.bindingCalled" && event.params.name === "velmoSay") hear(event.params.payload);
     });
     new RpcSession(
       {
-        // In words, since the page's own line takes nothing else.
+        // As a string literal in a script, because the page has no other input channel.
         send: async (message) => void (await evaluate(`velmoHear(${JSON.stringify(message)})`)),
         receive: () => (said.length ? Promise.resolve(said.shift()!) : new Promise((resolve) => (listening = resolve))),
       },
-      // What the page still waits for belongs into the picture.
+      // Count running calls: the export waits for their results.
       callable(
         async (name, values) => {
           calls++;
@@ -239,18 +242,18 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
     await send("Page.addScriptToEvaluateOnNewDocument", { source: isFilmed ? `${NO_PEERS}\n${CLOCK}` : NO_PEERS });
     await send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
     await send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 1, mobile: false });
-    // What is handed on is light, and a page on paper has no buttons.
+    // Exports use the light theme. Print styles hide buttons on paper.
     const features = [{ name: "prefers-color-scheme", value: "light" }];
     await send("Emulation.setEmulatedMedia", { media: isFilmed ? "screen" : "print", features });
     await send("Page.navigate", { url: ADDRESS });
 
     let looks = "";
-    /** Waits until nothing changes any more. */
+    /** Waits until the page stops changing. */
     async function settle() {
       const started = Date.now();
       let [changed, waited] = [started, started];
       for (; ; await pause(LOOK_MS)) {
-        // An app may draw only after a while of its own time.
+        // With a stopped clock, an app that draws after a delay would never draw.
         if (isFilmed && !looks) await evaluate(`velmoStep(${LOOK_MS})`);
         const before = looks;
         looks = String(await evaluate(LOOK));
@@ -269,7 +272,7 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
 
     return {
       close,
-      /** It shows nothing at all. */
+      /** Whether the page shows nothing. */
       isEmpty: !looks,
       async pdf(): Promise<Uint8Array> {
         const needed = Number(await evaluate(unroll(`${PAPER}px`)));
@@ -282,19 +285,19 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
         });
         return Buffer.from(data, "base64");
       },
-      /** All of the page, however long it is. */
+      /** A screenshot of the whole page, however long. */
       async png(): Promise<Uint8Array> {
         await evaluate(unroll("auto"));
         await reveal();
         const { cssContentSize } = await send("Page.getLayoutMetrics");
         const { width, height } = cssContentSize;
-        // What is very long would else be too large for other programs.
+        // Use the single resolution for long pages: many programs can't open very large images.
         const scale = height > LONG_PAGE ? 1 : 2;
         const clip = { x: 0, y: 0, width, height, scale };
         const { data } = await send("Page.captureScreenshot", { format: "png", captureBeyondViewport: true, clip });
         return Buffer.from(data, "base64");
       },
-      /** What is on screen once so much more time has passed. */
+      /** Advances the page's clock, and returns a screenshot. */
       async step(milliseconds: number): Promise<Uint8Array> {
         await evaluate(`velmoStep(${milliseconds})`);
         const { data } = await send("Page.captureScreenshot", { format: "jpeg", quality: 92, optimizeForSpeed: true });

@@ -1,5 +1,5 @@
-// Runs before an app that is being filmed: its time stands still until `velmoStep` lets some of it pass. So every picture shows
-// exactly its own moment, however long it takes to draw.
+// Runs before an app that is recorded as a video. The page's clock is stopped and advances only by `velmoStep`, so each frame shows its
+// exact time, however long rendering takes.
 (() => {
   const RealDate = Date;
   const begun = RealDate.now();
@@ -31,7 +31,7 @@
   globalThis.cancelAnimationFrame = (id) => void frames.delete(id);
 
   const { port1, port2 } = new MessageChannel();
-  /** Lets everything run that follows from what has just happened. */
+  /** Lets pending promises and events run. */
   const turn = () =>
     new Promise((resolve) => {
       port1.onmessage = resolve;
@@ -52,7 +52,7 @@
       if (!animations.has(animation)) animations.set(animation, now);
       const time = now - animations.get(animation);
       animation.pause();
-      // One that is over has to say so.
+      // Finish explicitly, so that the `finish` event is fired.
       if (time >= (animation.effect?.getComputedTiming().endTime ?? Number.POSITIVE_INFINITY)) animation.finish();
       else animation.currentTime = time;
     }

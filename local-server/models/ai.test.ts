@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { expect, test, vi } from "vitest";
 import { createAi } from "./ai.ts";
 
-test("an answer that somebody breaks off is paid, too", async () => {
+test("an answer that the client aborts is charged too", async () => {
   const provider = createServer((_request, response) => {
     response.writeHead(200, { "content-type": "text/event-stream" });
     response.write('data: {"choices":[{"delta":{"content":"Once upon"}}]}\n\n');
@@ -19,7 +19,7 @@ test("an answer that somebody breaks off is paid, too", async () => {
   });
   const question = { messages: [{ role: "user", content: "Tell me a story. ".repeat(100) }], stream: true };
   const answer = await ai.complete("ann", question, new AbortController().signal);
-  // What it will take stays out of other purses.
+  // The reserved tokens of this call don't count against other allowances.
   const ofKey = { purseOf: () => "ann’s key", mayAsk: vi.fn(), spend: () => {} };
   (await ai.complete("ann", question, new AbortController().signal, ofKey)).destroy();
   expect(ofKey.mayAsk).toHaveBeenCalledWith("ann", 0);

@@ -15,13 +15,16 @@ const MODELS: Model[] = [
   { id: "velmo/fast", name: "Velmo Fast", type: "agent", builtIn: true },
 ];
 const OPENROUTER = "https://openrouter.ai/api/v1";
-/** Lets OpenRouter choose; `modelNames` in the settings names a model of one's own. */
+/** OpenRouter chooses the model, unless `modelNames` in the settings names one. */
 const ANY_MODEL = "openrouter/auto";
 const OFF = `AI is off: this server has no OpenRouter key. Copy your key, then choose “Use OpenRouter Key from Clipboard…” in ${TEST_MENU}.`;
 
-/** Who pays for models. `mayAsk` throws for somebody who has nothing left beside the tokens that are set aside. */
+/**
+ * Who pays for model calls. `mayAsk` throws if the account has no tokens left besides the `setAside` ones, which are reserved for running
+ * calls.
+ */
 export type Allowance = {
-  /** Names what an account's next question is paid from. Whoever shares it has the same name for it. */
+  /** The id of the balance that pays for the account's next call. Accounts that share a balance return the same id. */
   purseOf: (accountId: string) => string;
   mayAsk: (accountId: string, setAside: number) => void;
   spend: (accountId: string, tokens: number) => void;
@@ -29,7 +32,7 @@ export type Allowance = {
 export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "headers">;
 
 const CHARACTERS_PER_TOKEN = 4;
-/** About how many tokens a question takes, without its pictures and files. */
+/** Estimated number of tokens of a request, without its images and files. */
 function estimate(asked: object): number {
   const isFile = (name: string, value: unknown) =>
     name === "input_audio" || (typeof value === "string" && value.startsWith("data:"));
@@ -38,8 +41,8 @@ function estimate(asked: object): number {
 }
 
 /**
- * Lets an answer through, and tells at its end how many tokens it took. The provider says so last: whoever hangs up before pays for
- * the question as it was estimated, and for each piece of the answer.
+ * Passes a response through, and reports the number of used tokens at its end. The provider sends that number last. If the client
+ * disconnects before, reports an estimate: the request's tokens and one for each received piece.
  */
 function countTokens(question: number, tell: (tokens: number) => void): Transform {
   let tail = "";
@@ -54,9 +57,9 @@ function countTokens(question: number, tell: (tokens: number) => void): Transfor
     transform(chunk: Buffer, _encoding, done) {
       pieces++;
       tail += chunk.toString("latin1");
-      // In what a model says, the quotes are escaped.
+      // Matches only the provider's count: quotes in the model's text are escaped.
       for (const [, count] of tail.matchAll(/"total_tokens"\s*:\s*(\d+)(?=\D)/g)) tokens = Number(count);
-      // Whoever reads the end may ask at once what is left.
+      // Report before forwarding the end: the client may request its balance at once.
       if (/(?:^|\n)data: ?\[DONE\]/.test(tail)) settle();
       tail = tail.slice(-100);
       done(null, chunk);
@@ -74,15 +77,15 @@ function countTokens(question: number, tell: (tokens: number) => void): Transfor
 }
 
 const MAX_INCIDENTS = 100;
-/** What the provider refuses for reasons of the deployment's own; null for a request that was at fault. */
+/** The name of a provider error that the server's administrators must fix. Null if the request was invalid. */
 function incidentOf(status: number): string | null {
   const known: Record<number, string> = { 401: "bad_key", 402: "out_of_credits", 403: "bad_key", 429: "rate_limited" };
   return known[status] ?? (status >= 500 ? "server_error" : null);
 }
 
 /**
- * The models that answer people. Those of this server are OpenRouter's, paid with the saved key, or a test's own. Where
- * `aiGateway` is off, everybody has only what they added, and pays for it themselves.
+ * Calls language models: those of this server through OpenRouter with the saved key, or a test server. If `aiGateway` is off, people can
+ * only use models that they added with their own keys.
  */
 export function createAi(options: {
   openrouterKey: string | null;
@@ -100,23 +103,23 @@ export function createAi(options: {
     return model;
   }
   const incidents: ProviderIncident[] = [];
-  /** What the unanswered questions will take at least from each purse, so that calls side by side don't all spend its last tokens. */
+  /** Minimum tokens that running calls will use, by balance. Prevents parallel calls from all using the same last tokens. */
   const setAside = new Map<string, number>();
 
   return {
     modelsOf,
-    /** The account's model with this id, else its first. */
+    /** The account's model with this id, otherwise its first. */
     modelOf,
-    /** When the provider refused since this server started, the newest last. */
+    /** Provider errors since the server started, newest last. */
     incidents: incidents as readonly ProviderIncident[],
-    /** Why nothing is answered, or null. */
+    /** Why AI is off, or null. */
     get off() {
       return testUrl || openrouterKey || !settings().aiGateway ? null : OFF;
     },
 
     /**
-     * Asks for a chat completion and gives the provider's answer as soon as it begins. It may take as long as the model
-     * thinks; only the signal ends it. The account's tokens pay for it, or others that it has.
+     * Requests a chat completion. Resolves with the provider's response as soon as it begins. Has no timeout, because a model may think for
+     * long: only `signal` ends it. `pays` is charged.
      */
     async complete(
       accountId: string,
@@ -158,7 +161,7 @@ export function createAi(options: {
       const passed = pipeline(
         answer,
         countTokens(question, settle),
-        // Whoever reads it hears of its end.
+        // Errors are handled by the reader of the stream.
         () => {},
       );
       return Object.assign(passed, { statusCode: answer.statusCode, headers: answer.headers });
@@ -166,7 +169,7 @@ export function createAi(options: {
   };
 }
 
-/** Gives a provider's answer as soon as it begins. */
+/** Sends the request. Resolves as soon as the response begins. */
 function send(url: string, body: object, token: string, signal: AbortSignal): Promise<IncomingMessage> {
   const content = Buffer.from(JSON.stringify(body));
   return new Promise((resolve, reject) => {
@@ -189,7 +192,7 @@ function send(url: string, body: object, token: string, signal: AbortSignal): Pr
   });
 }
 
-/** The one sentence in a provider's failure. */
+/** The message in a provider's error response. */
 export function failureText(status: number, body: string): string {
   if (status === 401 || status === 403) return `OpenRouter refused the saved key. Save another one from ${TEST_MENU}.`;
   try {
@@ -197,7 +200,7 @@ export function failureText(status: number, body: string): string {
     const text = typeof error === "string" ? error : (error?.message ?? message);
     if (typeof text === "string" && text.trim()) return text.trim().slice(0, 300);
   } catch {
-    // Not JSON: a page of some proxy between here and the provider.
+    // Not JSON, for example the error page of a proxy.
   }
   return `The model service answered with an error (HTTP ${status}). Try again.`;
 }

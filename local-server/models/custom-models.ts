@@ -10,11 +10,11 @@ type Row = {
   name: string;
   provider: ModelProvider;
   token: Uint8Array;
-  /** The person's account at the provider, which some put into their address. */
+  /** The person's account id at the provider. Some providers need it in their URL. */
   payer: string;
   address: string;
 };
-/** Where a provider answers chat completions: at an address of the person's own, else at its public one. */
+/** Base URL of each provider's chat completions API: the person's own URL, otherwise the public one. */
 const ADDRESSES: Record<ModelProvider, (row: Pick<Row, "payer" | "address">) => string> = {
   anthropic: ({ address }) => address || "https://api.anthropic.com/v1",
   openai: ({ address }) => address || "https://api.openai.com/v1",
@@ -34,7 +34,7 @@ function webAddress(text: unknown): string {
   return address;
 }
 
-/** The models that people added, each with their own token for its provider. Tokens are sealed with a key that lies beside the database. */
+/** Models that people added, each with an API key. The keys are encrypted; the encryption key is a file in the data folder. */
 export function createOwnModels(store: Store, dataDir: string) {
   store.define(`create table if not exists own_models (
     account_id text not null references accounts(id) on delete cascade,
@@ -60,7 +60,7 @@ export function createOwnModels(store: Store, dataDir: string) {
       store
         .all<Row>("select * from own_models where account_id = ? order by rowid", accountId)
         .map(({ id, name }) => ({ id, name, type: "agent", builtIn: false })),
-    /** How to ask one of them; undefined for a model that isn't the person's own. */
+    /** The URL and API key of the account's model. Undefined if the account has no such model. */
     reach(accountId: string, id: string) {
       const row = store.get<Row>("select * from own_models where account_id = ? and id = ?", accountId, id);
       return (
@@ -71,7 +71,7 @@ export function createOwnModels(store: Store, dataDir: string) {
         }
       );
     },
-    /** One that is there already is replaced, so that it can get another token. */
+    /** Adds a model. Replaces an existing one with the same id, for example to change its API key. */
     add(accountId: string, model: Partial<Model> | undefined, config: Partial<OwnModelConfig> | undefined) {
       const [id, name] = [clean(model?.id), clean(model?.name)];
       const provider = PROVIDERS.find((known) => known === config?.provider);
@@ -91,7 +91,7 @@ export function createOwnModels(store: Store, dataDir: string) {
         throw new PublicError("This model isn’t yours to delete.");
       store.run("delete from quick_models where account_id = ? and model_id = ?", accountId, String(id));
     },
-    /** What does the small work in the background, or null. */
+    /** The account's model for small background tasks, or null. */
     quick: (accountId: string) =>
       store.get<{ model_id: string }>("select model_id from quick_models where account_id = ?", accountId)?.model_id ?? null,
     setQuick(accountId: string, id: unknown) {

@@ -8,7 +8,7 @@ import { type Ai, failureText } from "./ai.ts";
 const MAX_BODY_BYTES = 50 * 1024 * 1024;
 const fail = (response: ServerResponse, status: number, message: string) => sendJson(response, status, { error: { message } });
 
-/** The models as an account's programs call them: `models`, and `chat/completions` whose answer streams through as it comes. */
+/** Serves `models` and `chat/completions` for the programs on a person's computer. Streams the response. */
 export async function answerModelCall(
   ai: Ai,
   accountId: string,
@@ -28,7 +28,7 @@ export async function answerModelCall(
   } catch {
     return fail(response, 400, "The request is not JSON.");
   }
-  // A client that asks again after a failure would do so for ever: it's told that this one isn't worth it.
+  // Status 403, because clients retry after a 5xx error, which would never succeed here.
   if (ai.off) return fail(response, 403, ai.off);
   const gone = new AbortController();
   response.once("close", () => gone.abort());

@@ -10,13 +10,13 @@ const ask = (answer: Readable) => {
 const said = (content: string, finish_reason: string | null = null) =>
   `data: ${JSON.stringify({ choices: [{ delta: { content }, finish_reason }] })}\n\n`;
 
-test("a refusal inside an answer is told as such, though leaving the answer breaks it off", async () => {
+test("an error inside a stream is reported as such, though leaving the stream aborts it", async () => {
   const answer = new PassThrough();
   answer.write('data: {"error":{"message":"maximum context length is 10 tokens"}}\n\n');
   await expect(ask(answer)).rejects.toThrow("more than the model can read");
 });
 
-test("an answer without an end is stopped, and one that had to end in the middle says so", async () => {
+test("an endless answer is stopped, and a truncated one is marked", async () => {
   async function* endless() {
     for (;;) yield said("and so on ".repeat(1_000));
   }
@@ -24,7 +24,7 @@ test("an answer without an end is stopped, and one that had to end in the middle
   expect(await ask(Readable.from([said("Half a"), said("", "length")]))).toMatchObject({ said: "Half a", isCutOff: true });
 });
 
-test("steps that a provider gives one number, or sends in pieces, stay apart", async () => {
+test("parallel tool calls stay separate if a provider gives them the same index or sends them in pieces", async () => {
   const step = (id: string, name: string | undefined, text: string, index?: number) => {
     const call = { index, id: id || undefined, function: { name, arguments: text } };
     return `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [call] } }] })}\n\n`;

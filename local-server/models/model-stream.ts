@@ -4,17 +4,17 @@ import { setTimeout as pause } from "node:timers/promises";
 import { PublicError, UsageLimit } from "../public-error.ts";
 import { type Ai, type Completion, failureText } from "./ai.ts";
 
-/** A step that the model asks for; its arguments are JSON. */
+/** A tool call requested by the model. `arguments` is JSON. */
 export type ToolRequest = { id: string; name: string; arguments: string };
 type Listener = {
   text: (delta: string) => void;
   reasoning: (delta: string) => void;
   toolStarted: (request: ToolRequest) => void;
   toolArguments: (request: ToolRequest, delta: string) => void;
-  /** The model is asked again after these seconds, and what came of its answer doesn't count. Without this, it is asked once. */
+  /** Called before a retry, which discards the partial answer. `seconds` is the delay. Without this callback, there are no retries. */
   busy: (seconds: number) => void;
 };
-/** A piece of an answer that is being written. */
+/** A piece of a streamed answer. */
 export type Chunk = {
   error?: { message?: string; code?: number | string };
   choices?: {
@@ -30,21 +30,21 @@ export type Chunk = {
   usage?: { prompt_tokens?: number; completion_tokens?: number; total_tokens?: number };
 };
 
-/** On a failure whose words are the provider's own. */
+/** The cause of errors whose message comes from the provider. */
 export const OF_PROVIDER = { cause: "the model's provider" };
 
-/** The model can't read that much at once. */
+/** The request exceeds the model's context window. */
 export class TooLong extends PublicError {
   constructor() {
     super("This is more than the model can read at once. Ask for less, or begin a new chat.");
   }
 }
-/** Each provider says so in words of its own, most with the status of any bad request. */
+/** Each provider has its own message for this error, usually with the status of any invalid request. */
 const TOO_LONG = /context.?(length|window)|too long|maximum[^.]*tokens/i;
 
-/** The provider has too much to do or trouble of its own: asking again is worth it. */
+/** The provider is overloaded or failed (429 or 5xx). The request can be retried. */
 class Busy extends PublicError {
-  /** How long the provider wants to be left alone, where it says so. */
+  /** The delay that the provider asks for (`Retry-After`). NaN if it names none. */
   readonly seconds: number;
   constructor(answered: string, seconds = Number.NaN) {
     super("The model can’t answer at the moment. Try again in a few minutes.");
@@ -53,17 +53,17 @@ class Busy extends PublicError {
   }
 }
 const isBusy = (status: unknown) => Number(status) === 429 || Number(status) >= 500;
-/** In characters, with all that it thinks and asks for. No model that works as it should writes so much at once. */
+/** Maximum length of an answer in characters, including reasoning and tool calls. Stops models that never end. */
 const LONGEST_ANSWER = 1_000_000;
-/** In seconds, before each further try. */
+/** Delays in seconds before each retry. */
 const PAUSES = [2, 5, 10, 20, 40, 60];
 const LONGEST_PAUSE = 120;
 
 type Asked = [ai: Ai, accountId: string, body: Record<string, unknown>, signal: AbortSignal, listener?: Partial<Listener>];
 
 /**
- * Asks the model, at the account's cost, and tells its answer as it comes. Answers all it said, the steps it asks for, the tokens that
- * it took, and whether it had to stop in the middle because it may write no more at once.
+ * Calls the model at the account's cost, and streams the answer to the listener. Retries if the provider is busy. Resolves with the whole
+ * text, the tool calls, the used tokens, and whether the answer was truncated at the model's output limit.
  */
 export async function askModel(...asked: Asked) {
   const [, , , signal, { busy } = {}] = asked;
@@ -94,19 +94,22 @@ async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
   try {
     return await readAnswer(response, listener);
   } catch (error) {
-    // Whoever leaves the answer because of what it says ends it with an error, too.
+    // An error thrown while reading also aborts the response. Only a connection error is worth a retry.
     if (response.errored && !signal.aborted && !(error instanceof PublicError))
       throw new Busy(`its answer broke off (${response.errored.message})`);
     throw error;
   }
 }
 
-/** Whether the same number stands for another step by now: some providers give it to every one. A step's later pieces may lack the id. */
+/**
+ * Whether the id belongs to another tool call with the same index: some providers give all calls the same one. Later pieces of a call may
+ * have no id.
+ */
 export const isOther = (before = "", id = "") => Boolean(before && id && id !== before);
 
 async function readAnswer(response: Completion, listener: Partial<Listener>) {
   const requests: ToolRequest[] = [];
-  /** The steps that are being written, by their numbers. */
+  /** The tool calls that are still being streamed, by index. */
   const open = new Map<number, ToolRequest & { givenId: string }>();
   let said = "";
   let tokens = 0;
@@ -146,7 +149,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
   return { said, requests, tokens, isCutOff };
 }
 
-/** The records of an event stream, as they come. */
+/** Parses the JSON records of a server-sent event stream. */
 export async function* events(response: Completion): AsyncGenerator<Chunk> {
   let rest = "";
   for await (const chunk of response.setEncoding("utf8")) {

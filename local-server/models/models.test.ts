@@ -26,7 +26,7 @@ test.each([
   [undefined, null],
 ])("a test's model at %s counts as %s", (address, url) => expect(testModelUrl(address)).toBe(url));
 
-test("words pass through as they come, and a client that leaves ends the model's work", async () => {
+test("answers are streamed, and the model stops when the client disconnects", async () => {
   const { model, call } = await withModel();
   const catalog = (await (await call("v1/models")).json()) as { data: object[] };
   expect(catalog.data[0]).toEqual({ id: "velmo/pro", name: "Velmo Pro" });
@@ -51,7 +51,7 @@ test("words pass through as they come, and a client that leaves ends the model's
   expect(request!.headers.authorization).toBeUndefined();
 });
 
-test("every failure is a sentence in a record", async () => {
+test("every error is a JSON record with a readable message", async () => {
   const { model, call } = await withModel();
   const failure = async (answer: Response) => {
     const { error } = (await answer.json()) as { error: { message: string } };
@@ -78,7 +78,7 @@ test("every failure is a sentence in a record", async () => {
   expect(await failure(off)).toEqual([403, expect.stringContaining("Use OpenRouter Key from Clipboard…")]);
 });
 
-test("runs of the person's computer are listed, in whatever order their reports come", async () => {
+test("runs on the person's computer are listed, in whatever order their reports arrive", async () => {
   const { server, token, api } = await withModel();
   const report = (body: object) =>
     fetch(`${server.url}/api/agent-runs`, {
@@ -100,7 +100,7 @@ test("runs of the person's computer are listed, in whatever order their reports 
   expect((await (await root.authenticate(token)).listAgentRuns())[0]).toMatchObject({ runId: "b", status: "cancelled" });
 });
 
-test("only the studio's own pages open a session", async () => {
+test("only pages of the studio's own origins can open a session", async () => {
   const server = await serve({ publicUrl: "http://velmo.test:8080/" });
   const port = Number(new URL(server.url).port);
   const { WebSocket } = await import("ws");
@@ -113,7 +113,7 @@ test("only the studio's own pages open a session", async () => {
   expect(await Promise.all(origins.map(opens))).toEqual([true, true, true, false, false, false]);
 });
 
-test("without models of the server's own, each person asks theirs with their token, which nobody else can read", async () => {
+test("without models of the server, people use their own with their own API keys, which nobody else can read", async () => {
   const { model, server, api, call } = await withModel({ aiGateway: false });
   const ask = (wanted: string) => call("v1/chat/completions", { model: wanted, messages: [{ role: "user", content: "Hi" }] });
   expect(await api.listModels()).toEqual([]);
@@ -136,7 +136,7 @@ test("without models of the server's own, each person asks theirs with their tok
   await expect(bob.api.deleteModel("gpt:1")).rejects.toThrow("isn’t yours");
 });
 
-test("a gateway asks what people add in its own name, and the quick model gives new chats their titles", async () => {
+test("a gateway is called with the model's own name, and the quick model writes the titles of new chats", async () => {
   const { model, api } = await withModel();
   const add = (provider: "google" | "ollama") =>
     api.addModel({ id: "gemini", name: "Gemini", type: "agent" }, { provider, model: "gemini", apiToken: "" });

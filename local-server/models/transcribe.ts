@@ -6,10 +6,10 @@ import { askModel, OF_PROVIDER, TooLong } from "./model-stream.ts";
 const WRITE_DOWN =
   "Write down what is said in this recording, word for word, in the language that is spoken. Answer with these words alone. If nobody speaks, answer with nothing at all.";
 
-/** Whoever has spoken waits for their words: after this they may try again. */
+/** Timeout in ms. The person is waiting for the text and can try again. */
 const PATIENCE = 60_000;
 
-/** Has a model write down what is said in a WAV file, at the account's cost. */
+/** Transcribes a WAV recording with a model, at the account's cost. */
 export async function transcribe(ai: Ai, accountId: string, model: string | undefined, wav: Uint8Array, signal: AbortSignal) {
   if (!(wav instanceof Uint8Array) || wav.length > MAX_VOICE_WAV_BYTES) throw new PublicError("This recording is too long.");
   const data = Buffer.from(wav).toString("base64");

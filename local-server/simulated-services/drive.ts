@@ -40,7 +40,7 @@ const FIRST: Row[] = [
 const HOST = "https://drive.example";
 const MAX_TEXT = 200_000;
 
-/** A drive with a few documents for each connected account. */
+/** A simulated drive with a few documents for each connected account. */
 export function createDrive(store: Store, happened: (event: Happening) => void): OutsideService {
   store.define(`create table if not exists drive_documents (
     connection_id text not null references connections(id) on delete cascade,
@@ -67,7 +67,7 @@ export function createDrive(store: Store, happened: (event: Happening) => void):
     throw new PublicError("There is no such document in this drive.");
   }
 
-  /** Told for the document and for its folder. */
+  /** Emits an event for the document and for its folder. */
   function tell({ connectionId, caller }: Place, event: "changed" | "added", { slug, folder, title, text }: Row) {
     happened({
       vendorId: "sample-drive",

@@ -2,13 +2,13 @@ import { readFileSync } from "node:fs";
 import { sessionLibrary } from "../session-library.ts";
 
 let client = "";
-/** The session library as an address: a page in the studio's sandboxed frame loads nothing from anywhere. */
+/** The RPC library as a `data:` URL: a page in the studio's sandboxed frame can't load files. */
 function clientAddress(): string {
   client ||= `data:text/javascript;base64,${readFileSync(sessionLibrary("index.js")).toString("base64")}`;
   return client;
 }
 
-/** Tells the studio what went wrong in the page: nobody sees a sandboxed frame's own console. */
+/** Page script: reports errors to the studio, because the console of a sandboxed frame isn't visible. */
 const REPORTER = `<script>
   const report = (captureMechanism, thrown) => {
     const { name: type, message, stack } = thrown instanceof Error ? thrown : { message: String(thrown) };
@@ -19,6 +19,6 @@ const REPORTER = `<script>
   addEventListener("unhandledrejection", ({ reason }) => report("unhandledrejection", reason));
 </script>`;
 
-/** A page of a service, whole in one text. Its script imports "capnweb". */
+/** Builds a service's page as a single HTML text. Its script imports "capnweb". */
 export const framePage = (html: string): string =>
   html.replace("</head>", () => `${REPORTER}</head>`).replace('"capnweb"', () => JSON.stringify(clientAddress()));

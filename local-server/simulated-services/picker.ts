@@ -4,7 +4,7 @@ import { framePage } from "./frame-page.ts";
 import PAGE from "./picker.html?raw";
 import type { Choice } from "./service.ts";
 
-/** What the picker's page may ask: the choices, and nothing else of the account. */
+/** The methods that the picker's page can call. They expose only the choices, nothing else of the account. */
 class PickerUi extends RpcTarget {
   #title: string;
   #choices: () => Choice[] | null;
@@ -18,7 +18,7 @@ class PickerUi extends RpcTarget {
   }
 }
 
-/** A page on which a person picks one resource of a connected account, or writes an address where there is nothing to list. */
+/** A page where the person selects one resource of a connected account, or enters a URL if the service has no list. */
 export const pickerFrame = ({ title }: ConnectorResource, choices: () => Choice[] | null): GatekeeperFrame => ({
   ui: new PickerUi(title, choices),
   iframeHtml: framePage(PAGE),

@@ -37,9 +37,9 @@ type Change = () => void;
 type Collaborators = {
   store: Store;
   happened: (event: Happening) => void;
-  /** Begins a chat with the message, and lets the model answer it. */
+  /** Starts a chat with the message and lets the model answer it. */
   startChat: (caller: Pick<Caller, "accountId" | "workspaceId">, message: string, modelId: string) => Promise<number>;
-  /** Tells a workspace in a chat with this title that somebody's task runs no more. */
+  /** Adds a chat with this title to the workspace, to say that a person's task was stopped. */
   tellEnd: (caller: Pick<Caller, "accountId" | "workspaceId">, title: string, task: string) => void;
 };
 
@@ -53,7 +53,7 @@ const APP: GatekeeperApp = {
   icon: { url: `data:image/svg+xml,${encodeURIComponent(ICON)}` },
 };
 
-/** The next time after `from` that lies on one of the days, or on any day without one, at "HH:MM" of this computer's clock. */
+/** The next time after `from` at "HH:MM" local time, on one of the given weekdays. An empty list means every day. */
 export function nextRun(days: readonly number[], time: string, from: number): number {
   const [hour = 0, minute = 0] = time.split(":").map(Number);
   const day = new Date(from);
@@ -61,11 +61,11 @@ export function nextRun(days: readonly number[], time: string, from: number): nu
     const at = new Date(day.getFullYear(), day.getMonth(), day.getDate() + ahead, hour, minute);
     if (at.getTime() > from && (!days.length || days.includes(at.getDay()))) return at.getTime();
   }
-  // Only a night on which that hour is skipped leads here.
+  // Reached only if daylight saving time skips that hour.
   return from + 24 * 60 * 60_000;
 }
 
-/** Work that begins by itself. What was due while this server was off is made up for once. */
+/** Scheduled tasks that start chats. Runs missed while the server was off are caught up once. */
 export function createScheduler({ store, startChat, tellEnd, happened }: Collaborators) {
   store.define(`create table if not exists recurring_tasks (
     id text primary key,
@@ -80,7 +80,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
     next integer not null,
     last integer
   )`);
-  // Tasks once belonged to the connection, and were deleted with it.
+  // Migration: in older versions, tasks belonged to the connection and were deleted with it.
   if (store.get("select 1 from sqlite_master where name = 'scheduled_tasks'")) {
     const columns = "id, account_id, workspace_id, model_id, title, prompt, days, time, paused, next, last";
     store.together(() => {
@@ -116,7 +116,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
     store.run("update recurring_tasks set next = ? where id = ?", next, row.id);
     changed(row.account_id);
     await startChat({ accountId: row.account_id, workspaceId: row.workspace_id }, row.prompt, row.model_id);
-    // Only now: what was refused did not run.
+    // Set `last` only after the chat has started: a rejected task didn't run.
     store.run("update recurring_tasks set last = ? where id = ?", now, row.id);
     changed(row.account_id);
   }
@@ -134,7 +134,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
       description: "Names the person’s scheduled tasks in this workspace.",
       parameters: {},
       reads: true,
-      // Others build here too, and the rest is none of their business.
+      // Only the caller's own tasks in this workspace. Other people's tasks and workspaces are private.
       run: ({ caller }) => rowsHere(caller).map(describe),
     },
     schedule: {
@@ -207,7 +207,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
     happened({ vendorId: ID, event: "time", concerns, data: { time: new Date(now) } });
   }
 
-  /** What the page of scheduled tasks may do. */
+  /** The methods of the page of scheduled tasks. */
   class SchedulerUi extends PageTarget {
     #session: Session;
     constructor(session: Session) {
@@ -247,7 +247,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
   return {
     service: { abilities: () => abilities, events: () => events } satisfies OutsideService,
     apps: (accountId: string): GatekeeperApp[] => (isAdded(accountId) ? [APP] : []),
-    /** The page of scheduled tasks; null for whoever hasn't added them. */
+    /** The page of scheduled tasks. Null if the person hasn't added the service. */
     app(session: Session, appId: unknown): GatekeeperFrame | null {
       if (appId !== ID || !isAdded(session.accountId)) return null;
       return { ui: new SchedulerUi(session), iframeHtml: framePage(PAGE) };
@@ -256,7 +256,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
       const look = () => {
         tellTime();
         for (const row of store.all<Row>("select * from recurring_tasks where paused = 0 and next <= ?", Date.now())) {
-          // While the scheduler is disconnected, its tasks rest, and nothing of it is made up for.
+          // While the scheduler is disconnected, tasks are skipped and not caught up later.
           if (!isAdded(row.account_id)) {
             const next = nextRun(daysOf(row), row.time, Date.now());
             store.run("update recurring_tasks set next = ? where id = ?", next, row.id);
@@ -269,7 +269,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
       timer = setInterval(look, LOOK_EVERY).unref();
     },
     stop: () => clearInterval(timer),
-    /** Has the tasks rest that people left behind in workspaces which no longer let them build. */
+    /** Pauses tasks of people who may no longer build in the task's workspace, and tells the workspace. */
     review(mayBuild: Workspaces["invitesToBuild"]) {
       for (const row of store.all<Row>("select * from recurring_tasks where paused = 0")) {
         if (mayBuild(row.account_id, row.workspace_id)) continue;

@@ -1,67 +1,67 @@
-/** What the stand-ins of outside services have in common. */
+/** Types of the simulated external services. */
 import type { ChatAuthor } from "../../server-api/index.ts";
 
 export type Input = Record<string, unknown>;
 
-/** Who works in which chat. */
+/** Who makes a call, and in which chat. */
 export type Caller = { accountId: string; workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
-/** What a call is about: one address, reached with one connected account. */
+/** The resource that a call is about, and the connected account that reaches it. */
 export type Place = { connectionId: string; url: string; caller: Caller };
 
-/** One thing that a connection can be asked to do. */
+/** A method of a connection. */
 export type Ability = {
   description: string;
   parameters: Record<string, { type: string; description: string }>;
   required?: string[];
-  /** It only looks at what is out there. */
+  /** Whether the method only reads. */
   reads?: boolean;
-  /** What it changes out there, in words on which a person decides before it happens. */
+  /** Describes the change to the person who approves it. Missing for methods that change nothing. */
   changes?: (input: Input) => { title: string; description?: string };
-  /** How all such changes are called, for whoever approves them once for all times. */
+  /** Name of this kind of change, for auto-approval rules. */
   kind?: string;
   run: (place: Place, input: Input) => unknown;
 };
 
-/** A parameter that is a text. */
+/** A string parameter. */
 export const text = (description: string) => ({ type: "string", description });
 
-/** Something that happens out there and can wake an app. */
+/** An event type of a service that can call an app's method. */
 export type OutsideEvent = {
-  /** When it comes, and what the app's method gets. */
+  /** When the event happens, and what the app's method receives. */
   description: string;
-  /** What whoever waits for it says first. */
+  /** Parameters that a hook sets for the event. */
   parameters?: Ability["parameters"];
   required?: string[];
-  /** How people read of it. Refuses an input that makes no sense. */
+  /** The hook's title for people. Throws if the input is invalid. */
   title: (input: Input) => string;
 };
 export type Happening = {
   vendorId: string;
   event: string;
-  /** The account in which it happened. Missing for what happens to everybody, such as an hour. */
+  /** The connected account in which the event happened. Missing for events that apply to all accounts, such as a time of day. */
   connectionId?: string;
-  /** Who did it, where that is known. */
+  /** Who caused the event, if known. */
   author?: ChatAuthor;
-  /** Whether it happened at this address, for somebody who waits for it with this input and last heard of it then. */
+  /** Whether the event applies to a hook on this URL. `input` has the hook's parameters, `last` is the time of its last event. */
   concerns: (url: string, waiting: { input: Input; last: number }) => boolean;
   data: unknown;
 };
 
-/** A resource that a person can pick. */
+/** A resource that can be selected. */
 export type Choice = { url: string; title: string; note?: string };
 
 export type OutsideService = {
   abilities: (url: string) => Record<string, Ability>;
   events?: (url: string) => Record<string, OutsideEvent>;
-  /** What there is of a pattern; without it, the person writes an address. */
+  /** The resources that match a pattern. Without this function, the person enters a URL. */
   choices?: (connectionId: string, urlPattern: string) => Choice[];
-  /** Whether the account can open an address that it may reach; without it, it can. */
+  /** Whether the account can open the resource. Without this function, it can open all that it was granted. */
   holds?: (connectionId: string, url: string) => boolean;
-  /** How a resource is called there. */
+  /** The resource's title at the service. */
   titleOf?: (connectionId: string, url: string) => string | undefined;
 };
 
-/** The decoded parts of an address's path. */
+/** The decoded segments of a URL's path. */
 export function partsOf(url: string): string[] {
   return new URL(url).pathname
     .split("/")

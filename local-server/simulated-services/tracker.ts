@@ -9,7 +9,7 @@ const PROJECTS = [
 const HOST = "https://tracker.example";
 const projectOf = (url: string) => partsOf(url).slice(0, 3).join("/");
 
-/** A tracker in which each project has a list of tasks. */
+/** A simulated task tracker. Each project has a list of tasks. */
 export function createTracker(store: Store): OutsideService {
   store.define(`create table if not exists tracker_tasks (
     id integer primary key,

@@ -7,7 +7,7 @@ function drawing(path: string, color: string) {
 const logo = (path: string) => drawing(path, "#fff");
 const signIn: ConnectorResource["auth"] = { method: "oauth" };
 
-/** The services that can be connected here. They are played by this server, and nothing leaves the computer. */
+/** Services that can be connected. This server simulates them, and sends nothing to other computers. */
 export const VENDORS: GatekeeperVendor[] = [
   {
     id: "sample-drive",
@@ -74,7 +74,7 @@ export const VENDORS: GatekeeperVendor[] = [
   },
 ];
 
-/** Services that are added without a sign-in. */
+/** Services that need no sign-in. */
 export const AMBIENT_VENDORS: GatekeeperVendor[] = [
   {
     id: "scheduler",
@@ -97,7 +97,7 @@ export const AMBIENT_VENDORS: GatekeeperVendor[] = [
   },
 ];
 
-/** Whether an address is one of those a pattern names: `:name` stands for a segment, a last `*` for whatever follows. */
+/** Whether the URL matches the pattern. `:name` matches one path segment, a final `*` all remaining ones. */
 export function patternAccepts(pattern: string, address: string): boolean {
   const [, scheme, host = "", path = ""] = /^(\w+:)\/\/([^/]*)\/?(.*)$/.exec(pattern) ?? [];
   if (!URL.canParse(address)) return false;

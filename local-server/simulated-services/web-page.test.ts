@@ -4,7 +4,7 @@ import { gzipSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
 import { isPublicAddress, readWebPage, textOfHtml } from "./web-page.ts";
 
-test("addresses of this computer and of networks around it are not public", () => {
+test("addresses of this computer and of private networks aren't public", () => {
   const inside =
     "127.0.0.1 0.0.0.0 10.1.2.3 172.31.0.1 192.168.1.1 169.254.169.254 100.64.0.1 255.255.255.255 ::1 :: fe80::1 fd00::1";
   const disguised = "::ffff:127.0.0.1 ::ffff:7f00:1 64:ff9b::7f00:1 2002:7f00:1:: localhost";
@@ -13,7 +13,7 @@ test("addresses of this computer and of networks around it are not public", () =
   expect(outside.filter(isPublicAddress)).toEqual(outside);
 });
 
-test("a page is read with its redirects, none of which leads inside", async () => {
+test("a page is read across redirects, none of which may lead to a private network", async () => {
   const server = createServer(({ url }, response) => {
     const { port } = server.address() as AddressInfo;
     if (url === "/") return response.writeHead(302, { location: "/bread" }).end();
@@ -37,12 +37,12 @@ test("a page is read with its redirects, none of which leads inside", async () =
   expect(await read("/packed")).toMatchObject({ title: "Café", text: "Crème brûlée & more" });
   await expect(read("/inside")).rejects.toThrow("isn’t on the public internet");
   await expect(read("/picture")).rejects.toThrow("leads to a file (image/png)");
-  // By name and by number, without the test's leave.
+  // By host name and by IP address, without the exception for this test.
   for (const host of ["127.0.0.1", "localhost", "0x7f.1", "[::ffff:127.0.0.1]"])
     await expect(readWebPage(`http://${host}:${port}/`, { signal })).rejects.toThrow("isn’t on the public internet");
 });
 
-test("a page that is made to be slow is read in no time", () => {
+test("reading a page that is built to be slow takes linear time", () => {
   const began = Date.now();
   for (const part of ["<script", "<script>", "<", "<!--", "<p ", "</", "<p a=", `<p a="`, `<p a="'>`])
     textOfHtml(part.repeat(400_000));

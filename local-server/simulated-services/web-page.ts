@@ -28,14 +28,14 @@ for (const subnet of [
   const [net = "", bits] = subnet.split("/");
   RESERVED.addSubnet(net, Number(bits), "ipv4");
 }
-// Of the newer addresses, one block is the internet, and parts of it lead on to older ones.
+// For IPv6, only 2000::/3 is the public internet. Its Teredo and 6to4 subnets are blocked, because they can lead to private IPv4 addresses.
 const INTERNET = new BlockList();
 INTERNET.addSubnet("2000::", 3, "ipv6");
 const TUNNELS = new BlockList();
 TUNNELS.addSubnet("2001::", 32, "ipv6");
 TUNNELS.addSubnet("2002::", 16, "ipv6");
 
-/** Whether an address lies on the internet, and not on this computer or in a network around it. */
+/** Whether the IP address is public, not on this computer or in a private network (SSRF). */
 export function isPublicAddress(address: string): boolean {
   if (isIP(address) === 4) return !RESERVED.check(address, "ipv4");
   return isIP(address) === 6 && INTERNET.check(address, "ipv6") && !TUNNELS.check(address, "ipv6");
@@ -44,7 +44,7 @@ export function isPublicAddress(address: string): boolean {
 type Options = { signal: AbortSignal; isPublic?: (address: string) => boolean };
 const notPublic = (host: string) => new PublicError(`${host} isn’t on the public internet, so its pages can’t be read.`);
 
-/** One answer, from the very address that was checked. */
+/** Sends a request to the IP address that was checked. A second DNS lookup could return another address (DNS rebinding). */
 function request(url: URL, { signal, isPublic = isPublicAddress }: Options): Promise<IncomingMessage> {
   const host = url.hostname.replace(/^\[|\]$/g, "");
   if (isIP(host) && !isPublic(host)) throw notPublic(host);
@@ -63,7 +63,7 @@ function request(url: URL, { signal, isPublic = isPublicAddress }: Options): Pro
   });
 }
 
-/** A page's title and text, as somebody without a session sees it. */
+/** Reads a page's title and text, without cookies or a sign-in. */
 export async function readWebPage(address: string, options: Options): Promise<{ url: string; title: string; text: string }> {
   let url = new URL(address);
   const signal = AbortSignal.any([options.signal, AbortSignal.timeout(PATIENCE)]);
@@ -108,7 +108,7 @@ export async function readWebPage(address: string, options: Options): Promise<{ 
   }
 }
 
-/** What a page says of its own letters, near its beginning. */
+/** The charset in a `meta` tag near the beginning of the page. */
 const charsetIn = (html: Buffer) => /<meta\s[^>]*charset\s*=\s*["']?([\w-]+)/i.exec(html.toString("latin1", 0, 4_096))?.[1];
 
 function decoderFor(charset: string | undefined) {
@@ -124,7 +124,7 @@ const LINES =
   /^(address|article|aside|blockquote|br|dd|div|dl|dt|figcaption|footer|form|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|table|tr|ul)$/;
 const plain = (text: string) => decodeHTML(text.replace(/\s+/g, " ")).replaceAll("\u00a0", " ");
 
-/** Where the tag ends that begins there, or -1: a ">" within a quoted value doesn't end it. */
+/** The position of the ">" that ends a tag, or -1. Ignores ">" in quoted attribute values. */
 function endOfTag(html: string, open: number): number {
   const next = />|=\s*(["'])/g;
   next.lastIndex = open;
@@ -136,7 +136,7 @@ function endOfTag(html: string, open: number): number {
   return -1;
 }
 
-/** Goes once from front to end, whatever a page does to be slow to read. */
+/** Extracts title and text from HTML in linear time, also for pages built to slow down a parser. */
 export function textOfHtml(html: string): { title: string; text: string } {
   let title = "";
   let text = "";
@@ -166,7 +166,7 @@ export function textOfHtml(html: string): { title: string; text: string } {
   return { title, text: text.replace(/ *\n[ \n]*/g, "\n").trim() };
 }
 
-/** Pages of the web, which are read as they are for everybody. */
+/** Public web pages, read without a sign-in. */
 export const webPages: OutsideService = {
   abilities: () => ({
     read: {

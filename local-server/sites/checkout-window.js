@@ -1,4 +1,4 @@
-/** The payment provider's window, with the names by which pages know it. It shows a page of this server. */
+/** Simulates the payment provider's checkout script, with its global name. The window shows a page of this server. */
 globalThis.Razorpay = class {
   #options;
   #failed = [];
@@ -52,7 +52,10 @@ globalThis.Razorpay = class {
       remove();
       modal?.ondismiss?.();
     };
-    /** Each page of the server says one thing; what loads without a word is the browser's own page about a lost server. */
+    /**
+     * Count loaded pages and received messages: each page of the server posts one message. A page without one is the browser's own error
+     * page.
+     */
     let loaded = 0;
     let heard = 0;
     const hear = ({ source, data }) => {
@@ -66,7 +69,7 @@ globalThis.Razorpay = class {
     };
     const press = (event) => {
       if (event.key !== "Escape") return;
-      // What lies beneath stays open.
+      // Don't close the dialog below.
       event.stopPropagation();
       dismiss();
     };
@@ -82,7 +85,7 @@ globalThis.Razorpay = class {
     frame.addEventListener("load", () => {
       loaded++;
       frame.focus();
-      // On a busy computer its word comes later than the page itself.
+      // On a slow computer, the page's message arrives after its load event.
       setTimeout(lookAtPage, 3_000);
     });
     addEventListener("message", hear);

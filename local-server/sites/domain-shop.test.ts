@@ -18,7 +18,7 @@ const REGISTRANT: Registrant = {
 };
 const DOMAIN = "bakery-shop.localhost";
 
-test("a domain is theirs who paid first, and leads to their site", async () => {
+test("a domain belongs to the account that pays first, and leads to its site", async () => {
   const server = await serve();
   const [ann, eve] = [(await server.signUp()).api, (await server.signUp("Eve")).api];
   const workspace = (await ann.newBrimlo()) as unknown as RpcStub<Workspace>;
@@ -46,7 +46,7 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
   await eve.setRegistrant(REGISTRANT);
   await expect(eve.startCheckout(order)).rejects.toThrow("access to this workspace");
 
-  // Given up, or declined: nothing is bought.
+  // A cancelled or declined payment buys nothing.
   const closed = await ann.startCheckout(order);
   expect(await press(closed.url, "decline")).toContain("declined");
   expect(await press(closed.url, "cancel")).toContain("Nothing was paid");
@@ -70,7 +70,7 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
   const theirs = { domain: DOMAIN, state: "registered", siteSlug: "bakery", attached: true };
   expect((await ann.getDomainShop())!.domains).toMatchObject([theirs]);
   expect(await eve.searchDomains(DOMAIN)).toContainEqual(expect.objectContaining({ domain: DOMAIN, availability: "taken" }));
-  // Addresses of sites and sold domains are names of one kind.
+  // Site addresses and sold domains share one namespace.
   await expect(stall.publishSite("bakery-shop")).rejects.toThrow("is taken");
   await stall.publishSite("stall-shop");
   expect((await ann.searchDomains("stall.shop"))[0]).toMatchObject({ domain: "stall-shop.localhost", availability: "taken" });
@@ -87,7 +87,7 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
   );
   expect(title).toContain("<title>Bakery</title>");
 
-  // Let go of, it stays its buyer's and is added again without records.
+  // A removed domain still belongs to its buyer, who can add it again without DNS records.
   await app.removeSiteDomain(DOMAIN);
   expect((await ann.getDomainShop())!.domains[0]).toMatchObject({ state: "registered", attached: false });
   expect((await app.addSiteDomain(DOMAIN)).published!.domains).toMatchObject([{ state: "attached" }]);

@@ -32,7 +32,7 @@ const REGISTRANT_RULES: Record<keyof Registrant, [rule: RegExp, refusal: string]
   postcode: [/\S/, "Enter the registrant’s postcode."],
 };
 
-/** The registrar, played by this server: its domains end in names that every browser looks for on this computer. */
+/** The simulated registrar. Its domains end in ".localhost" names, which browsers resolve to this computer. */
 export function createDomainShop({ store, settings, till, sites, workspaces }: Collaborators) {
   store.define(`create table if not exists registrants (
       account_id text primary key references accounts(id) on delete cascade,
@@ -49,7 +49,7 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
     const row = store.get<{ details: string }>("select details from registrants where account_id = ?", accountId);
     return row && JSON.parse(row.details);
   };
-  /** The account that has the domain now, or null. */
+  /** The id of the account that owns the domain now, or null. */
   function ownerOf(domain: string): string | null {
     const owner = store.get<{ account_id: string }>(
       "select account_id from bought_domains where domain = ? and problem is null and expires_at > ?",
@@ -59,17 +59,17 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
     return owner?.account_id ?? null;
   }
   const isFree = (domain: string) => ownerOf(domain) === null && !sites.isAddress(domain);
-  /** What is sold under this name, and for how much. */
+  /** The domains for sale under this name, with their prices. */
   const offersOf = (label: string) =>
     Object.entries(settings().domainPrices).map(([ending, pricePaise]) => {
       return { domain: `${label}${ending.startsWith("-") ? "" : "."}${ending}`, pricePaise };
     });
-  /** The name that was chosen for a domain of this shop; of another one its first part. */
+  /** The chosen name in a domain of this shop. For other domains, the first label. */
   function labelOf(domain: string): string {
     const ending = offersOf("").find((offer) => domain.endsWith(offer.domain))?.domain;
     return ending ? domain.slice(0, -ending.length) : domain.split(".")[0]!;
   }
-  /** In hundredths of a rupee, or undefined for a domain that isn't sold here. */
+  /** Price in paise. Undefined if the domain isn't for sale. */
   function priceOf(domain: string): number | undefined {
     const label = labelOf(domain);
     return LABEL.test(label) ? offersOf(label).find((offer) => offer.domain === domain)?.pricePaise : undefined;
@@ -91,15 +91,15 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
 
   return {
     ownerOf,
-    /** Null where no domains are sold. */
+    /** Null if no domains are for sale. */
     stateOf: (accountId: string) => (Object.keys(settings().domainPrices).length ? stateOf(accountId) : null),
     search(text: unknown): DomainOffer[] {
-      // "Café" is looked for as "cafe"; other scripts keep their marks.
+      // Remove accents from Latin letters only ("Café" → "cafe"): other scripts need their marks.
       const plain = String(text)
         .normalize("NFKD")
         .replace(/(?<=\p{Script=Latin})\p{M}+/gu, "")
         .normalize("NFC");
-      // People copy addresses, too.
+      // People also paste URLs.
       const name = plain.toLowerCase().replace(/\s+|^(?:https?:\/\/)?(?:www\.)?|\/.*$/g, "");
       const typed = domainToASCII(name.slice(0, 200));
       const label = labelOf(typed);
@@ -107,7 +107,7 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       const offers = offersOf(label).map(
         (offer): DomainOffer => ({ ...offer, availability: isFree(offer.domain) ? "available" : "taken" }),
       );
-      // What was typed to the end comes first, also as "bakery.shop".
+      // Sort the domains that match the typed ending first. "bakery.shop" also matches "bakery-shop.localhost".
       const parts = (name: string) => name.replaceAll("-", ".");
       const asked = (domain: string) => typed.includes(".") && parts(domain).startsWith(parts(typed));
       return offers.sort((one, other) => Number(asked(other.domain)) - Number(asked(one.domain)));

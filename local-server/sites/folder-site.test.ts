@@ -39,7 +39,7 @@ async function begin() {
     site,
     upload,
     publish: async (files: Files) => site.commit!(await upload(files)),
-    /** What a visitor gets. */
+    /** Requests a path of the site as a visitor. */
     ask: (path: string, { method = "GET", ...headers }: Record<string, string> = {}) =>
       new Promise<{ status: number; text: string; headers: Record<string, unknown> }>((resolve, reject) => {
         const asked = { port, path, method, host: "127.0.0.1", headers: { host: `bakery.localhost:${port}`, ...headers } };
@@ -58,15 +58,15 @@ async function begin() {
   };
 }
 
-/** Whoever opens a site without an account tries to replace it. */
+/** Tries to start an upload as an anonymous client. */
 async function beginAsStranger(site: string, port: string) {
   const headers = { host: `${site}.localhost:${port}` };
   const socket = new WebSocket(`ws://127.0.0.1:${port}/.velmo/app`, { origin: `http://${headers.host}`, headers });
-  // Waited for here: what a call answers can be called as well, and `expect` would.
+  // Await the call here: the result is an RPC stub, and `expect` would call methods on it.
   return await (newWebSocketRpcSession(socket as unknown as globalThis.WebSocket) as unknown as Calls).beginUpload!();
 }
 
-test("a published folder answers at clean addresses, tells what is new, and changes for nobody but its owner", async () => {
+test("a published folder has clean URLs and ETags, and only people who may build can replace it", async () => {
   const { server, port, workspace, app, site, upload, publish, ask } = await begin();
   expect(await ask("/any")).toMatchObject({ status: 404, text: "This site has not been published yet." });
   const large = Buffer.alloc(1_000_000, "0123456789abc");
@@ -99,14 +99,14 @@ test("a published folder answers at clean addresses, tells what is new, and chan
   expect(await ask("/large.bin", { method: "HEAD" })).toMatchObject({ text: "", headers: { "content-length": "1000000" } });
   expect(await ask("/", { method: "POST" })).toMatchObject({ status: 405, headers: { allow: "GET, HEAD" } });
 
-  // What is being uploaded is no part of the site yet.
+  // An upload doesn't change the site before it is committed.
   const { etag } = (await ask("/about")).headers as { etag: string };
   const next = await upload({ "index.html": "new home", "404.html": "lost" });
   expect(await ask("/", { "if-none-match": `W/${etag}` })).toMatchObject({ status: 304, text: "" });
   await site.commit!(next);
   expect(await ask("/", { "if-none-match": etag })).toMatchObject({ status: 200, text: "new home" });
   for (const path of ["/about.html", "/shop/cart"]) expect(await ask(path)).toMatchObject({ status: 404, text: "lost" });
-  // Whoever only uses the workspace sees the site and can't replace it.
+  // A collaborator with the role "use" can see the site, but not replace it.
   const { api } = await server.signUp("Eve");
   await workspace.addCollaborator("eve", "use");
   const { id } = await workspace.getMetadata();
@@ -122,7 +122,7 @@ test("a published folder answers at clean addresses, tells what is new, and chan
   expect(await ask("/")).toMatchObject({ text: "new home" });
 });
 
-test("a folder's site that somebody has as a template file is still one, which no visitor can change", async () => {
+test("a folder's site imported from a blueprint file works, and visitors can't change it", async () => {
   const { server, port, app } = await begin();
   const { api } = await server.signUp("Eve");
   const file = new Response((await server.connect().downloadBlueprint(await app.createBlueprint("Bakery"))) as never);
@@ -135,7 +135,7 @@ test("a folder's site that somebody has as a template file is still one, which n
   await expect(beginAsStranger("copy", port)).rejects.toThrow();
 });
 
-test("an upload that breaks a rule is refused and leaves the site as it is", async () => {
+test("an invalid upload is rejected, and the site stays unchanged", async () => {
   const { site, upload, publish, ask } = await begin();
   await publish({ "index.html": "home" });
   const version = await upload({ "page.html": "no index" });
@@ -155,7 +155,7 @@ test("an upload that breaks a rule is refused and leaves the site as it is", asy
   await site.putChunk!(version, "a", 214, "AAAA");
 
   const mb10 = { bytes: 10 * 1024 * 1024, chunks: 214 };
-  // The same file again counts once.
+  // Uploading the same file again doesn't count twice.
   for (const path of ["1", "2", "3", "4", "4"]) await site.finishFile!(version, path, mb10);
   await expect(site.finishFile!(version, "5", mb10)).rejects.toThrow("The site is too big.");
   const small = Array.from({ length: 1995 }, (_, n) => site.finishFile!(version, `small/${n}`, { bytes: 0, chunks: 0 }));
@@ -163,7 +163,7 @@ test("an upload that breaks a rule is refused and leaves the site as it is", asy
   await expect(site.finishFile!(version, "one-more", { bytes: 0, chunks: 0 })).rejects.toThrow("at most 2000 files");
   expect(await site.status!()).toMatchObject({ files: 1, bytes: 4 });
 
-  // A file that didn't come whole is never sent as if it had.
+  // An incomplete file must not be served as if it were complete.
   const torn = await upload({ "index.html": "new" });
   await site.finishFile!(torn, "lost.bin", { bytes: 5, chunks: 1 });
   for (const index of [0, 2]) await site.putChunk!(torn, "torn.bin", index, "A".repeat(PIECE));

@@ -22,7 +22,7 @@ const CLIENT = "/.velmo/rpc.js";
 const SOCKET = "/.velmo/app";
 const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;
 
-/** What a site made of files is told of a request, and what of its answer reaches the visitor. */
+/** Request headers forwarded to a folder's site, and response headers forwarded to the visitor. */
 const ASKED = ["accept", "if-none-match"];
 const ANSWERED = ["content-type", "content-length", "cache-control", "etag", "allow", "location", "x-content-type-options"];
 const BROKEN = "This site doesn’t work at the moment";
@@ -31,7 +31,7 @@ const isFolder = ({ brimlos }: Services, { workspaceId, brimloId }: Site) => isF
 
 const pathOf = ({ url = "/" }: IncomingMessage) => url.split("?")[0]!;
 
-/** Everything that a site's name answers: the accepted app's page at each address, and the two scripts that it needs. */
+/** Serves a site's HTTP requests: the accepted app's page at every path, and the two scripts that it loads. */
 export async function answerSite(services: Services, site: Site | null, request: IncomingMessage, response: ServerResponse) {
   if (!site)
     return sendPage(response, { title: "No site here", body: "<p>Nothing is published at this address.</p>", status: 404 });
@@ -52,7 +52,7 @@ export async function answerSite(services: Services, site: Site | null, request:
   const path = pathOf(request);
   if (path === CLIENT) return send("text/javascript", readFileSync(sessionLibrary("index.js"), "utf8"));
   const isScript = path === SCRIPT;
-  // An address that names a file is no page.
+  // A path with a file extension is a missing file, not a page.
   if (!isScript && path.slice(path.lastIndexOf("/")).includes(".")) return response.writeHead(404).end();
   const page = await apps.page(site.workspaceId, site.brimloId);
   if (!page)
@@ -81,7 +81,7 @@ export async function answerSite(services: Services, site: Site | null, request:
   );
 }
 
-/** Hands on what the app answers, as it comes. */
+/** Streams the response of a folder's site. */
 async function answerFolder({ apps }: Services, site: Site, request: IncomingMessage, response: ServerResponse) {
   const left = new AbortController();
   response.once("close", () => left.abort());
@@ -104,20 +104,23 @@ async function answerFolder({ apps }: Services, site: Site, request: IncomingMes
   }
 }
 
-/** A site's app is called from its own pages alone, and that of a folder by no visitor. No browser leaves the origin out. */
+/**
+ * Whether a WebSocket client may call the site's app. Rejects pages of other origins (cross-site WebSocket hijacking). Browsers always send
+ * `Origin`. A folder's site has no methods for visitors.
+ */
 export function mayVisit(services: Services, site: Site, request: IncomingMessage): boolean {
   const { origin, host = "" } = request.headers;
   const isOwnPage = origin === undefined || (URL.canParse(origin) && new URL(origin).host === host.toLowerCase());
   return !site.suspended && pathOf(request) === SOCKET && isOwnPage && !isFolder(services, site);
 }
 
-/** What is wrong with the app's code, and where, is for its workspace. */
+/** Converts an error for visitors. Hides stack traces of the app's code. */
 function forVisitors(error: Error) {
   const hasStack = error.message.split("\n").some((line, at) => at > 0 && line.trimStart().startsWith("at "));
   return forThePage(hasStack ? new PublicError(`${BROKEN}. Try again later.`) : error);
 }
 
-/** Lends a visitor the accepted app's object, and nothing else, for as long as the name leads to it. */
+/** Gives a visitor the accepted app's RPC stub, until the site's address changes or the site is taken down. */
 export async function serveSite(
   { apps, sites }: Services,
   site: Site,
@@ -138,7 +141,7 @@ export async function serveSite(
     unfollow();
     over.abort();
   });
-  // What arrives before somebody listens would be lost.
+  // Messages that arrive before a listener is attached would be lost.
   client.pause();
   try {
     const hear = (answer: Promise<unknown>) => void holdAnswer(client, answer);

@@ -1,7 +1,7 @@
-// Stands before the code of a published app, in the same module. The app finds these names.
+// Runs before the code of a published app, in the same module. The app uses the names defined here.
 import { newWebSocketRpcSession, RpcStub, RpcTarget } from "capnweb";
 
-// A page that fails before it shows anything would leave its visitors with a white one.
+// Shows a message if the page fails before it renders anything. Visitors would see a blank page otherwise.
 {
   const words = Object.assign(document.createElement("p"), {
     textContent: "site-broken",
@@ -9,10 +9,10 @@ import { newWebSocketRpcSession, RpcStub, RpcTarget } from "capnweb";
   });
   const look = () => {
     const { body } = document;
-    // The app may have a “Text” of its own.
+    // Compare `nodeName`: the app may define its own `Text`.
     const isSeen = (node) => (node.nodeName === "#text" ? node.data.trim() : node.getBoundingClientRect?.().height);
     const isEmpty = ![...body.childNodes, ...body.querySelectorAll("*")].some(isSeen);
-    // Beside the body, which belongs to the app.
+    // Appended outside the body, because the app controls the body.
     if (isEmpty !== words.isConnected) isEmpty ? document.documentElement.append(words) : words.remove();
   };
   const changes = new MutationObserver(look);
@@ -20,11 +20,11 @@ import { newWebSocketRpcSession, RpcStub, RpcTarget } from "capnweb";
     look();
     changes.observe(document.body, { childList: true, subtree: true });
   };
-  // After a small mistake, it may only be waiting for what it shows.
+  // After a minor error, the app may still be loading its content.
   for (const event of ["error", "unhandledrejection"]) addEventListener(event, () => setTimeout(follow, 2_000), { once: true });
 }
 
-// The app's own object on the server. After a lost connection, the next call opens another.
+// RPC stub of the app's object on the server. After a lost connection, the next call opens a new one.
 // biome-ignore lint/correctness/noUnusedVariables: the app stands in this module, below
 const brimlo = (() => {
   let session = null;
@@ -38,7 +38,7 @@ const brimlo = (() => {
     return opened;
   };
 
-  /** Shows something over the page, where the app's own styles don't reach. */
+  /** Shows an element above the page, in a shadow root that the app's styles don't affect. */
   const show = (html) => {
     const place = document.createElement("div");
     place.style.all = "initial";
@@ -53,7 +53,7 @@ dialog p { margin: 0 0 16px }
     return place;
   };
 
-  // The page is renewed by itself only while nobody has done anything in it: what they pressed would be lost without a word.
+  // Reload an outdated page automatically only before the first click or input. Later, unsent input would be lost.
   let isUsed = false;
   for (const event of ["input", "click"]) addEventListener(event, () => (isUsed = true), true);
   let notice = null;
@@ -71,7 +71,7 @@ dialog p { margin: 0 0 16px }
   };
 
   let reaching = null;
-  /** Waits until the server can be reached, and answers whether it still has this site. */
+  /** Waits until the server can be reached. Returns whether it still serves this site. */
   const reach = async () => {
     const words = show(`<p class="notice" role="status">No connection. Stay on this page: it goes on once there is one.</p>`);
     try {
@@ -90,7 +90,7 @@ dialog p { margin: 0 0 16px }
   let calls = 0;
   let waiting = 0;
   const lost = () => new Error("The connection was lost. Try again in a moment.");
-  /** A call is sent until it is answered. Nobody can know what arrived on a line that broke: the app does it once. */
+  /** Sends a call again after a lost connection, with the same idempotency key: the server runs it once. */
   const ask = async (name, values) => {
     const key = `${page}/${++calls}`;
     for (let left = 5; ; left--) {
@@ -100,7 +100,8 @@ dialog p { margin: 0 0 16px }
       } catch (error) {
         if (session === opened) throw error;
         reaching ??= reach();
-        // Apps look again and again. All looks of a night without a connection would be too much at once; what was entered waits.
+        // Apps poll for data. After a long time offline, waiting polls (calls without arguments) would all be sent at once, so their number
+        // is limited. Calls with input always wait.
         if (waiting >= 100 && !values.length) throw lost();
         waiting++;
         const isServed = await reaching;
@@ -116,13 +117,13 @@ dialog p { margin: 0 0 16px }
       const answer = ask(name, values);
       answer.then(() => {
         if (values.length) __velmoEntered.noteGiven();
-        // The old version may be back.
+        // An outdated page works again if the server returns to its version.
         notice?.remove();
         notice = null;
       }, renew);
       return answer;
     };
-  // As in the studio, a page may go on with what an answer will be: `brimlo.list().map(…)`.
+  // Supports promise pipelining, as in the studio: `brimlo.list().map(…)`.
   const methods = { get: (own, name) => (typeof name === "symbol" || name === "then" ? own[name] : call(name)) };
   return new RpcStub(new Proxy(new RpcTarget(), methods));
 })();

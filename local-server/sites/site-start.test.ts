@@ -2,7 +2,7 @@ import { RpcStub, RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import START from "./site-bootstrap.js?raw";
 
-test("after a night without a connection a page asks for little at once, and what was entered arrives", async () => {
+test("after a long time offline, a page sends few requests at once, and the entered data arrives", async () => {
   vi.useFakeTimers();
   let isUp = false;
   const arrived: string[] = [];
@@ -38,7 +38,7 @@ test("after a night without a connection a page asks for little at once, and wha
   await entered;
   expect(arrived).toContain("add Window table");
   expect(arrived.length).toBeLessThan(200);
-  // A page may go on with what an answer will be.
+  // Promise pipelining works.
   expect(await brimlo.list().count).toBe(arrived.length);
   vi.useRealTimers();
 });

@@ -33,7 +33,7 @@ async function begin(settings = {}) {
     api,
     workspace,
     app: await makeApp(workspace),
-    /** What a browser gets that was led here under this name. */
+    /** Requests a path as a browser does that was led here by this host name. */
     get: (name: string, path = "/") =>
       new Promise<{ status?: number; text: string }>((resolve, reject) => {
         request({ port, path, host: "127.0.0.1", headers: { host: `${name}:${port}`, accept: "text/html" } }, async (answer) => {
@@ -44,7 +44,7 @@ async function begin(settings = {}) {
           .on("error", reject)
           .end();
       }),
-    /** An app at plan.localhost with these methods, which has a document of its owner's as PLAN. */
+    /** Publishes an app at plan.localhost with these methods and a connection PLAN to a document of its owner. */
     async publishPlan(methods: string) {
       const plan = await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
       const code = `import { DurableObject, RpcTarget } from "cloudflare:workers";\nexport class Brimlo extends DurableObject {${methods}}`;
@@ -53,7 +53,7 @@ async function begin(settings = {}) {
       await app.publishSite("plan");
       return { app, open: async () => (await app.connectToBrimlo()) as unknown as Calls };
     },
-    /** A session that a page of one name opens with another. */
+    /** Opens a WebSocket session with the site `name` from a page of the origin `from`. */
     visit(name: string, { from = name, path = "/.velmo/app" } = {}) {
       const headers = { host: `${name}:${port}` };
       const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { origin: `http://${from}:${port}`, headers });
@@ -62,7 +62,7 @@ async function begin(settings = {}) {
   };
 }
 
-test("visitors of a sheet only read it, whatever they send", async () => {
+test("visitors of a sheet can only read it, whatever they send", async () => {
   const { api, get, visit } = await begin();
   const workspace = (await api.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
   const sheet = workspace.getBrimlo((await workspace.getMetadata()).defaultBrimloId!);
@@ -80,12 +80,12 @@ test("visitors of a sheet only read it, whatever they send", async () => {
   expect((await get("prices.localhost")).text).toContain("<html data-read-only>");
 });
 
-test("a published app is reached under its own name alone, and that name leads to nothing else", async () => {
+test("a published app is served only under its own host name, and that name serves nothing else", async () => {
   const { server, workspace, app, get, visit } = await begin({ domainPrices: { "shop.localhost": 99_900 } });
   expect((await app.getSite()).published).toBeUndefined();
   for (const refused of ["a", "-ab", "ab-", "x".repeat(64), "a.b"])
     await expect(app.publishSite(refused)).rejects.toThrow("Use 2–63");
-  // The last is the ending of domains that are sold here.
+  // "shop" is reserved: sold domains end in "-shop".
   for (const kept of ["velmo-app", "shop"]) await expect(app.publishSite(kept)).rejects.toThrow("is taken");
   const { published } = await app.publishSite(" My-Site ");
   expect(published).toMatchObject({
@@ -120,7 +120,7 @@ test("a published app is reached under its own name alone, and that name leads t
   await expect(visit("broken.localhost").add!(1)).rejects.toThrow(/^This site doesn’t work at the moment. Try again later.$/);
 });
 
-test("what an app keeps for its workspace is refused to the visitors of its site", async () => {
+test("methods that an app restricts to its workspace fail for visitors of its site", async () => {
   const { publishPlan, visit, workspace } = await begin();
   const { open } = await publishPlan(`
     static forMembers = ["orders"];
@@ -136,7 +136,7 @@ test("what an app keeps for its workspace is refused to the visitors of its site
   const visitor = visit("plan.localhost");
   await visitor.order!("Nora");
   await expect(visitor.orders!()).rejects.toThrow(/^This is only for the people who run this site.$/);
-  // Whoever works on the app hears of its faults alone.
+  // Only unexpected errors are logged for the app's developer.
   await expect(visitor.order!()).rejects.toThrow("Write a name.");
   await expect(visitor.order!(5)).rejects.toThrow();
   await vi.waitFor(() => expect(logged).toContain("name.trim is not a function"), 10_000);
@@ -146,7 +146,7 @@ test("what an app keeps for its workspace is refused to the visitors of its site
   expect(await (await open()).orders!()).toContain("Tom");
 });
 
-test("a call that a visitor sends again is done once, also when the server began anew meanwhile", async () => {
+test("a visitor's repeated call runs once, also after a server restart", async () => {
   const { server, app, visit } = await begin();
   await app.publishSite("tables");
   const add = (key: string, count: number) => visit("tables.localhost")[IDEMPOTENT_CALL]!(key, "add", count);
@@ -155,7 +155,7 @@ test("a call that a visitor sends again is done once, also when the server began
   expect([await add("first", 2), await add("second", 3), await add("first", 2)]).toEqual([2, 5, 2]);
 });
 
-test("what an app asked of a connection isn't asked again by a call that is sent again", async () => {
+test("a repeated call doesn't repeat the app's request to a connection", async () => {
   const { publishPlan } = await begin();
   const { open } = await publishPlan(`
     async order() { await this.env.PLAN.read(); return this.count = (this.count ?? 0) + 1; }
@@ -165,7 +165,7 @@ test("what an app asked of a connection isn't asked again by a call that is sent
   expect([await order(), await look(), await order(), await look()]).toEqual([1, 1, 1, 2]);
 });
 
-test("taking a site down ends its visits, and the address stays its owner's", async () => {
+test("unpublishing a site disconnects its visitors, and the address stays reserved for its owner", async () => {
   const { server, app, get, visit } = await begin();
   await app.publishSite("known");
   const visitor = visit("known.localhost");
@@ -180,13 +180,13 @@ test("taking a site down ends its visits, and the address stays its owner's", as
   await app.publishSite("known");
 
   server.set({ suspendedSites: { known: "It pretends to be a bank." } });
-  // Another address doesn't lift it.
+  // A new address doesn't end the suspension.
   expect((await app.publishSite("renamed")).published).toMatchObject({ suspended: true, reason: "It pretends to be a bank." });
   expect((await get("renamed.localhost")).status).toBe(403);
   await expect(Promise.resolve(visit("renamed.localhost").add!(1))).rejects.toThrow();
 });
 
-test("a site whose workspace holds private data now isn't served, and no administrator is blamed", async () => {
+test("a site isn't served after its workspace gets private data, and the reason names the connection", async () => {
   const { api, workspace, app, get } = await begin({ privateAddresses: ["https://drive.example/folders/:folder"] });
   await app.publishSite("wages");
   await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/folders/salaries");
@@ -194,7 +194,7 @@ test("a site whose workspace holds private data now isn't served, and no adminis
   expect((await app.getSite()).published).toMatchObject({ suspended: true, byConnection: true });
 });
 
-test("a domain leads to a site once its records prove whose it is", async () => {
+test("a domain leads to a site after its DNS records prove the ownership", async () => {
   const { app, get } = await begin({ publicUrl: "https://velmo.example" });
   await app.publishSite("store");
   for (const refused of ["127.0.0.1", "1.2", "https://www.shop.example/", "shop", "velmo.example", "x.localhost"]) {
@@ -210,7 +210,7 @@ test("a domain leads to a site once its records prove whose it is", async () => 
   const check = async () => (await app.checkSiteDomain(added.hostname)).published!.domains![0]!;
   expect(await check()).toMatchObject({ state: "pending", checked: { txt: "missing", dns: "ok" } });
   expect(await get(added.hostname)).toMatchObject({ status: 404, text: expect.stringContaining("No site here") });
-  // The link of an e-mail may lead here under any name.
+  // Links in e-mails work under any host name.
   expect((await get(added.hostname, "/?auth=verify&token=x")).text).not.toContain("No site here");
 
   texts.mockResolvedValue([[added.verification!.value.slice(0, 9), added.verification!.value.slice(9)]]);
@@ -227,7 +227,7 @@ test("a domain leads to a site once its records prove whose it is", async () => 
   vi.restoreAllMocks();
 });
 
-test("a site's visitors use what the app stored, and none of its owner's connections", async () => {
+test("a site's visitors use the app's stored data, but not its owner's connections", async () => {
   const { publishPlan, visit } = await begin();
   const { open } = await publishPlan(`
   async keep() { this.ctx.storage.kv.put("title", await this.title()); }
@@ -242,13 +242,13 @@ test("a site's visitors use what the app stored, and none of its owner's connect
   await mine.keep!();
   expect(await visitor.kept!()).toBe("Spring launch plan");
   await expect(mine.missing!()).rejects.toThrow("The app’s server has no method “missing”.");
-  // What a visitor has the app do later is theirs too.
+  // Work that a visitor starts and that runs later has no connections either.
   await visitor.later!();
   await vi.waitFor(async () => expect(await visitor.kept!()).toContain(refused), 10_000);
   expect(await mine.title!()).toBe("Spring launch plan");
 });
 
-test("a visitor who speaks the protocol by hand gets the app's own methods, and neither its object nor a way to break it", async () => {
+test("a visitor who sends raw RPC messages reaches only the app's own methods, and can't break its object", async () => {
   const { server, publishPlan } = await begin();
   const { open } = await publishPlan(`
   async title() { return (await this.env.PLAN.read()).title; }
@@ -264,7 +264,7 @@ test("a visitor who speaks the protocol by hand gets the app's own methods, and 
   socket.on("message", (text) => void answers.push(JSON.parse(String(text))));
   await new Promise((resolve) => socket.once("open", resolve));
   let pushed = 0;
-  /** The answer to a method of an earlier answer, or of what the site lends first. */
+  /** Calls a method of an earlier result, or of the site's main object (0). */
   async function ask(of: number, name: string, ...values: unknown[]) {
     const id = ++pushed;
     socket.send(JSON.stringify(["push", ["pipeline", of, [name], values]]));
@@ -283,15 +283,15 @@ test("a visitor who speaks the protocol by hand gets the app's own methods, and 
     }
   }
   expect(await ask(0, "title")).toContain("no access to its owner’s connections");
-  // No word of this computer.
+  // Responses contain no paths of this computer.
   expect(JSON.stringify(answers)).not.toMatch(/\.(js|ts):\d|node_modules/);
-  // Nobody else notices.
+  // Other sessions aren't affected.
   expect(await mine.title!()).toBe("Spring launch plan");
   expect(await (await open()).title!()).toBe("Spring launch plan");
   socket.close();
 });
 
-test("what visitors have an app keep or begin never meets a connection, not even once the site is gone", async () => {
+test("data and timers that visitors create in an app never reach a connection, not even after unpublishing", async () => {
   const { publishPlan, visit } = await begin();
   const { app, open } = await publishPlan(`
   jobs = [];
@@ -307,7 +307,7 @@ test("what visitors have an app keep or begin never meets a connection, not even
   await visitor.wait!();
   await vi.waitFor(async () => expect(await visitor.said!()).toEqual(refused), 10_000);
   await app.unpublishSite();
-  // What the visitor began has ended with the site.
+  // Timers started by the visitor end with the site.
   expect(await mine.said!()).toEqual(refused);
   await new Promise((resolve) => setTimeout(resolve, 200));
   expect(await mine.said!()).toEqual(refused);
@@ -342,7 +342,7 @@ test.each([
     `${TITLE}
   lend() { const app = this; return { room: new (class extends RpcTarget { title() { return app.title(); } })() }; }`,
   ],
-])("a visitor who comes first takes no connection from an app that %s, and none from its owner", async (_, methods) => {
+])("visitors get no connection from an app that %s, and its owner keeps it", async (_, methods) => {
   const { publishPlan, visit } = await begin();
   const { open } = await publishPlan(methods);
   const visitor = visit("plan.localhost");
@@ -355,7 +355,7 @@ test.each([
   expect(await mine.title!()).toBe("Spring launch plan");
 });
 
-test("no visitor keeps an app's people waiting, and no code finds a connection for them", async () => {
+test("visitors can't block the app's collaborators, and no code reaches a connection on their behalf", async () => {
   const { publishPlan, visit } = await begin();
   const { open } = await publishPlan(`
   ${TITLE}
@@ -381,7 +381,7 @@ test("no visitor keeps an app's people waiting, and no code finds a connection f
   await greeting;
 });
 
-test("what an app's people wait for at a connection goes on, however often visitors call", async () => {
+test("a collaborator's call that waits for approval continues while visitors call the app", async () => {
   const { workspace, publishPlan, visit } = await begin();
   const { open } = await publishPlan(`
   hello() { return "Hello"; }
@@ -396,14 +396,14 @@ test("what an app's people wait for at a connection goes on, however often visit
   const visits = (async () => {
     while (!isOver) await visitor.hello!();
   })();
-  // Longer than a visitor gives other work.
+  // Longer than the time after which a visitor's call may interrupt other calls.
   await new Promise((resolve) => setTimeout(resolve, 7_000));
   await workspace.approveAction(1);
   expect(await rewritten).toBe("Rewritten");
   await visits;
 });
 
-test("a stranger who has the server keep more and more is cut off, and nobody else", async () => {
+test("an anonymous client that uses too much server memory is disconnected, others aren't", async () => {
   const { server, app, visit } = await begin();
   await app.publishSite("known");
   const visitor = visit("known.localhost");
@@ -421,7 +421,7 @@ test("a stranger who has the server keep more and more is cut off, and nobody el
     for (let count = 0; count < 4; count++) socket.send(JSON.stringify(["push", [much]]));
     await new Promise((resolve) => socket.once("close", resolve));
   }
-  // Who lets go of what was answered may send as much as they like.
+  // A client that releases its results may send any amount.
   for (let count = 0; count < 4; count++) await reader.ping!(much);
   expect(await visitor.add!(1)).toBe(2);
 });

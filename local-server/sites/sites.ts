@@ -15,17 +15,17 @@ type DomainRow = { hostname: string; proof: string; attached: number; checked: s
 type Check = NonNullable<SiteDomain["checked"]>;
 type Target = NonNullable<SiteState["domainTarget"]>;
 
-/** What a name leads to. */
+/** The app that a host name leads to. */
 export type Site = { workspaceId: string; brimloId: number; suspended: boolean };
 
 const DOMAIN = "localhost";
 const HOSTNAME = /^(?=.{4,253}$)(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,61}[a-z0-9]$/;
 const MAX_DOMAINS = 20;
 const MAX_REASON = 1_000;
-/** So many websites of a person are named to an agent that works elsewhere. */
+/** Maximum number of a person's websites that are listed for an agent in another workspace. */
 const MAX_NAMED = 20;
 const PAUSED = "Publishing is paused on this server.";
-/** The studio's pages have these names inside the application. */
+/** Host names of the studio's pages inside the application. */
 const STUDIO_NAMES = ["localhost", "velmo-app.localhost", "velmo-host.localhost"];
 
 const nameOf = (host = "") => host.toLowerCase().replace(/:\d*$/, "").replace(/\.$/, "");
@@ -36,14 +36,14 @@ type Collaborators = {
   sharing: Pick<Workspaces["sharing"], "ownerOf" | "isPrivate">;
   ownUrl: string;
   available: boolean;
-  /** The account that bought a domain here, or null. */
+  /** Returns the id of the account that bought the domain here, or null. */
   buyerOf: (hostname: string) => string | null;
 };
 export type Sites = ReturnType<typeof createSites>;
 
-/** Which apps are public websites, under which names. */
+/** Published apps with their addresses and domains. */
 export function createSites({ store, settings, sharing, ownUrl, available, buyerOf }: Collaborators) {
-  // An address stays its owner's, also when nothing is published there: people know it.
+  // An address stays reserved for its owner after unpublishing, because other people may have links to it.
   store.define(`create table if not exists site_addresses (
       slug text primary key,
       account_id text not null,
@@ -67,7 +67,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   const changes = createListeners<[brimloId?: number]>();
   const { port } = new URL(ownUrl);
 
-  /** Names under which this server itself is reached. */
+  /** Whether the host name belongs to the server itself. */
   function isOwn(name: string): boolean {
     if (!name || isIP(name.replace(/^\[|\]$/g, "")) || STUDIO_NAMES.includes(name)) return true;
     const { publicUrl, siteDomainTarget } = settings();
@@ -75,10 +75,10 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     return name === publicName || name === siteDomainTarget?.cname;
   }
 
-  /** Every address that the site has had. */
+  /** All addresses that the site has had. */
   const addressesOf = ({ brimlo_id }: SiteRow) =>
     store.all<{ slug: string }>("select slug from site_addresses where brimlo_id = ?", brimlo_id).map(({ slug }) => slug);
-  /** Why an administrator suspended the site, which may be without words; null when nobody did. */
+  /** The administrator's reason for suspending the site, possibly empty. Null if it isn't suspended. */
   function verdict(site: SiteRow): string | null {
     const { suspendedSites } = settings();
     const listed = addressesOf(site).find((slug) => Object.hasOwn(suspendedSites, slug));
@@ -137,13 +137,13 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     return site;
   }
   const bySlug = (slug: string) => store.get<SiteRow>("select * from sites where slug = ?", slug);
-  /** The site to which a domain leads, once it is proven whose it is. */
+  /** The site of a domain whose ownership is proved. */
   const under = (hostname: string) =>
     store.get<SiteRow>(
       "select sites.* from site_domains join sites using (brimlo_id) where hostname = ? and attached = 1",
       hostname,
     );
-  /** Leads a domain to a published site, and to no other. */
+  /** Moves a domain to a published site. */
   function attach(brimloId: number, hostname: string) {
     store.together(() => {
       store.run("update site_domains set attached = 0 where hostname = ?", hostname);
@@ -160,12 +160,12 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   return {
     has: (brimloId: number): boolean => siteOf(brimloId) !== undefined,
     stateOf,
-    /** Where visitors find the app now. */
+    /** The URL where visitors can open the app. Undefined if it isn't served. */
     liveAddress(brimloId: number): string | undefined {
       const site = siteOf(brimloId);
       return site && !suspension(site) ? addressOf(site) : undefined;
     },
-    /** The apps of workspaces that the person may change, as far as visitors find them now; the newest websites come first. */
+    /** The served websites in all workspaces where the account may build, newest first. */
     changedBy(accountId: string): { workspaceId: string; brimloId: number; address: string }[] {
       const rows = store.all<SiteRow>(
         `select sites.* from sites join workspaces on workspaces.id = workspace_id
@@ -177,7 +177,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
         suspension(site) ? [] : { workspaceId: site.workspace_id, brimloId: site.brimlo_id, address: addressOf(site) },
       );
     },
-    /** Every name under which people find a website of the workspace. */
+    /** All host names that lead to websites of the workspace. */
     namesIn: (workspaceId: string): string[] =>
       store
         .all<{ name: string }>(
@@ -192,14 +192,14 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       return site ? { workspaceId: site.workspace_id, brimloId: site.brimlo_id } : null;
     },
     slugUnder: (hostname: string): string | undefined => under(hostname)?.slug,
-    /** Whether the name is one under which somebody publishes or published. */
+    /** Whether the name is the address of a current or former site. */
     isAddress(name: string): boolean {
       const [slug = "", ...domain] = name.split(".");
       return domain.join(".") === DOMAIN && store.get("select 1 from site_addresses where slug = ?", slug) !== undefined;
     },
-    /** Whether people reach this server itself under the host's name. Any other one may be a domain that has no site now. */
+    /** Whether the host name belongs to this server itself. Others may be custom domains without a site. */
     isOwn: (host: string | undefined): boolean => isOwn(nameOf(host)),
-    /** The site that a host's name belongs to, null where no site is, and undefined for a name that isn't a site's. */
+    /** The site of a host name. Null for a site address without a site, undefined if the name doesn't belong to a site. */
     find(host: string | undefined): Site | null | undefined {
       const name = nameOf(host);
       if (isOwn(name)) return undefined;
@@ -208,7 +208,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       if (!site) return isAddress ? null : undefined;
       return { workspaceId: site.workspace_id, brimloId: site.brimlo_id, suspended: suspension(site) !== null };
     },
-    /** Told whenever a name may lead elsewhere, and of which app if it is one. */
+    /** Subscribes to changes of host names, with the id of the affected app, if any. */
     follow: changes.subscribe,
 
     publish(workspaceId: string, brimloId: number, wanted: unknown): SiteState {
@@ -222,7 +222,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
         const owner = sharing.ownerOf(workspaceId);
         const known = store.get<{ account_id: string; brimlo_id: number }>("select * from site_addresses where slug = ?", slug);
         const name = `${slug}.${DOMAIN}`;
-        // A site at the ending of sold domains could set cookies for all of them.
+        // A site directly at the ending of sold domains could set cookies for all of them.
         const isKept = isOwn(name) || Object.hasOwn(settings().domainPrices, name) || buyerOf(name) !== null || under(name);
         if (isKept || (known && known.account_id !== owner))
           throw new PublicError(`The address “${slug}” is taken. Choose another one.`);
@@ -231,7 +231,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
             throw new PublicError(`Another app is published as “${slug}”. Take it down first, or choose another address.`);
           if (Object.hasOwn(settings().suspendedSites, slug)) throw new PublicError(`The address “${slug}” is suspended.`);
         }
-        // Its last address is its newest row.
+        // Replacing the row makes it the newest one: the site's last address.
         store.run("insert or replace into site_addresses (slug, account_id, brimlo_id) values (?, ?, ?)", slug, owner, brimloId);
         store.run(
           `insert into sites (brimlo_id, workspace_id, slug, published) values (?, ?, ?, ?)
@@ -268,10 +268,10 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       store.run("insert or ignore into site_domains (brimlo_id, hostname, proof) values (?, ?, ?)", brimloId, hostname, proof);
       return stateOf(brimloId);
     },
-    /** Looks for the domain's records. Whoever proved last that a domain is theirs has it. */
+    /** Checks the domain's DNS records. The site that last proved the ownership gets the domain. */
     async checkDomain(brimloId: number, wanted: unknown): Promise<SiteState> {
       const { hostname, proof, attached } = domainRow(brimloId, wanted);
-      // The registrar is this server, and has no records elsewhere.
+      // Domains bought here have no DNS records: this server is the registrar.
       if (attached && buyerOf(hostname) !== null) return stateOf(brimloId);
       const { siteDomainTarget: target } = settings();
       if (!target) throw new PublicError("This server can’t be reached under other domains.");
@@ -279,7 +279,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       const proven = checked.txt === "found" && checked.dns === "ok";
       if (attached && checked.dns !== "ok" && !checked.error)
         checked.error = "The last check found that this domain doesn’t point here any more.";
-      // It may have been removed meanwhile.
+      // The domain may have been removed during the check.
       const isThere = store.run(
         "update site_domains set checked = ? where brimlo_id = ? and hostname = ? and proof = ?",
         JSON.stringify(checked),
@@ -297,7 +297,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     },
 
     config: (): SitesConfig => ({ available, domain: DOMAIN, disabled: settings().sitesDisabled }),
-    /** Of everybody, the newest first. */
+    /** All published sites of all accounts, newest first. */
     listAll(): PublishedSite[] {
       const sites = store.all<SiteRow & { published: number; username: string | null; name: string | null }>(
         `select sites.*, username, name from sites join site_addresses using (slug)
@@ -342,7 +342,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       settings.change({ suspendedSites: Object.fromEntries([...others, ...own]) });
       changes.tell(site.brimlo_id);
     },
-    /** Leads a domain to the site on an administrator's word, without the record that proves whose it is. */
+    /** Assigns a domain to the site as an administrator, without a DNS record that proves the ownership. */
     async setDomain(slug: unknown, wanted: unknown, on: unknown) {
       const { brimlo_id: brimloId, workspace_id: workspaceId } = published(slug);
       if (on !== true) return void this.removeDomain(brimloId, wanted);
@@ -376,7 +376,7 @@ function domainOf({ hostname, proof, attached, checked }: DomainRow): SiteDomain
   };
 }
 
-/** The records, or none where the name has none. */
+/** Returns the DNS records, or an empty list if the name has none. Throws other errors. */
 async function lookUp<Answer>(question: Promise<Answer[]>): Promise<Answer[]> {
   try {
     return await question;

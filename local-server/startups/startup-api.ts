@@ -22,7 +22,7 @@ type Collaborators = {
 const MINUTE = 60_000;
 const thisMonth = () => new Date().toISOString().slice(0, 7);
 
-/** The API that accepted startups call from their own products, each with one key and tokens of its own. */
+/** The API for approved startups. Each has one key and a monthly token limit of its own. */
 export function createStartupApi({ store, settings, startups, keys, modelApi, ownUrl }: Collaborators) {
   store.define(`create table if not exists startup_use (
     account_id text primary key references accounts(id) on delete cascade,
@@ -32,7 +32,7 @@ export function createStartupApi({ store, settings, startups, keys, modelApi, ow
   const usedIn = (accountId: string, month: string) =>
     store.get<Use>("select * from startup_use where account_id = ? and month = ?", accountId, month)?.tokens ?? 0;
 
-  /** What the key's own calls cost; the account's tokens for its work in Velmo stay as they are. */
+  /** Charges calls to the startup's tokens, not to the account's. */
   const allowance: Allowance = {
     purseOf: (accountId) => `startup ${accountId}`,
     mayAsk(accountId, setAside) {
@@ -45,7 +45,7 @@ export function createStartupApi({ store, settings, startups, keys, modelApi, ow
     },
   };
 
-  /** When each account's latest calls came. */
+  /** Times of each account's calls in the last minute, for the rate limit. */
   const calls = new Map<string, number[]>();
   function isTooFast(accountId: string): boolean {
     const now = Date.now();
@@ -84,7 +84,7 @@ export function createStartupApi({ store, settings, startups, keys, modelApi, ow
 
   return {
     accessOf,
-    /** A new key, told this once. The one before ends. */
+    /** Creates a new key, which is returned only once. Revokes the previous key. */
     makeKey(accountId: string): { secret: string; access: StartupApiAccess } {
       accessOf(accountId);
       const secret = keys.replace(accountId, "startup");

@@ -28,14 +28,14 @@ async function begin(settings: object = {}) {
   return { server, admin: (await boss.api.getAdminApi()) as unknown as RpcStub<AdminApi> };
 }
 
-test("an application can be changed until the one decision, whose reason the founder reads", async () => {
+test("an application can be changed until it is decided, and the founder reads the reason", async () => {
   const { server, admin } = await begin();
   const { api } = await server.signUp("Meera");
   await expect(api.submitStartupRegistration({ ...KETTLE, website: "javascript:alert(1)" })).rejects.toThrow(
     "Invalid application (website): Enter a valid website address",
   );
   await api.submitStartupRegistration(KETTLE);
-  // Again, as a page does that heard no answer.
+  // Idempotent: a page sends the application again if it got no response.
   await api.submitStartupRegistration(KETTLE);
   const first = (await api.getStartupRegistration())!;
   expect(first).toMatchObject({ ...KETTLE, status: "pending", username: "Meera", email: "Meera@example.com" });
@@ -59,7 +59,7 @@ test("an application can be changed until the one decision, whose reason the fou
   expect(server.lastEmail().to).toBe("Meera@example.com");
 });
 
-test("an address that nobody confirmed applies for nothing, where addresses are confirmed", async () => {
+test("an unverified e-mail address can't apply, if verification is required", async () => {
   const { server } = await begin({ emailVerificationRequired: true });
   const { api, root } = await server.signUp("Meera");
   await expect(api.submitStartupRegistration(KETTLE)).rejects.toThrow("Verify your email");
@@ -67,7 +67,7 @@ test("an address that nobody confirmed applies for nothing, where addresses are 
   await api.submitStartupRegistration(KETTLE);
 });
 
-test("a founder without a username is accepted, and only their newest key is good, for as many tokens as it has", async () => {
+test("a founder without a username can be approved, and only the newest key works, up to its token limit", async () => {
   const model = await startModel();
   const { server, admin } = await begin({ startupPlan: { name: "Startup", requestsPerMinute: 4, monthlyTokens: 1 } });
   const root = server.connect();

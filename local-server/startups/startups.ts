@@ -28,7 +28,7 @@ const DECIDED = { approved: "accepted", rejected: "rejected" };
 const FOUND = `select startup_registrations.*, username, email, outside_id, verified from startup_registrations
   join accounts on accounts.id = account_id`;
 
-/** The answers alone, whatever else was sent. */
+/** Only the known fields of an application. */
 function answersOf(sent: Partial<StartupApplication> | null | undefined): StartupApplication {
   const text = (name: keyof StartupApplication) => (typeof sent?.[name] === "string" ? sent[name] : "");
   return {
@@ -51,10 +51,10 @@ function answersOf(sent: Partial<StartupApplication> | null | undefined): Startu
   };
 }
 
-/** Whoever signs in at an outside provider may have no address here: then it is the one that the provider vouches for. */
+/** OAuth accounts may have no e-mail address here. Then their identity at the provider is used. */
 const addressOf = ({ email, outside_id }: Row) => email ?? outside_id?.slice(outside_id.indexOf(":") + 1) ?? "";
 
-/** Applications to the startups programme, one for each account, and the one decision about each. */
+/** Applications to the startup programme: one per account, with one decision. */
 export function createStartups(store: Store) {
   store.define(`create table if not exists startup_registrations (
     account_id text primary key references accounts(id) on delete cascade,
@@ -89,12 +89,12 @@ export function createStartups(store: Store) {
       ...(reviewed !== null && { reviewedAt: reviewed, reviewedBy: reviewer ?? "" }),
       ...(reviewed !== null && status === "approved" && { approvedAt: reviewed }),
       ...(reason && { rejectionReason: reason }),
-      // This server sends no e-mail: it stands in the log.
+      // This server sends no e-mail: it prints messages to its log.
       emailDelivery: { kind: status === "pending" ? "received" : status, state: "logged", at: row.told },
     };
   }
 
-  /** Says in the log what the founder would read in an e-mail. */
+  /** Prints the founder's e-mail to the log. */
   function tell(row: Row): StartupRegistration {
     const { companyName } = JSON.parse(row.application) as StartupApplication;
     const [subject, text] = {
@@ -126,14 +126,14 @@ export function createStartups(store: Store) {
         tell(find(accountId)!);
         return;
       }
-      // Sent again because the answer to the first time was lost.
+      // A retry after a lost response.
       if (known.application === application) return;
       if (known.status !== "pending")
         throw new PublicError(`This application has already been ${DECIDED[known.status]}, so it can’t be changed.`);
       store.run(
         "update startup_registrations set application = ?, updated = ? where account_id = ?",
         application,
-        // It tells the versions apart, however fast they come.
+        // Must increase with each change, because it identifies the version of the application.
         Math.max(now, known.updated + 1),
         accountId,
       );

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { connectDrive, serve, writeApp } from "../testing.ts";
 
-test("a template is for everybody with its link, its author's to delete, and outlives its workspace", async () => {
+test("a blueprint can be read by everyone with its link, deleted only by its author, and outlives its workspace", async () => {
   const server = await serve();
   const ann = await server.signUp("Ann");
   const workspace = (await ann.api.newBrimlo()) as unknown as RpcStub<Workspace>;
@@ -35,7 +35,7 @@ test("a template is for everybody with its link, its author's to delete, and out
   expect(await server.connect().getBlueprint(id)).toBeNull();
 });
 
-test("what an administrator features is there for everybody, and says what it connects to", async () => {
+test("a featured blueprint is visible to everyone and describes its connections", async () => {
   const server = await serve({}, { openrouterKey: "key" });
   const [admin, ann] = [(await server.signUp("testadmin")).api, (await server.signUp("Ann")).api];
   const workspace = (await ann.newBrimlo()) as unknown as RpcStub<Workspace>;
@@ -57,13 +57,13 @@ test("what an administrator features is there for everybody, and says what it co
   const binding = { type: "aiModel", title: "Writer", description: "Any model will do.", suggestedModel: expect.anything() };
   expect(first!.metadata.bindings).toEqual({ [name]: binding });
 
-  // What is said later counts once the template takes it.
+  // New annotations apply only after the blueprint is updated.
   await app.setBlueprintAnnotation(name, { title: "Author", description: "", suggestValue: false });
   expect((await server.connect().getBlueprint(id))!.metadata.bindings[name]!.title).toBe("Writer");
   await workspace.updateBlueprint(id, { updateBindings: true });
   expect((await server.connect().getBlueprint(id))!.metadata.bindings[name]!.title).toBe("Author");
 
-  // Its author's connections don't go along, but what they are for.
+  // A blueprint includes the purpose of its connections, not the author's connections themselves.
   const started = admin.newBrimloFromBlueprint(id) as unknown as RpcStub<Workspace>;
   const { defaultBrimloId } = await started.getMetadata();
   const awaited = { ...binding, title: "Author", description: "", suggestedModel: undefined };
@@ -76,7 +76,7 @@ test("what an administrator features is there for everybody, and says what it co
   expect(await featured()).toEqual(before);
 });
 
-test("a template takes nothing more from a workspace that has private data now", async () => {
+test("a blueprint can't be updated from a workspace that now has private data", async () => {
   const { api } = await (await serve({ privateAddresses: ["https://drive.example/folders/:folder"] })).signUp();
   const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
   const app = await writeApp(workspace, "Wages", { "client.js": "document.body.append('one');" });

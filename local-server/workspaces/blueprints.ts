@@ -39,7 +39,7 @@ type Row = {
   updated: number;
   pictured: number;
   bindings: string | null;
-  /** Whose it is, for one that came as a file. */
+  /** The author's name in an imported file. Null for blueprints made here. */
   author: string | null;
 };
 type Collaborators = {
@@ -72,11 +72,11 @@ function pictureOf(screenshot: BlueprintScreenshot): Uint8Array {
   if (!isJpeg || content.length > MAX_SCREENSHOT_BYTES) throw new PublicError("The screenshot must be a JPEG of at most 2 MB.");
   return content;
 }
-/** Another picture has another address, so that no page shows the old one. */
+/** The screenshot's URL. Includes the time of the update, so that browsers don't show a cached older image. */
 const addressOf = ({ id, updated, pictured }: Row) =>
   pictured ? { screenshotUrl: `/blueprint-screenshot/${id}?${updated}` } : {};
 
-/** Apps that people keep as templates. One outlives the workspace that it was made in. */
+/** Blueprints: apps saved as templates. A blueprint outlives the workspace that it was made in. */
 export function createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces }: Collaborators) {
   store.define(`create table if not exists blueprints (
     id text primary key,
@@ -121,10 +121,10 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
     const described = JSON.stringify(bindings.forTemplate(workspaceId, brimloId));
     store.run("insert or replace into blueprint_bindings values (?, ?)", id, described);
   }
-  /** As everybody with the link sees it. */
+  /** The blueprint as shown to everyone with the link. */
   function shown(row: Row): Blueprint {
     const account = store.get<{ name: string }>("select name from accounts where id = ?", row.account_id)!;
-    // A file can name anybody: whoever brought it in stands beside that.
+    // An imported file can name any author, so the account that imported it is shown too.
     const author = row.author === null ? account : { name: `“${row.author}” in a file from ${account.name}` };
     const { title, description, version } = row;
     const output = keptKind(row.output);
@@ -180,7 +180,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
     },
   });
 
-  /** Makes what a new app is to be connected to, and answers its id; empty when that is left for later. */
+  /** Creates the connection for one of a new app's bindings. Returns its id, or an empty string if it is left open. */
   function connect(
     workspaceId: string,
     accountId: string,
@@ -247,7 +247,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
     },
     update(workspaceId: string, id: unknown, { title, description, screenshot, updateCode, updateBindings }: BlueprintChanges) {
       const row = findIn(workspaceId, id);
-      // It may have been connected to private data since.
+      // The workspace may have been connected to private data since.
       if (updateCode || updateBindings) mayShare(workspaceId);
       const files = updateCode ? acceptedFiles(workspaceId, row.brimlo_id) : null;
       const picture = screenshot && pictureOf(screenshot);
@@ -263,11 +263,11 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         if (picture !== undefined) store.run("update blueprints set screenshot = ? where id = ?", picture, row.id);
         if (files)
           store.run("update blueprints set files = ?, version = version + 1, code_date = ? where id = ?", files, now, row.id);
-        // The code names its connections, so both are of one moment.
+        // Update code and connections together: the code refers to connections by name.
         if (files || updateBindings) keepBindings(row.id, workspaceId, row.brimlo_id);
       });
     },
-    /** Here a template is published in the step that keeps it, so none is ever behind. */
+    /** Does nothing: on this server, saving a blueprint also publishes it. */
     publishAgain(workspaceId: string, id: unknown) {
       findIn(workspaceId, id);
     },
@@ -275,7 +275,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
       store.run("delete from blueprints where id = ?", findIn(workspaceId, id).id);
     },
 
-    /** For anybody who has the link; null when there is none. */
+    /** Returns a blueprint for anyone with its link. Null if it doesn't exist. */
     read,
     async download(id: unknown): Promise<ReadableStream<Uint8Array>> {
       const blueprint = read(id);
@@ -284,12 +284,12 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
       const metadata = { ...shown, author: { name: find(id)?.author ?? shown.author.name } };
       const kind = kindOf(blueprint.id)?.id ?? "";
       const files = filesOf(blueprint.id);
-      // Of its author's connections only the names go along.
+      // Include only the names of the author's connections, not their ids.
       const names = Object.keys(connectionsIn(new Map(Object.entries(files))));
       if (names.length) files[CONNECTIONS_FILE] = connectionsText(Object.fromEntries(names.map((name) => [name, ""])));
       return writeArchive({ metadata, kind, updated: Number(lastUpdated), files, screenshot: screenshot(blueprint.id) });
     },
-    /** Puts a template that somebody has as a file into their library. */
+    /** Imports a blueprint from a file into the account's library. */
     async upload(accountId: string, file: ReadableStream<Uint8Array>) {
       const { metadata, kind, updated, files, screenshot: picture } = await readArchive(file);
       const id = randomBytes(12).toString("hex");
@@ -312,7 +312,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         library.add(accountId, id);
       });
     },
-    /** What a standard format offers when it is this template; null when there is none. */
+    /** The blueprint's data for an output format. Null if the blueprint doesn't exist. */
     asFormat(id: string): FormatTemplate | null {
       const blueprint = read(id);
       if (!blueprint) return null;
@@ -326,7 +326,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         files: filesOf(id),
       };
     },
-    /** The newest first, and then what comes with this server. */
+    /** Featured blueprints, newest first, then the ones that come with this server. */
     listFeatured(): Blueprint[] {
       const rows = store.all<Row>(
         `select ${COLUMNS} from blueprints join featured_blueprints on blueprint_id = id order by featured_blueprints.rowid desc`,
@@ -348,18 +348,18 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         return { id, title, description, pinned: library.isPinned(accountId, id), lastUpdated: new Date(updated) };
       });
     },
-    /** Null for somebody else's. */
+    /** Where the blueprint comes from. Null if it belongs to another account. */
     originOf(accountId: string, id: unknown): BlueprintOrigin | null {
       if (!isOwn(accountId, String(id))) return null;
       const row = find(id)!;
       return { source: row.workspace_id ? { type: "workspace", workspaceId: row.workspace_id } : { type: "none" } };
     },
-    /** One whose workspace is gone belongs to its author alone. */
+    /** Deletes a blueprint whose workspace was deleted. Only its author can. */
     removeOrphaned(accountId: string, id: unknown) {
       store.run("delete from blueprints where id = ? and account_id = ? and workspace_id is null", String(id), accountId);
     },
 
-    /** A new workspace with an app of this code, connected as the person chose, and answers its id. */
+    /** Creates a workspace with an app from the blueprint and the chosen connections. Returns the workspace's id. */
     start(accountId: string, id: unknown, assignments: Record<string, BindingAssignment>): string {
       const starter = STARTERS.find((item) => item.blueprint.id === id);
       const row = find(id);
@@ -374,7 +374,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         for (const [name, text] of Object.entries(files)) {
           if (name !== CONNECTIONS_FILE) writeText(document, app.id, name, text);
         }
-        // The author's connections stay theirs: the new app has others under the same names.
+        // Replace the author's connections with the person's own, under the same names.
         const names = Object.keys(connectionsIn(new Map(Object.entries(files))));
         const own = names.map((name) => [name, connect(workspaceId, accountId, described[name], assignments[name])]);
         if (own.length)

@@ -4,7 +4,9 @@ import { FORMAT_APPS } from "../apps/formats.ts";
 import { PublicError } from "../public-error.ts";
 import type { createSettings, KeptFormat } from "../settings.ts";
 
-/** A website that an agent writes: "site" is the kind of published folders, whose apps answer visitors in their own way. */
+/**
+ * The format for websites written by an agent. The id "site" is already used for published folders, whose apps serve requests differently.
+ */
 const WRITTEN_SITE = {
   id: "website",
   description: "A website that you write yourself: it begins without code, and the person finds it among their websites",
@@ -13,37 +15,37 @@ const MAX_NAMED = 60;
 const MAX_HINTED = 500;
 const PARTS = ["noun", "plural", "icon"] as const;
 
-/** What was kept of an app's kind when it was made: its name then, or the id alone of one that came with the server. */
+/** The output kind stored with an app: JSON, or only the id of a built-in kind. */
 export function keptKind(kept: string | null): OutputKind | undefined {
   if (kept?.startsWith("{")) return JSON.parse(kept);
   return [...STARTER_OUTPUT_FORMATS.values()].find(({ id }) => id === kept);
 }
-/** Whether every server has this kind, and treats its apps in the same way. */
+/** Whether all servers have this kind of output and treat its apps in the same way. */
 export const isKnownKind = (id: string) =>
   id === WRITTEN_SITE.id || [...STARTER_OUTPUT_FORMATS.values()].some((kind) => kind.id === id);
 export const nameOfKind = ({ noun, plural, icon }: OutputKind): OutputName => ({ noun, plural, icon });
 
-/** A template, as far as a format needs it. */
+/** The parts of a blueprint that an output format needs. */
 export type FormatTemplate = {
   title: string;
   description: string;
   declared?: OutputName;
-  /** The id of what its apps are. */
+  /** The id of the apps' output kind. */
   kind?: string;
-  /** Whoever starts from it has to connect something first. */
+  /** Whether a new app needs a connection before it works. */
   requiresSetup: boolean;
   files: Record<string, string>;
 };
 type Collaborators = {
   settings: ReturnType<typeof createSettings>;
-  /** Null for one that doesn't exist any more. */
+  /** Returns null if the blueprint was deleted. */
   templateOf: (blueprintId: string) => FormatTemplate | null;
 };
 export type Formats = ReturnType<typeof createFormats>;
 
-/** The kinds of output that a message can ask for: what comes with the server, and the templates that administrators add. */
+/** Output formats that a message can request: the built-in ones, and blueprints that administrators add. */
 export function createFormats({ settings, templateOf }: Collaborators) {
-  /** In the order in which they are offered; what the settings don't name yet comes last. */
+  /** All formats in their display order. Those that aren't in the settings yet come last. */
   function kept(): KeptFormat[] {
     const { formats } = settings();
     const named = new Set(formats.map(({ blueprintId }) => blueprintId));
@@ -85,7 +87,7 @@ export function createFormats({ settings, templateOf }: Collaborators) {
       return [{ blueprintId, requiresSetup, ...(description && { description }), output: kind, agentHint }];
     });
   }
-  /** Those with which an agent can begin an app, by the id that it names. */
+  /** The formats from which an agent can create an app. Each has the id that the agent uses. */
   function made() {
     const formats = offered().map(({ output, ...format }) => {
       if (output.id !== "site") return { ...format, output };
@@ -106,13 +108,13 @@ export function createFormats({ settings, templateOf }: Collaborators) {
 
   return {
     list: (): OutputFormat[] => offered().map(({ agentHint: _, ...format }) => format),
-    /** The finished apps that an agent can begin with, as it reads of them. */
+    /** The formats as described to the agent. */
     catalog: () =>
       made().map(({ output, description, agentHint }) => ({
         id: output.id,
         about: `${[`“${output.noun}” — a standard format on this deployment`, agentHint].filter(Boolean).join(" -- ")}${description ? `. ${description}` : ""}`,
       })),
-    /** The finished app that an agent names; null for none. */
+    /** The files and kind of the format that an agent names. Null if it doesn't exist. */
     open(id: unknown): { output: OutputKind; files: Record<string, string> } | null {
       const format = made().find(({ output }) => output.id === id);
       if (!format) return null;
@@ -120,7 +122,7 @@ export function createFormats({ settings, templateOf }: Collaborators) {
       return { output: format.output, files };
     },
 
-    /** What an app is that visitors open, where whoever made it named no kind. */
+    /** The output kind of a published app that has no kind. */
     website(): OutputKind {
       const { output } = describe(kept().find(({ blueprintId }) => blueprintId === "format.site")!);
       return { id: WRITTEN_SITE.id, ...output! };
@@ -158,10 +160,10 @@ export function createFormats({ settings, templateOf }: Collaborators) {
     remove(blueprintId: unknown) {
       if (STARTER_OUTPUT_FORMATS.has(String(blueprintId)))
         throw new PublicError("This format comes with the server. Switch it off instead.");
-      // Also when it is gone already: somebody pressed twice.
+      // Succeeds also if the format is already removed, for example after a double click.
       settings.change({ formats: kept().filter((format) => format.blueprintId !== blueprintId) });
     },
-    /** What the order doesn't name stays behind it: somebody else may just have added it. */
+    /** Sorts the formats. Ids that are missing from the list go last: another administrator may have added them in the meantime. */
     order(blueprintIds: unknown) {
       if (!Array.isArray(blueprintIds)) throw new PublicError("Name the formats in their order.");
       const place = (id: string) => (blueprintIds.includes(id) ? blueprintIds.indexOf(id) : blueprintIds.length);

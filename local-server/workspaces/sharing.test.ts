@@ -7,7 +7,7 @@ import { idle, serve } from "../testing.ts";
 type Person = { api: RpcStub<AccountApi>; id: string };
 const names = (people: { profile: { name: string } }[]) => people.map(({ profile }) => profile.name).sort();
 
-/** A workspace of Ann's, and the people that a test needs. */
+/** Creates Ann's workspace, with functions to add other people. */
 async function begin(settings: object = {}) {
   const server = await serve(settings);
   const join = async (name: string): Promise<Person> => {
@@ -26,7 +26,7 @@ async function begin(settings: object = {}) {
   return { server, join, ann, workspace, id, open };
 }
 
-test("people come in by name, by address and by link, and each list says how", async () => {
+test("people join by name, e-mail address or link, and all lists show how", async () => {
   const model = await startModel();
   const { join, workspace, open, id } = await begin();
   const [bob, eve] = [await join("Bob"), await join("Eve")];
@@ -45,14 +45,14 @@ test("people come in by name, by address and by link, and each list says how", a
     { profile: { name: "Bob" }, role: "build", addedBy: [{ type: "user", sharer: "Ann" }, { type: "link" }] },
     { profile: { name: "Eve" }, role: "use", addedBy: [{ type: "link", keyId: linkId }] },
   ]);
-  // An agent that is asked for something private knows, too.
+  // The agent is told who can see the workspace, in case it is asked for something private.
   model.say({ text: "Not here." });
   await workspace.newChat("Keep a list of the wages", "velmo/pro");
   await idle(workspace);
   expect(String(model.work()[0]!.body.messages.at(-1)!.content)).toContain("Bob, Eve, and whoever gets a share link to it");
   expect(await bob.api.listBrimlos()).toMatchObject([{ id, title: "Bakery", owner: { name: "Ann" } }]);
 
-  // Off the list is not out: opened again or invited anew, it is back.
+  // Removing a shared workspace from the list doesn't end the access. Opening it or a new invitation adds it again.
   await bob.api.dismissSharedBrimlo(id);
   expect(await bob.api.listBrimlos()).toEqual([]);
   await open(bob);
@@ -62,7 +62,7 @@ test("people come in by name, by address and by link, and each list says how", a
   expect(await bob.api.listBrimlos()).toHaveLength(1);
 });
 
-test("whoever is removed stays out, with everybody who came through them and isn't kept", async () => {
+test("a removed person can't rejoin by link, and people whom they invited lose access unless they are kept", async () => {
   const { join, workspace, open } = await begin();
   const [bob, eve, ida, tom] = [await join("Bob"), await join("Eve"), await join("Ida"), await join("Tom")];
   const { key } = await workspace.createShareLink("use", "Everybody");
@@ -73,13 +73,13 @@ test("whoever is removed stays out, with everybody who came through them and isn
   await open(ida, bobsKey);
   await (await open(eve)).addCollaborator("tom", "use");
   expect(names(await workspace.previewRemoveCollaborator(bob.id))).toEqual(["Bob", "Eve", "Ida", "Tom"]);
-  // Tom isn't ticked, though the person who invited him stays.
+  // Tom isn't kept, though the person who invited him is.
   expect(names(await workspace.removeCollaborator(bob.id, [eve.id]))).toEqual(["Bob", "Ida", "Tom"]);
   expect(names(await workspace.listCollaborators())).toEqual(["Eve"]);
   await expect(bobs.listChats()).rejects.toMatchObject({ code: "WORKSPACE_ACCESS_DENIED" });
   await expect(open(bob, key)).rejects.toThrow("Invalid or expired share key");
   await expect(open(ida, bobsKey)).rejects.toThrow("Invalid or expired share key");
-  // Who only lost access by it may still be sent another link, and whoever is invited anew is welcome.
+  // Tom was only removed as a dependent, so he can use another link. A new invitation readmits Bob.
   await open(tom, key);
   await workspace.addCollaborator("bob", "use");
   await open(bob, key);
@@ -94,7 +94,7 @@ test("whoever is removed stays out, with everybody who came through them and isn
   await expect(open(ida, key)).rejects.toThrow("Invalid or expired share key");
 });
 
-test("what somebody may do is changed whichever way they came in, and whom they let in stays", async () => {
+test("a role change applies to invitations and links alike, and people invited by that person keep access", async () => {
   const { join, workspace, open, server, id } = await begin();
   const [bob, eve, ida] = [await join("Bob"), await join("Eve"), await join("Ida")];
   const { key } = await workspace.createShareLink("build");
@@ -109,10 +109,10 @@ test("what somebody may do is changed whichever way they came in, and whom they 
   await expect(bobs.setCollaboratorRole(bob.id, "use")).rejects.toThrow("Somebody else");
 
   const roles = async () => Object.fromEntries((await workspace.listCollaborators()).map((one) => [one.profile.name, one.role]));
-  // Also by somebody whose own access came from there.
+  // Eve may change the role, though her own access came from Bob.
   await (await open(eve)).setCollaboratorRole(bob.id, "use");
   expect(await roles()).toEqual({ Bob: "use", Eve: "build", Ida: "use" });
-  // The links that he still knows make him no more than that, and no less once he may do more.
+  // An old link neither raises a lowered role nor lowers a raised one.
   await open(bob, key);
   expect(await roles()).toMatchObject({ Bob: "use" });
   await workspace.setCollaboratorRole(ida.id, "build");
@@ -120,7 +120,7 @@ test("what somebody may do is changed whichever way they came in, and whom they 
   expect(await roles()).toMatchObject({ Ida: "build" });
 });
 
-test("whoever was let in by somebody whose account is gone stays, and the owner can see and remove them", async () => {
+test("people invited by a deleted account keep access, and the owner can see and remove them", async () => {
   const { join, workspace, open } = await begin();
   const [bob, eve, ida] = [await join("Bob"), await join("Eve"), await join("Ida")];
   await workspace.addCollaborator("bob", "build");
@@ -138,13 +138,13 @@ test("whoever was let in by somebody whose account is gone stays, and the owner 
   const listed = await workspace.listCollaborators();
   expect(listed.sort((one, other) => one.profile.name.localeCompare(other.profile.name))).toMatchObject(people);
   expect(await workspace.listShareLinks()).toEqual([]);
-  // What else changes there puts nobody out.
+  // A role change for one person removes nobody else.
   await workspace.setCollaboratorRole(ida.id, "build");
   await (await open(eve)).listChats();
   expect(names(await workspace.removeCollaborator(eve.id, []))).toEqual(["Eve"]);
 });
 
-test("another role, or none, ends what somebody follows; a workspace with private data lets nobody else in", async () => {
+test("a role change ends open subscriptions; a workspace with private data can't be shared", async () => {
   const { join, workspace, open, ann } = await begin({ privateAddresses: ["https://drive.example/folders/:folder"] });
   const bob = await join("Bob");
   await workspace.addCollaborator("bob", "build");
@@ -156,7 +156,7 @@ test("another role, or none, ends what somebody follows; a workspace with privat
     return opened;
   };
   const opened = await follow();
-  // Invited once more, nobody loses anything unasked.
+  // A repeated invitation never lowers a role.
   expect(await workspace.addCollaborator("bob", "use")).toMatchObject({ role: "build" });
   expect(heard).toEqual(["build"]);
   await workspace.setCollaboratorRole(bob.id, "use");
@@ -205,7 +205,7 @@ test("another role, or none, ends what somebody follows; a workspace with privat
   await expect(workspace.createShareLink("use")).rejects.toThrow("can’t be shared");
 });
 
-test("whoever has a workspace open hears that its owner deleted it", async () => {
+test("open pages are notified when the owner deletes the workspace", async () => {
   const { join, workspace, open, id } = await begin();
   const bob = await join("Bob");
   await workspace.addCollaborator("bob", "use");

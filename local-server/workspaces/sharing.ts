@@ -4,10 +4,10 @@ import type { Collaborator, Dependent, SharedWorkspace, ShareLink, WorkspaceRole
 import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
-/** A way in that somebody has: an invitation, or a link. It counts while whoever gave it may themselves give access. */
+/** One way of access: an invitation by `giver`, or a share link. Valid only as long as the giver may build in the workspace. */
 type Grant = { account_id: string; role: WorkspaceRole; link_id: string | null; giver: string };
 type Roles = Map<string, WorkspaceRole>;
-/** Hears whose role is another one now, or none. */
+/** Called with the people whose role has changed or ended. */
 type Told = (workspaceId: string, accountIds: string[]) => void;
 
 const nameOf = (note: unknown) => (typeof note === "string" && note.trim().slice(0, 200)) || null;
@@ -16,7 +16,7 @@ function checked(role: unknown): WorkspaceRole {
   return role;
 }
 
-/** What everybody may do, counted from the owner on. */
+/** Computes everyone's role by following the grants from the owner. */
 function rolesFrom(owner: string, grants: Grant[]): Roles {
   const roles: Roles = new Map([[owner, "build"]]);
   const builders = [owner];
@@ -31,15 +31,15 @@ function rolesFrom(owner: string, grants: Grant[]): Roles {
   return roles;
 }
 
-/** Removes somebody's invitations, or if they have none, the links that they came by. */
+/** The grants without the person's invitations. Without invitations, removes the grants by link. */
 function withoutPerson(grants: Grant[], id: string): Grant[] {
   const invited = grants.some((grant) => grant.account_id === id && !grant.link_id);
   return grants.filter((grant) => grant.account_id !== id || (invited && grant.link_id !== null));
 }
 
-/** Who may work in another person's workspace, and the links that let people in. Only the keys' hashes are kept. */
+/** Collaborators and share links of workspaces. Stores only hashes of the links' keys. */
 export function createSharing(store: Store, told: Told) {
-  // `members` is what follows from the grants.
+  // `members` is derived from `access_grants`, for faster queries.
   store.define(`
     create table if not exists share_links (
       id text primary key,
@@ -107,7 +107,7 @@ export function createSharing(store: Store, told: Told) {
     return { id, name, ...(username && { username }) };
   }
 
-  /** Changes grants or links; what follows for everybody counts with it, and those who are affected are told. */
+  /** Changes grants or links in a transaction, updates all roles, and notifies people whose role changed. */
   function change<Result>(workspaceId: string, work: () => Result): Result {
     const before = membersOf(workspaceId);
     const owner = ownerOf(workspaceId);
@@ -117,7 +117,7 @@ export function createSharing(store: Store, told: Told) {
       const grants = grantsOf(workspaceId);
       roles = rolesFrom(owner, grants);
       const gives = (id: string) => id === owner || roles.get(id) === "build";
-      // What was given by those who may no longer give must not come back when they do.
+      // Delete links and invitations of people who may no longer share. Otherwise they would become valid again if those people return.
       for (const { id, created_by } of store.all<{ id: string; created_by: string }>(
         "select id, created_by from share_links where workspace_id = ?",
         workspaceId,
@@ -172,20 +172,23 @@ export function createSharing(store: Store, told: Told) {
     if (isPrivate(workspaceId)) throw new PublicError("This workspace can’t be shared.");
   }
 
-  /** Who has access now and would have none with these grants. */
+  /** The people who would lose access if only these grants remained. */
   function lostWith(workspaceId: string, remaining: Grant[]): string[] {
     const roles = rolesFrom(ownerOf(workspaceId), remaining);
     return [...membersOf(workspaceId).keys()].filter((id) => !roles.has(id));
   }
   const dependents = (ids: string[]): Dependent[] => ids.map((id) => ({ profile: profileOf(id) }));
 
-  /** Leaves the remaining grants, and lets in anew who is kept of those that lose access. Everybody else of them stays out. */
+  /**
+   * Removes all grants except `remaining`. Of the people who lose access, those in `keepIds` get a new invitation. The others can't rejoin
+   * by the same links.
+   */
   function reduce(workspaceId: string, by: string, remaining: Grant[], keepIds: unknown, removed?: string): string[] {
     const before = membersOf(workspaceId);
     const lost = lostWith(workspaceId, remaining);
     const kept = lost.filter((id) => id !== removed && Array.isArray(keepIds) && keepIds.includes(id));
     const owner = ownerOf(workspaceId);
-    // Whoever loses their own way in by this can vouch for nobody.
+    // A person who loses the right to share by this change can't be the giver. Use the owner.
     const giver = rolesFrom(owner, remaining).get(by) === "build" ? by : owner;
     const gone = grantsOf(workspaceId).filter(
       (grant) =>
@@ -200,12 +203,12 @@ export function createSharing(store: Store, told: Told) {
     return lost.filter((id) => !kept.includes(id));
   }
 
-  /** Lets in anew whoever can do less with these roles than before. */
+  /** Invites everyone again whose role would otherwise be lower than before. */
   function keepIn(workspaceId: string, before: Roles, after: Roles, giver: string) {
     for (const [id, had] of before) if (after.get(id) !== had) grant(workspaceId, id, had, { giver });
   }
 
-  /** Where people let others in whose account is gone, the workspace's owner does so in their place. Their links end. */
+  /** After an account was deleted, makes the workspace's owner the giver of its invitations. Its share links are deleted. */
   function standInForTheGone() {
     const left = store.all<{ id: string }>(
       `select workspace_id as id from share_links where created_by not in (select id from accounts)
@@ -216,14 +219,14 @@ export function createSharing(store: Store, told: Told) {
       change(id, () => keepIn(id, membersOf(id), rolesFrom(owner, grantsOf(id)), owner));
     }
   }
-  // Earlier servers didn't do so when an account went.
+  // Migration: older versions didn't do this when an account was deleted.
   standInForTheGone();
 
   return {
     ownerOf,
     isPrivate,
     standInForTheGone,
-    /** The workspace holds what only its owner may see: nobody else comes in from now on. */
+    /** Marks the workspace as private: from now on, only the owner has access. */
     makePrivate(workspaceId: string) {
       if (!store.run("insert or ignore into private_workspaces (workspace_id) values (?)", workspaceId)) return;
       told(workspaceId, [...membersOf(workspaceId).keys()]);
@@ -242,7 +245,7 @@ export function createSharing(store: Store, told: Told) {
           ),
       }));
     },
-    /** Whoever may build already still may. */
+    /** Invites a person. Never lowers an existing role. */
     invite(by: string, workspaceId: string, accountId: string, role: unknown): Collaborator {
       mayShare(workspaceId);
       if (accountId === ownerOf(workspaceId)) throw new PublicError("This person owns the workspace.");
@@ -251,13 +254,13 @@ export function createSharing(store: Store, told: Told) {
       const before = membersOf(workspaceId).get(accountId);
       change(workspaceId, () => {
         if (wanted === "build" || before !== "build") grant(workspaceId, accountId, wanted, { giver: by });
-        // Whoever was removed is welcome again, by any link.
+        // The invitation also unblocks the workspace's links for a person who was removed before.
         for (const id of before ? [] : linksOf(workspaceId))
           store.run("delete from shut_links where link_id = ? and account_id = ?", id, accountId);
       });
       return this.people(workspaceId).find(({ profile }) => profile.id === accountId)!;
     },
-    /** Every way in that somebody has leads to this role from now on. */
+    /** Sets the person's role in all their grants. */
     setRole(by: string, workspaceId: string, accountId: unknown, wanted: unknown) {
       const id = String(accountId);
       const role = checked(wanted);
@@ -270,7 +273,7 @@ export function createSharing(store: Store, told: Told) {
         const after = rolesFrom(owner, grants);
         const giver = after.get(by) === "build" ? by : owner;
         store.run("update access_grants set role = ? where workspace_id = ? and account_id = ?", role, workspaceId, id);
-        // Whom they let in has done nothing, and is let in by somebody else.
+        // People invited by this person keep their access.
         keepIn(workspaceId, new Map([...before].filter(([other]) => other !== id)), after, giver);
         if (role === "use") shut(id, linksOf(workspaceId));
       });
@@ -283,7 +286,7 @@ export function createSharing(store: Store, told: Told) {
       return change(workspaceId, () => {
         const lost = reduce(workspaceId, by, withoutPerson(grantsOf(workspaceId), removed), keepIds, removed);
         if (!lost.includes(removed)) return [];
-        // Another link in their hands would bring them back.
+        // Otherwise the person could rejoin by a link that they know.
         shut(removed, linksOf(workspaceId));
         return dependents(lost);
       });
@@ -343,7 +346,7 @@ export function createSharing(store: Store, told: Told) {
         store.run("delete from share_links where id = ?", id);
       });
     },
-    /** What a link leads to, for whoever was given it; null when it leads nowhere. */
+    /** The title and owner of the workspace behind a share link. Null if the link is invalid. */
     describeLink(workspaceId: string, key: string): SharedWorkspace | null {
       const found = store.get<SharedWorkspace>(
         `select workspaces.title, accounts.name as sharedBy
@@ -354,7 +357,7 @@ export function createSharing(store: Store, told: Told) {
       );
       return found && !isPrivate(workspaceId) ? found : null;
     },
-    /** Whether the key lets the account in. It is one more way in for somebody who has one. */
+    /** Grants access by a share link's key. Returns whether the key is valid for the account. */
     join(accountId: string, workspaceId: string, key: unknown): boolean {
       const hash = sha256(String(key));
       const link = store.get<{ id: string; role: WorkspaceRole }>(
@@ -366,7 +369,7 @@ export function createSharing(store: Store, told: Told) {
         accountId,
       );
       if (!link || isPrivate(workspaceId)) return false;
-      // Somebody may have changed since what they may do.
+      // A known link doesn't grant its role again: the person's role may have been changed since.
       const isKnown = grantsOf(workspaceId).some((grant) => grant.account_id === accountId && grant.link_id === link.id);
       if (!isKnown) change(workspaceId, () => grant(workspaceId, accountId, link.role, { linkId: link.id }));
       return true;

@@ -4,15 +4,15 @@ import type { Blueprint, BlueprintBinding } from "../../server-api/index.ts";
 import { isConnectionName } from "../apps/app-connections.ts";
 import { PublicError } from "../public-error.ts";
 
-/** A template with all that it takes to start from it. */
+/** The content of a blueprint file. */
 export type Archive = {
   metadata: Omit<Blueprint["metadata"], "lastUpdated">;
-  /** The id of the apps' kind on the server that wrote the file; empty where they have none. */
+  /** The id of the output kind on the server that wrote the file. Empty if the app has none. */
   kind: string;
-  /** Milliseconds since 1970. */
+  /** Time in ms since 1970. */
   updated: number;
   files: Record<string, string>;
-  /** A JPEG. */
+  /** A JPEG image, or null. */
   screenshot: Buffer | null;
 };
 
@@ -21,7 +21,7 @@ const MAX_BYTES = 32 * 1024 * 1024;
 const MAX_UNPACKED = 4 * MAX_BYTES;
 const TYPES = ["gatekeeper", "aiModel", "agentSpawner", "ambient"] as const;
 
-/** The file of a template, `.brimlo`: JSON in gzip, whose checksum tells a damaged one. */
+/** Creates a `.brimlo` file: JSON compressed with gzip, whose checksum detects damaged files. */
 export async function writeArchive({ screenshot, ...archive }: Archive): Promise<ReadableStream<Uint8Array>> {
   const text = JSON.stringify({ format: FORMAT, ...archive, screenshot: screenshot?.toString("base64") ?? null });
   return new Blob([new Uint8Array(await promisify(gzip)(text))]).stream();
@@ -60,7 +60,7 @@ function bindingIn(given: Given): BlueprintBinding | null {
   };
 }
 
-/** Reads what somebody has as a file. Only what a template consists of is taken from it. */
+/** Parses and validates a blueprint file. Ignores unknown fields. */
 export async function readArchive(stream: ReadableStream<Uint8Array>): Promise<Archive> {
   const packed = await bytesOf(stream);
   let given: Given;

@@ -8,7 +8,7 @@ const bytesOf = async (stream: ReadableStream<Uint8Array>) => new Uint8Array(awa
 const fileOf = (bytes: Uint8Array) => new Blob([new Uint8Array(bytes)]).stream() as ReadableStream<Uint8Array>;
 const FOLDER = "https://drive.example/folders/recipes";
 
-test("a template goes from one person to another as a file, and the app made from it has their own connections", async () => {
+test("a blueprint is passed on as a file, and the app made from it uses the new person's own connections", async () => {
   const server = await serve({}, { openrouterKey: "key" });
   const [ann, eve] = [(await server.signUp("Ann")).api, (await server.signUp("Eve")).api];
   const workspace = (await ann.newBrimlo()) as unknown as RpcStub<Workspace>;
@@ -21,7 +21,7 @@ test("a template goes from one person to another as a file, and the app made fro
   const file = await bytesOf(await server.connect().downloadBlueprint(id));
   const damaged = [file.slice(0, -20), new TextEncoder().encode("dummy"), gzipSync(JSON.stringify({ files: { a: "b" } }))];
   for (const bytes of damaged) await expect(eve.importBlueprint(fileOf(bytes))).rejects.toThrow("no template, or it is damaged");
-  // Nothing of the author's account goes along.
+  // The file contains no data of the author's account.
   expect(gunzipSync(file).toString()).not.toContain(await connection!.getId());
 
   await eve.importBlueprint(fileOf(file));
@@ -52,7 +52,7 @@ test("a template goes from one person to another as a file, and the app made fro
   expect(await server.connect().getBlueprint(kept!.id)).toBeNull();
 });
 
-test("a favorite of somebody else comes into the library, and an own one needs none", async () => {
+test("adding another person's blueprint to the favorites adds it to the library; an own one is already there", async () => {
   const server = await serve();
   const [ann, eve] = [(await server.signUp("Ann")).api, (await server.signUp("Eve")).api];
   const workspace = (await ann.newBrimlo()) as unknown as RpcStub<Workspace>;
@@ -66,7 +66,7 @@ test("a favorite of somebody else comes into the library, and an own one needs n
   expect(await server.connect().getBlueprint(id)).not.toBeNull();
 });
 
-test("outputs are gathered step by step, and one that is removed is gone with its code and its site", async () => {
+test("outputs are listed in pages, and a removed output is deleted with its code and its site", async () => {
   const server = await serve();
   const { api, token } = await server.signUp("Ann");
   const workspaces = await Promise.all(

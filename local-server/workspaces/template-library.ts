@@ -10,9 +10,9 @@ type Collaborators = {
   deleteUploaded: (accountId: string, id: string) => void;
 };
 
-/** The templates that people keep beside their own, and which of all these are their favorites. */
+/** The blueprints that people add to their library in addition to their own, and their favorites among all of these. */
 export function createTemplateLibrary({ store, read, isOwn, isUploaded, deleteUploaded }: Collaborators) {
-  // Templates that come with the server are in no table, so ids are kept; one that is gone is passed over.
+  // No foreign keys: built-in blueprints are in no table. Ids of deleted blueprints are skipped.
   store.define(`create table if not exists library_blueprints (
       account_id text not null references accounts(id) on delete cascade,
       blueprint_id text not null,

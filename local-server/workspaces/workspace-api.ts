@@ -49,7 +49,7 @@ type Sent = {
   formats?: MessageFormat[] | null;
 };
 
-/** One workspace, as somebody works on it in one session. */
+/** The RPC object of a workspace for one person's session. */
 export class WorkspaceTarget extends PageTarget implements Workspace {
   static override readonly takesLongTexts = ["newChat", "sendChatMessage", "reportAppVerification"];
   #services: Services;
@@ -63,28 +63,28 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     this.#id = id;
   }
 
-  /** For everybody who is let in, also before they proved that they may see what the workspace reads outside. */
+  /** The services, without the access check for the workspace's connections. For collaborators who must still prove access. */
   get #listed(): Services {
     if (this.#session.signal.aborted) throw new PublicError("Invalid session token");
     return this.#services;
   }
-  /** What this person may do here, for as long as they are signed in. */
+  /** The person's role. Throws if they have no access or must still prove access to the workspace's connections. */
   get #role(): WorkspaceRole {
     const { observers, workspaces } = this.#listed;
     const { role } = workspaces.describe(this.#session.accountId, this.#id);
     observers.check(this.#session.accountId, this.#id);
     return role;
   }
-  /** What the server can do for everybody who may use the workspace. */
+  /** The services, for everyone who may use the workspace's apps. */
   get #used(): Services {
     return this.#role && this.#services;
   }
-  /** What it can do for those who build. */
+  /** The services, only for people who may build. */
   get #open(): Services {
     if (this.#role !== "build") throw new PublicError("You may use this workspace’s apps, but not change them.");
     return this.#services;
   }
-  /** The session for whatever goes on by itself: it ends with this person's role. */
+  /** A session for subscriptions. Ends when the person's role changes. */
   get #visit(): Session {
     return this.#services.workspaces.visit(this.#session, this.#id);
   }
@@ -111,7 +111,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     if (workspaces.describe(this.#session.accountId, this.#id).owner)
       throw new PublicError("Only its owner can delete a workspace.");
     await removeWorkspace(this.#id);
-    // Last, so that the page that asked for it hears of its success first.
+    // Last, so that the calling page gets the result before it is disconnected.
     workspaces.review();
   }
 
@@ -323,7 +323,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   newGatekeeper(accountId: string, resourceUrl: string) {
     const { gatekeepers, observers } = this.#open;
     const made = gatekeepers.create(this.#id, this.#session.accountId, accountId, String(resourceUrl));
-    // It may take the place of one that is in use, and of somebody else's account.
+    // The new connection may replace one that apps already use, and with another person's account.
     observers.review();
     return made;
   }
@@ -350,7 +350,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     return this.#open.attachments.content(this.#id, attachmentId);
   }
 
-  /** Checks what was sent and keeps it; only then does the chat exist. */
+  /** Validates a message and stores it. `chatOf` creates the chat only after validation. */
   #keep(chatOf: (title: string) => number, { message, capsules, attachments, formats }: Sent): number {
     const { attachments: files, chats, settings, store, workspaces } = this.#open;
     const author = this.#me;
@@ -418,7 +418,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   ) {
     const { agent, chats, workspaces } = this.#open;
     const known = chats.exists(this.#id, chatId);
-    // What was being written belongs before this message.
+    // The answer that is still running belongs before the new message.
     await agent.stop(this.#id, known);
     if (typeof message === "object" && message && isCompact(message.id)) {
       if (!modelId) throw new PublicError("Choose a model: it writes the summary.");
@@ -429,7 +429,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     this.#keep(() => known, { message, capsules, attachments, formats });
     await this.#answer(known, modelId);
   }
-  /** Without a model the message stands by itself. */
+  /** Starts an answer, unless no model was chosen. */
   async #answer(chatId: number, modelId: string | null) {
     if (modelId) await this.#open.agent.answer(this.#session.accountId, this.#id, chatId, modelId);
   }
@@ -453,7 +453,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   setChatTitle(chatId: number, title: string) {
     this.#open.chats.rename(this.#id, chatId, title);
   }
-  /** Ends the chat's agent, before its entries from the sequence on go. */
+  /** Stops the chat's agent before entries are deleted. Throws if accepted data or undone changes would be lost without consent. */
   async #stopBeforeLoss(chatId: number, sequence: number, agreed?: AcceptedLoss) {
     const { agent, chats, proposedChanges } = this.#open;
     const known = chats.exists(this.#id, chatId);
@@ -469,7 +469,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     await proposedChanges.dropAll(this.#id, known, this.#asked(agreed), (unsaved) => {
       const isHeir = chats.isHeir(this.#id, known);
       chats.remove(this.#id, known, unsaved);
-      // Whoever isn't here finds their words when they are back. Deleted there as well, these are gone.
+      // Continue other people's unsaved code in a new chat, where they find it later. Not if this chat is itself such a continuation.
       const other = unsaved?.wrote.find(({ id }) => id !== this.#me.id);
       if (other && !isHeir) code.placeOf(this.#id, known, other);
     });

@@ -9,7 +9,7 @@ import { startModel } from "../../tests/model-server.ts";
 import { titleOf } from "../chats/chats.ts";
 import { idle, serve, writeApp } from "../testing.ts";
 
-/** What a page hears of a workspace's chats. */
+/** A page's subscription to a workspace's chats. Records all events. */
 class Page extends RpcTarget implements ChatListener {
   heard: string[] = [];
   messages: ChatMessage[] = [];
@@ -44,7 +44,7 @@ test.each([
   expect(titleOf(message, length ? [{ position, length, noun: "Website", icon: "globe" }] : [])).toBe(title);
 });
 
-test("a first message makes a workspace at once, with its files, and outlives the server", async () => {
+test("the first message creates a workspace with its attachments, which survive a restart", async () => {
   const server = await serve();
   const { api, token } = await server.signUp();
   const workspace = api.newBrimlo();
@@ -64,7 +64,7 @@ test("a first message makes a workspace at once, with its files, and outlives th
     workspace.newChat("Make a Doc of it", null, null, [kept, second], formats, "agent"),
     workspace.getMetadata(),
   ]);
-  // The studio went away before a message with these was sent.
+  // These attachments were uploaded for a message that was never sent.
   const unsent = () => workspace.uploadChatAttachment({ mimeType: "text/plain", content: new Uint8Array([1]) }, null);
   const [old, recent] = [await unsent(), await unsent()];
   const files = join(server.dataDir, "attachments", id);
@@ -93,7 +93,7 @@ test("a first message makes a workspace at once, with its files, and outlives th
   expect(existsSync(join(server.dataDir, "attachments")) && readdirSync(join(server.dataDir, "attachments"))).toEqual([]);
 });
 
-test("an answer is told word by word, also to a page that comes in the middle", async () => {
+test("an answer is streamed, also to a page that subscribes in the middle", async () => {
   const model = await startModel();
   const server = await serve();
   const { api } = await server.signUp();
@@ -122,13 +122,13 @@ test("an answer is told word by word, also to a page that comes in the middle", 
   expect(await workspace.searchChats("ÉGGS")).toMatchObject([{ chatId: 0, sequence: 1, snippet: "Two eggs" }]);
   expect(await api.suggestPrompts("do i NEED")).toEqual([{ prompt: "What do I need?" }]);
 
-  // A page that was away hears only what it missed.
+  // A reconnecting page gets only the entries that it missed.
   const back = new Page();
   await workspace.subscribeToChat(back, late.messages.at(-1)!.timestamp);
   await vi.waitFor(() => expect(back.heard).toEqual(["generation", "chat 0"]), 10_000);
 });
 
-test("a chat can be stopped, cut back and answered anew; without AI it says how to turn it on", async () => {
+test("a chat can be stopped, rewound and answered again; without AI it explains how to turn it on", async () => {
   const model = await startModel();
   const server = await serve();
   const { api, token } = await server.signUp();
@@ -139,7 +139,7 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   const page = new Page();
   await workspace.subscribeToChat(page);
   await vi.waitFor(() => expect(page.heard).toContain("textDelta Half a"), 10_000);
-  // A message sent meanwhile comes after what was written so far.
+  // A message sent during an answer comes after the text written so far.
   await workspace.sendChatMessage(chat, "Wait", null);
   await workspace.stopAgent(chat);
   const texts = async (of = workspace) =>
@@ -151,7 +151,7 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   await workspace.retryAgent(chat, "velmo/pro");
   await idle(workspace);
   expect(await texts()).toEqual(["Write", "A whole answer"]);
-  // How the workspace stands comes last.
+  // The description of the workspace's current state is the last message.
   expect(model.requests[1]!.body.messages.map(({ role }) => role)).toEqual(["system", "user", "user"]);
 
   const { id } = await workspace.getMetadata();
@@ -161,7 +161,7 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   await expect(workspace.rewindChat(chat, 0)).rejects.toThrow("The messages that Lena wrote since then go, too.");
   await workspace.rewindChat(chat, 2, { acceptLoss: true });
 
-  // Half an answer looks like a whole one to whoever asked for it.
+  // A partial answer can look complete, so the chat shows that another person stopped it.
   model.say({ text: "Half", until: new Promise(() => {}) });
   const prices = await workspace.newChat("Prices", "velmo/pro");
   await vi.waitFor(() => expect(page.heard).toContain("textDelta Half"), 10_000);
@@ -177,7 +177,7 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   expect(await texts(later)).toEqual(["Write", "A whole answer", "More", expect.stringContaining("AI is off")]);
 });
 
-test("an answer that ended with the server says so, whether it was stopped or died", async () => {
+test("an answer that was interrupted by the server's end is marked, after a shutdown and after a crash", async () => {
   const model = await startModel();
   const server = await serve();
   const { api, token } = await server.signUp();
@@ -188,7 +188,7 @@ test("an answer that ended with the server says so, whether it was stopped or di
   await workspace.subscribeToChat(page);
   const chat = await workspace.newChat("Write", "velmo/pro");
   await vi.waitFor(() => expect(page.heard).toContain("textDelta Half a"), 10_000);
-  // The data as a server leaves it that dies now.
+  // A copy of the database, as it would be after a crash at this moment.
   const [file, died] = [join(server.dataDir, "server.db"), join(server.dataDir, "died.db")];
   const database = new Database(file);
   const kept = () => database.prepare("select said from running_turns").get() as { said: string };
@@ -212,7 +212,7 @@ test("an answer that ended with the server says so, whether it was stopped or di
   expect(await entries()).toEqual(["message: Write", "message: Half a", broken]);
 });
 
-test("the model reads files, connections and commands as what they are", async () => {
+test("the model gets files, connections and commands in a suitable form", async () => {
   const model = await startModel();
   const server = await serve();
   const { api } = await server.signUp();
@@ -234,7 +234,7 @@ test("the model reads files, connections and commands as what they are", async (
   expect(named!.text).toBe('(Attached: "a.png")');
   expect(image!.image_url!.url).toBe("data:image/png;base64,AQI=");
 
-  // A chat full of pictures is still one answer that a page can take: the newest ones come along.
+  // The images of a long chat are too large for one response, so only the newest ones are included.
   const photo = () => workspace.uploadChatAttachment({ mimeType: "image/jpeg", content: new Uint8Array(3_000_000) });
   const gallery = await workspace.newChat("Old", null, null, [await photo()]);
   await workspace.sendChatMessage(gallery, "New", null, null, [await photo(), await photo()]);
@@ -260,7 +260,7 @@ export class Brimlo extends DurableObject {
   find(name) { return this.ctx.storage.kv.get(name) ?? 0; }
 }`;
 
-test("a workspace was last active when somebody entered something in an app, not when they looked", async () => {
+test("entering data in an app updates the workspace's last activity, looking at it doesn't", async () => {
   const { api } = await (await serve()).signUp();
   const app = await writeApp(await api.newBrimlo(), "List", { "server.js": LIST, "client.js": "brimlo" });
   const list = await app.connectToBrimlo();

@@ -21,16 +21,16 @@ type Row = {
   default_app: number | null;
   private: number;
 };
-/** Whether somebody has proved that they may see everything that this role shows in the workspace. */
+/** Whether the person has proved access to all connections whose data the role shows in the workspace. */
 type Proven = (accountId: string, id: string, role: WorkspaceRole) => boolean;
-/** Whether something is about this person in this workspace. */
+/** Whether something applies to this person in this workspace. */
 export type Concerns = (id: string, accountId: string) => boolean;
-/** Somebody who has a workspace open, and how often they listen. */
+/** A person who has the workspace open, with the number of their subscriptions. */
 type Present = { entry: PresenceEntry; listening: number };
 type MetadataListener = RpcStub<(metadata: BrimloMetadata | null) => void>;
 
 const DAY = 24 * 60 * 60_000;
-/** Each workspace that an account reaches, with what it may do there. */
+/** SQL: all workspaces that an account can access, with its role. */
 const REACHED = `select workspaces.id, workspaces.account_id, title, workspaces.created, last_active, used,
     accounts.name as owner_name, accounts.username as owner_username, private_workspaces.workspace_id is not null as private,
     members.role, coalesce(members.pinned, workspaces.pinned) as pinned,
@@ -61,8 +61,7 @@ const metadata = (row: Row): BrimloMetadata => ({
 export type Workspaces = ReturnType<typeof createWorkspaces>;
 
 /**
- * The cloud workspaces of each person. One that holds nothing yet isn't listed, and is gone a day later. `endWork` ends what
- * agents do there for those who may no longer build in one.
+ * Cloud workspaces. An unused workspace isn't listed, and is deleted after a day. `endWork` stops agents of people who may no longer build.
  */
 export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => void, proven: Proven) {
   store.define(`create table if not exists workspaces (
@@ -80,17 +79,19 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     account_id text not null references accounts(id) on delete cascade,
     primary key (workspace_id, account_id)
   )`);
-  /** What each person has open, and what they might do when they opened it. */
+  /** Open workspaces of each person, with the role at the time of opening. */
   const visits = new Map<string, { stop: AbortController; access: WorkspaceRole | null }>();
   const followers = new Map<string, { accountId: string; listeners: Listeners<MetadataListener> }[]>();
   const present = new Map<string, { people: Map<string, Present>; listeners: Listeners<RpcStub<PresenceListener>> }>();
 
-  /** Whoever was let in to build only uses the apps until they have proven what that takes. */
+  /**
+   * The workspace as the account may access it. A builder has only the role "use" until access to the workspace's connections is proved.
+   */
   function reach(accountId: string, id: unknown): Row | undefined {
     const row = store.get<Row>(`${REACHED} and workspaces.id = ?2`, accountId, String(id));
     return row?.role === "build" && !proven(accountId, row.id, "build") ? { ...row, role: "use" } : row;
   }
-  /** Null for who isn't let in, or not yet. */
+  /** The account's role. Null without access, or if access to the apps' connections must still be proved. */
   function accessOf(accountId: string, id: string): WorkspaceRole | null {
     const row = reach(accountId, id);
     return row && proven(accountId, id, "use") ? (row.role ?? "build") : null;
@@ -102,7 +103,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       throw new WorkspaceRefusal("You don’t have access to this workspace.", "WORKSPACE_ACCESS_DENIED");
     throw new WorkspaceRefusal("This workspace doesn’t exist, or it was deleted.", "WORKSPACE_NOT_FOUND");
   }
-  /** Tells everybody who follows the workspace how it is now. */
+  /** Sends the current metadata to all subscribed pages. */
   function changed(id: string) {
     for (const { accountId, listeners } of followers.get(id) ?? []) {
       const row = reach(accountId, id);
@@ -110,28 +111,31 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     }
   }
 
-  /** Ends what the person follows here, after telling their pages how it stands now; null has them open it anew. */
+  /** Sends the current metadata to the person's pages, or null if they must open the workspace again, and ends their subscriptions. */
   function endVisit(id: string, accountId: string, row: Row | undefined) {
     const listeners = followers.get(id)?.find((follower) => follower.accountId === accountId)?.listeners;
     listeners?.tell((listener) => say(listener(row ? metadata(row) : null)));
     visits.get(`${id}/${accountId}`)?.stop.abort(new PublicError("Your access to this workspace has changed."));
     visits.delete(`${id}/${accountId}`);
   }
-  /** These people have another role now, or none. */
+  /** Called after these people's roles have changed or ended. */
   function moved(id: string, accountIds: string[]) {
     for (const accountId of accountIds) {
       const row = reach(accountId, id);
       endVisit(id, accountId, row);
       if (!row || row.role === "use") endWork((where, person) => where === id && person === accountId);
     }
-    // The others may be looking at who has access.
+    // Other people's pages may show the list of collaborators.
     changed(id);
   }
 
   return {
     sharing,
     changed,
-    /** Whoever may do more or less than before has to open the workspace anew, and what agents may no longer do for them ends. */
+    /**
+     * Checks everyone's role again. People whose role has changed must reopen the workspace, and agents stop if their person may no longer
+     * build.
+     */
     review() {
       endWork((id, accountId) => accessOf(accountId, id) !== "build");
       for (const [key, { access }] of visits) {
@@ -139,7 +143,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
         if (accessOf(accountId, id) !== access) endVisit(id, accountId, undefined);
       }
     },
-    /** The session for what lasts only as long as the person's present role in the workspace. */
+    /** A session whose signal also aborts when the person's role in the workspace changes. */
     visit(session: Session, id: string): Session {
       const key = `${id}/${session.accountId}`;
       const visit = visits.get(key) ?? { stop: new AbortController(), access: accessOf(session.accountId, id) };
@@ -153,13 +157,13 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       return id;
     },
     admits: (accountId: string, id: string): boolean => reach(accountId, id) !== undefined,
-    /** Whether the person was let in to build. They may still have to prove what that takes. */
+    /** Whether the person was invited to build, even if they must still prove access to the workspace's connections. */
     invitesToBuild(accountId: string, id: string): boolean {
       const row = store.get<Row>(`${REACHED} and workspaces.id = ?2`, accountId, id);
       return row !== undefined && row.role !== "use";
     },
     describe: (accountId: string, id: unknown): BrimloMetadata => metadata(find(accountId, id)),
-    /** The id, for somebody who opens the workspace, perhaps with the key of a share link. It is on their list again. */
+    /** Opens a workspace, optionally with a share link's key. Returns its id. Adds a dismissed workspace to the person's list again. */
     open(accountId: string, id: unknown, shareKey?: unknown): string {
       const workspace = store.get<{ account_id: string }>("select account_id from workspaces where id = ?", String(id));
       if (shareKey && workspace && workspace.account_id !== accountId) {
@@ -170,7 +174,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       store.run("delete from dismissed_workspaces where workspace_id = ? and account_id = ?", found.id, accountId);
       return found.id;
     },
-    /** Lets somebody in. Whoever had taken the workspace off their list has it back there. */
+    /** Invites a person, and adds the workspace to their list again if they had dismissed it. */
     invite(by: string, id: string, accountId: string, role: unknown) {
       const collaborator = sharing.invite(by, id, accountId, role);
       store.run("delete from dismissed_workspaces where workspace_id = ? and account_id = ?", id, accountId);
@@ -193,7 +197,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       if (!known.includes(entry)) known.push(entry);
       return entry.listeners.add(listener, signal, (newcomer) => say(newcomer(metadata(find(accountId, id)))));
     },
-    /** Somebody is present for as long as they listen, once for each session. */
+    /** Marks a person as present as long as they are subscribed. Each session counts once. */
     attend({ accountId, key, signal }: Session, id: string, name: string, listener: RpcStub<PresenceListener>) {
       const room = present.get(id) ?? { people: new Map<string, Present>(), listeners: new Listeners() };
       present.set(id, room);
@@ -224,13 +228,13 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       else store.run("update workspaces set pinned = ? where id = ?", value, id);
       changed(id);
     },
-    /** All workspaces that the person owns, also those that they never used. */
+    /** Updates the workspace's last activity. Sets the title if it has none. */
     ownedBy: (accountId: string) =>
       store.all<{ id: string }>("select id from workspaces where account_id = ?", accountId).map(({ id }) => id),
     remove(id: string) {
       store.run("delete from workspaces where id = ?", id);
     },
-    /** Something happened in it; a workspace without a title takes the given one. */
+    /** Updates the workspace's last activity. Sets the title if it has none. */
     touch(id: string, time: number, title: string) {
       store.run(
         "update workspaces set used = 1, last_active = ?, title = case title when '' then ? else title end where id = ?",
@@ -240,18 +244,18 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       );
       changed(id);
     },
-    /** What an agent made says better what the workspace is than the first words of the wish. A name that somebody gave stays. */
+    /** Names the workspace after its first app, if it still has the first chat's title. A title chosen by the person stays. */
     nameAfter(id: string, made: string) {
       const wish =
         "select title from chats where workspace_id = ?2 and (select count(*) from brimlos where workspace_id = ?2) = 1 order by id limit 1";
       if (store.run(`update workspaces set title = ?1 where id = ?2 and title = (${wish})`, made, id)) changed(id);
     },
-    /** Somebody works in it, which is noted once a minute. */
+    /** Updates the last activity, at most once a minute. */
     worked(id: string) {
       const sql = "update workspaces set last_active = ?1 where id = ?2 and last_active < ?1 - 60000";
       if (store.run(sql, Date.now(), id)) changed(id);
     },
-    /** Drops what was begun and never used, and answers the ids. */
+    /** Deletes workspaces that weren't used within a day. Returns their ids. */
     dropUnused(): string[] {
       const rows = store.all<{ id: string }>("select id from workspaces where used = 0 and created < ?", Date.now() - DAY);
       for (const { id } of rows) store.run("delete from workspaces where id = ?", id);

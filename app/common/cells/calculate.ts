@@ -5,16 +5,16 @@ import { type Area, flat, isArea, numberOf, order, Problem, type Result, single,
 
 type Workbook = {
   cellAt: (sheet: string, reference: string) => Cell | undefined;
-  /** A sheet's id by the name that formulas give it. */
+  /** Returns a sheet's id by its name in formulas. */
   sheetOf: (name: string) => string | undefined;
-  /** How many columns and rows are in use. */
+  /** The number of used columns and rows. */
   sizeOf: (sheet: string) => { columns: number; rows: number };
-  /** Whether a sheet writes a comma before decimals. */
+  /** Whether numbers on the sheet have a decimal comma. */
   hasComma?: (sheet: string) => boolean | undefined;
 };
 type Box = { sheet: string; left: number; top: number; right: number; bottom: number };
 
-/** How many formulas lead to each other in one go; what lies deeper is worked out first. */
+/** Maximum recursion depth of formulas that refer to other formulas. Deeper ones are calculated first, to prevent a stack overflow. */
 const DEEPEST = 150;
 
 export const lettersOf = (column: number): string =>
@@ -47,7 +47,7 @@ const SIGNS: Partial<Record<string, (left: Result, right: Result) => Value>> = {
   "<=": (left, right) => order(left, right) <= 0,
   ">=": (left, right) => order(left, right) >= 0,
 };
-/** Does it for one value or, of areas, cell by cell. */
+/** Applies an operator to two values. For areas, applies it cell by cell. */
 function each(left: Result, right: Result, work: (left: Result, right: Result) => Value): Result {
   if (!isArea(left) && !isArea(right)) return work(left, right);
   const [rows, columns] = [0, 1].map((side) =>
@@ -59,7 +59,7 @@ function each(left: Result, right: Result, work: (left: Result, right: Result) =
     Array.from({ length: columns }, (_, column) => caught(() => work(at(left, row, column), at(right, row, column)))),
   );
 }
-/** Why a formula failed. One that lacks a value or asks too much has no reason of its own. */
+/** The error value of a failed formula. Unexpected errors, such as missing arguments, become #VALUE!. */
 function problemOf(error: unknown): Problem {
   if (error instanceof TooDeep) throw error;
   return error instanceof Problem ? error : new Problem("#VALUE!");
@@ -73,7 +73,7 @@ function caught(work: () => Result): Value {
   }
 }
 
-/** Works out what cells come to, each once. After a change, make another one. */
+/** Creates a calculator that caches the value of each cell. Create a new one after a change. */
 export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook) {
   const known = new Map<string, Value>();
   const open = new Set<string>();
@@ -86,7 +86,7 @@ export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook
   function boxOf(expression: Expression, sheet: string): Box {
     if (expression.type === "sign" && /^[ :]$/.test(expression.sign)) {
       const [first, last] = expression.values.map((value) => boxOf(value, sheet)) as [Box, Box];
-      // From one to the other, or what both share.
+      // ":" is the range from one to the other, " " is the intersection.
       const [least, most] = expression.sign === ":" ? [Math.min, Math.max] : [Math.max, Math.min];
       const box = {
         sheet: first.sheet,
@@ -121,7 +121,7 @@ export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook
   }
   function cellsIn({ sheet, left, top, right, bottom }: Box): Result {
     if (left === right && top === bottom) return cellValue(sheet, `${lettersOf(left)}${top}`);
-    // Beyond what is in use, all is empty.
+    // Cells outside the used area are empty.
     const { columns, rows } = sizeOf(sheet);
     const area: Area = [];
     for (let row = top; row <= Math.min(bottom, Math.max(top, rows)); row++) {
@@ -136,8 +136,8 @@ export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook
   const written = (value: Value, sheet: string) =>
     typeof value === "number" && hasComma?.(sheet) ? textOf(value).replace(".", ",") : textOf(value);
   /**
-   * Puts values into one text, with numbers as the sheet writes them. What a sign such as ">" begins is a condition, and a number alone
-   * is often counted with: neither is for people.
+   * Concatenates values, with numbers in the sheet's notation. Exceptions: a number after a sign such as ">" belongs to a condition, and
+   * the result may be calculated with if it is a single number. Both keep the decimal point.
    */
   function joined(values: Result[], sheet: string): string {
     const parts = flat(values).filter((value) => textOf(value));
@@ -159,7 +159,7 @@ export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook
       case "list":
         return expression.rows.map((row) => row.map((value) => single(resultOf(value, sheet))));
       case "reference":
-        // Most name one cell.
+        // Fast path: most references name a single cell.
         if (expression.text.includes(":")) return cellsIn(boxOf(expression, sheet));
         return cellValue(sheetNamed(expression.sheet, sheet), expression.text.replaceAll("$", ""));
       case "call":
@@ -182,7 +182,7 @@ export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook
     const choose = CHOOSING[name];
     if (choose) return choose(...later);
     const results = later.map((value) => value());
-    // Several areas in one.
+    // Brackets around several areas: combine them.
     if (!name) return [flat(results)];
     if (name === "ROW" || name === "COLUMN") {
       const box = values[0] && boxOf(values[0], sheet);
@@ -227,7 +227,7 @@ export function createCalculator({ cellAt, sheetOf, sizeOf, hasComma }: Workbook
     }
   }
 
-  /** What the cell comes to, however long the row of formulas that leads there. */
+  /** Calculates a cell, however long its chain of formulas is: on `TooDeep`, the deeper cell is calculated first. */
   return function calculate(sheet: string, reference: string): Value {
     const waiting: [string, string][] = [[sheet, reference]];
     for (;;) {

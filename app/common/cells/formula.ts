@@ -1,4 +1,4 @@
-/** A piece of a formula. `call` is a function's name with its opening bracket. */
+/** A token of a formula. A `call` token is a function's name with its opening bracket. */
 export type Token = {
   kind: "space" | "text" | "sheet" | "error" | "call" | "reference" | "name" | "number" | "sign";
   text: string;
@@ -6,15 +6,18 @@ export type Token = {
 export type Expression =
   | { type: "value"; value: number | string | boolean }
   | { type: "error"; error: string }
-  /** A cell, or whole columns or rows; with `sheet` on another sheet. */
+  /** A cell, or entire columns or rows. `sheet` is null for the formula's own sheet. */
   | { type: "reference"; sheet: string | null; text: string }
   | { type: "name"; name: string }
-  /** Without a name: several areas in one. */
+  /** An empty name stands for brackets around several areas. */
   | { type: "call"; name: string; values: (Expression | null)[] }
   | { type: "list"; rows: Expression[][] }
   | { type: "sign"; sign: string; values: Expression[] };
 
-/** Excel calls a longer one damage, and so it does with a text of more than 255 letters in one. */
+/**
+ * Maximum length of a formula in characters. Excel reports a file with longer formulas as damaged, and also one with string literals of
+ * more than 255 characters.
+ */
 const LONGEST = 8_192;
 const KINDS: [Token["kind"], RegExp][] = [
   ["space", /\s+/u],
@@ -32,7 +35,7 @@ const KINDS: [Token["kind"], RegExp][] = [
 ];
 const TOKEN = new RegExp(KINDS.map(([, pattern]) => `(${pattern.source})`).join("|"), "uy");
 
-/** How tightly a sign binds what stands on both its sides. */
+/** Precedence of the binary operators. */
 const SIGNS: Partial<Record<string, number>> = {
   "=": 1,
   "<": 1,
@@ -64,13 +67,13 @@ export function tokensOf(formula: string): Token[] | null {
   return tokens;
 }
 
-/** The sheet that a piece such as 'My sheet'! names. */
+/** The sheet name in a token such as 'My sheet'!. */
 export const sheetIn = (text: string) => (text.startsWith("'") ? text.slice(1, -2).replaceAll("''", "'") : text.slice(0, -1));
 
 const isArea = (part: Expression) =>
   part.type === "reference" || part.type === "call" || (part.type === "sign" && /^[ :]$/.test(part.sign));
 
-/** What a formula without its "=" says, and all its pieces; null where it is none. */
+/** Parses a formula without its "=". Returns its expression and tokens, or null if it is invalid. */
 export function parseFormula(formula: string): { expression: Expression; tokens: Token[] } | null {
   const tokens = tokensOf(formula) ?? [];
   let at = 0;
@@ -145,7 +148,7 @@ export function parseFormula(formula: string): { expression: Expression; tokens:
       skipSpace();
       const isSpaced = at > end;
       const next = tokens[at];
-      // Two areas with a space between them mean what they share.
+      // A space between two areas is the intersection operator.
       const sign = isSpaced && next && ["reference", "sheet"].includes(next.kind) ? " " : next?.kind === "sign" ? next.text : "";
       if (sign === "%" && PERCENT >= least) {
         at++;
@@ -168,7 +171,7 @@ export function parseFormula(formula: string): { expression: Expression; tokens:
     skipSpace();
     return at === tokens.length ? { expression: whole, tokens } : null;
   } catch {
-    // Also where it is nested too deep to be read.
+    // Also reached if the formula is nested so deeply that the stack overflows.
     return null;
   }
 }

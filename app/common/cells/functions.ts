@@ -17,7 +17,7 @@ import {
 } from "./values.ts";
 
 type Function = (...values: Result[]) => Result;
-/** They look at a value only when they need it. */
+/** Functions that evaluate their arguments only when needed. */
 type Choosing = (...values: (() => Result)[]) => Result;
 
 const fail = (code: string): never => {
@@ -39,7 +39,7 @@ function quantile(values: Result, part: number): number {
   const [low, high] = [numbers[Math.floor(place)], numbers[Math.ceil(place)]];
   return low === undefined || high === undefined ? fail("#NUM!") : low + (high - low) * (place % 1);
 }
-/** The values of an area beside which all conditions hold; they come as pairs of an area and what it has to be. */
+/** The values for which all conditions hold. `pairs` alternates between areas and their conditions. */
 function picked(values: Result, pairs: Result[]): Value[] {
   const tests = pairs.flatMap((area, at) =>
     at % 2 ? [] : [{ cells: areaOf(area).flat(), holds: matcher(pairs[at + 1] ?? null) }],
@@ -48,7 +48,7 @@ function picked(values: Result, pairs: Result[]): Value[] {
     .flat()
     .filter((_, at) => tests.every(({ cells, holds }) => holds(cells[at] ?? null)));
 }
-/** The place of a value in a row or column from 0; sorted ones are searched for the last that isn't beyond it. */
+/** The index of a value in a row or column. In sorted ones, finds the last value that isn't greater. Throws #N/A if there is none. */
 function placeOf(wanted: Result, cells: Value[], isSorted: boolean): number {
   const value = single(wanted);
   const matches = typeof value === "string" ? matcher(`=${value}`) : (cell: Value) => cell !== null && cell === value;
@@ -87,9 +87,11 @@ const now = () => {
   const date = new Date();
   return dayNumber(date.getFullYear(), date.getMonth() + 1, date.getDate()) + (date.getHours() * 60 + date.getMinutes()) / 1440;
 };
-/** A comma before decimals: before three digits, or with a point behind it, it parts thousands. */
+/**
+ * Matches a number format with a decimal comma: the comma isn't followed by exactly three digits, or a point separates thousands before it.
+ */
 const GERMAN_DIGITS = /#\.##0|0,(00?|0{4,})(?![0.,])/;
-/** A format that a formula names, also as German programs write it: "TT.MM.JJJJ" and "#.##0,00". */
+/** Converts a format code in a formula. Supports German codes, such as "TT.MM.JJJJ" and "#.##0,00". */
 function formatIn(code: string): string {
   if (/^(?=.*[tj])[tmjhs.:/\s-]+$/i.test(code)) return code.toLowerCase().replaceAll("t", "d").replaceAll("j", "y");
   return GERMAN_DIGITS.test(code) ? `[$-407]${withOtherMarks(code)}` : code;
@@ -117,7 +119,7 @@ export const CHOOSING: Partial<Record<string, Choosing>> = {
   ISERROR: (value) => unless(value!, () => true) === undefined,
   ISNA: (value) => unless(value!, ({ message }) => message === "#N/A") === undefined,
 };
-/** The value, or undefined when it is a problem of that kind. */
+/** Returns the value, or undefined if it is an error for which `isMeant` returns true. Throws other errors. */
 function unless(value: () => Result, isMeant: (problem: Problem) => boolean): Result | undefined {
   try {
     const result = value();
@@ -294,7 +296,7 @@ export const FUNCTIONS: Partial<Record<string, Function>> = {
     return (-each * (now * growth + then)) / ((growth - 1) * (1 + each * rate(isEarly)));
   },
 };
-/** Functions that have a second name. */
+/** Alternative names of functions. */
 export const OTHER_NAMES: Partial<Record<string, string>> = {
   CONCATENATE: "CONCAT",
   STDEV: "STDEV.S",

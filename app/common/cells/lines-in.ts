@@ -1,4 +1,4 @@
-/** How many lines a text takes in a cell of this width. `widthOf` says how wide a piece of it is. */
+/** The number of lines that a text takes in a cell of this width. `widthOf` measures a piece of it. */
 export function linesIn(text: string, width: number, widthOf: (piece: string) => number): number {
   let lines = 0;
   for (const paragraph of text.split("\n")) {
@@ -10,7 +10,7 @@ export function linesIn(text: string, width: number, widthOf: (piece: string) =>
         lines++;
         filled = 0;
       }
-      // One that is longer than a line goes on in the next.
+      // A word that is longer than a line is broken.
       const full = Math.ceil(size / width) - 1;
       if (full > 0) lines += full;
       filled += widthOf(word) - Math.max(0, full) * width;

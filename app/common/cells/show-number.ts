@@ -16,29 +16,29 @@ const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", 
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 const DAY_MS = 86_400_000;
 const CONDITION = /^\[(<|>=)(\d+)\]/;
-/** Numbers of a country that writes a comma before the decimals, with its money or without. */
+/** Matches a format with a decimal comma (locale 407, German), with an optional currency. */
 const WITH_COMMA = /\[\$([^\]]*)-407\]/;
 
-/** Rounds as people do: half away from zero, by the digits that they see. */
+/** Rounds half away from zero, by the visible decimal digits. */
 export function roundTo(value: number, digits: number): number {
   const size = Number(Math.abs(value).toPrecision(15));
   const moved = Number(`${size}e${digits}`);
-  // What is written with a power of ten of its own is too large to be rounded, or next to nothing.
+  // In exponential notation, the value is too large for rounding to matter, or practically zero.
   const rounded = Number.isFinite(moved) ? Number(`${Math.round(moved)}e${-digits}`) : size < 1 ? 0 : size;
   return Math.sign(value) * rounded;
 }
-/** The day that a date's number means, and its time. */
+/** Converts a spreadsheet's date number to a date and time. */
 export const dateOf = (value: number) => new Date(Math.round((DAY_ZERO + value * DAY_MS) / 1000) * 1000);
 export const dayNumber = (year: number, month: number, day: number) => (Date.UTC(year, month - 1, day) - DAY_ZERO) / DAY_MS;
 
-/** Money and groups of other countries keep their own marks. */
+/** Matches foreign currencies and grouping, which keep their own separators. */
 const OWN_MARKS = /"[^"−]|\\,/;
-/** With points for commas, and the other way round. */
+/** Swaps points and commas. */
 export const withOtherMarks = (digits: string) => digits.replace(/[.,]/g, (mark) => (mark === "." ? "," : "."));
 
 /**
- * A number in the format that its cell has: a code in the words of spreadsheet programs, or none. `hasComma` says whether decimals
- * begin with a comma around it.
+ * Formats a number by its cell's format code, as used by spreadsheet programs. `code` is null without a format. `hasComma`: whether numbers
+ * in the surrounding cells have a decimal comma.
  */
 export function showNumber(value: number, code: string | null, hasComma = false): string {
   if (!code || /^(@|general)$/i.test(code)) {

@@ -1,12 +1,12 @@
 import { type Expression, parseFormula } from "./formula.ts";
 import { type Cell, type CellFormat, numberFormatCode, readCell } from "./typed-value.ts";
 
-/** Formulas that lead to formulas: beyond this many, a result is shown as a bare number. */
+/** Maximum recursion depth for formulas that refer to formulas. Above it, the result has no format. */
 const DEEPEST = 100;
-/** What comes out is of the kind that went in. */
+/** Functions whose result has the same format as their arguments. */
 const KEEPING =
   /^(SUM|SUMIFS|SUBTOTAL|AVERAGE|AVERAGEIFS|MEDIAN|MIN|MAX|MINIFS|MAXIFS|LARGE|SMALL|ABS|ROUND(UP|DOWN)?|IFERROR|IFNA)$/;
-/** Here the first value only says which of the others count. */
+/** Functions whose first argument is only a condition. */
 const CHOOSING = /^(IF|SUMIF|AVERAGEIF)$/;
 const DAY = "yyyy-mm-dd";
 const MAKING: Partial<Record<string, string>> = {
@@ -21,13 +21,13 @@ const MAKING: Partial<Record<string, string>> = {
 };
 
 const isDate = (code: string | null) => Boolean(code && /yy|h:|hh/.test(code));
-/** Money other than yen and won, or a number with a comma before its decimals. */
+/** Whether the format shows cents: a currency other than yen and won, or a number with a decimal comma. */
 const hasCents = (code: string) => /"[^"−]|\[\$/.test(code) && !/[￥円₩원]/.test(code) && !isDate(code);
 const isShare = (code: string | null) => Boolean(code?.includes("%"));
 
 /**
- * Says in which number format each cell is shown: its own, the one it was typed in or, for a formula, that of the cells it works
- * with. `sheetOf` finds a sheet by the name that formulas give it.
+ * Determines each cell's number format: its own, the one in which the number was typed or, for a formula, the format of the cells that it
+ * uses. `sheetOf` finds a sheet by its name in formulas.
  */
 export function createShownFormats<Sheet>(
   cellAt: (sheet: Sheet, reference: string) => Cell | undefined,
@@ -45,13 +45,13 @@ export function createShownFormats<Sheet>(
     const typed = readCell(cell);
     let code = typed.kind === "number" ? (typed.code ?? null) : numberFormatCode((cell.fmt ?? {}) as CellFormat);
     if (typed.kind === "formula" && !code && depth < DEEPEST) {
-      // A formula that leads back to itself finds nothing here.
+      // Prevents endless recursion with circular references.
       codes.set(reference, null);
       depth++;
       const formula = parseFormula(typed.formula);
-      // Hours that add up go beyond a day.
+      // A sum of times can exceed 24 hours.
       code = (formula && resultCode(formula.expression, sheet))?.replace(/^hh?(?=:)/, "[hh]") ?? null;
-      // Cents may stand in any of the amounts.
+      // Any of the amounts may have cents.
       if (code && hasCents(code)) code = code.replace(/0(\.0+)?(?![\d\].])/g, (_, cents = ".") => `0${cents.padEnd(3, "0")}`);
       depth--;
     }
@@ -59,7 +59,7 @@ export function createShownFormats<Sheet>(
     return code;
   }
 
-  /** The number format of what a formula on this sheet comes to, or null. */
+  /** The number format of a formula's result, or null. */
   function resultCode(expression: Expression, sheet: Sheet): string | null {
     if (expression.type === "reference") {
       const there = expression.sheet === null ? sheet : sheetOf(expression.sheet);
@@ -80,7 +80,7 @@ export function createShownFormats<Sheet>(
         return first ?? second;
       case "-":
         if (!isDate(second) || !first) return isDate(second) ? null : (first ?? second);
-        // Between two days lies a number of them, between two hours a time.
+        // The difference of two dates is a number of days, the difference of two times is a time.
         return first.includes("y") ? (/h/.test(first + second) ? "0.00" : "0") : first;
       case "*":
         return [first, second].find((code) => code && !isDate(code) && !isShare(code)) ?? null;

@@ -13,14 +13,14 @@ test.each([
   ['＝ＩＦ（Ａ１＞１０，"はい！"，Ｂ２）', '=IF(A1>10,"はい！",B2)'],
   ["＝'売上（１月）'!Ａ１＊２", "='売上（１月）'!A1*2"],
   ["＝＝＝ 合計（１月） ＝＝＝", "＝＝＝ 合計（１月） ＝＝＝"],
-  // An English one, to which somebody adds in German.
+  // An English formula with a German part added.
   ["=WENN(A1>0;ROUND(A1*100,2);0)", "=IF(A1>0,ROUND(A1*100,2),0)"],
 ])("%s is kept as %s", (typed, kept) => {
   expect(keptFormula(typed)).toBe(kept);
   expect(keptFormula(kept)).toBe(kept);
 });
 
-test("a thousand in an English formula never becomes a little more than one", () => {
+test("1,250 in an English formula never becomes 1.25", () => {
   expect(["=1,250*2", "=A1*(1,250+1)"].map((typed) => keptFormula(typed))).toEqual(["=1,250*2", "=A1*(1,250+1)"]);
   expect(keptFormula("=A1*1,085", true)).toBe("=A1*1.085");
   expect(keptFormula("=SUMME(A1;A2)*1,085")).toBe("=SUM(A1,A2)*1.085");

@@ -1,7 +1,7 @@
 import { parseFormula, tokensOf } from "./formula.ts";
 import { plainSigns } from "./typed-value.ts";
 
-/** The functions that German spreadsheet programs call otherwise. */
+/** German function names, with their English equivalents. */
 const GERMAN = new Map(
   `ABRUNDEN:ROUNDDOWN ANZAHL:COUNT ANZAHL2:COUNTA ANZAHLLEEREZELLEN:COUNTBLANK AUFRUNDEN:ROUNDUP DATUM:DATE DATWERT:DATEVALUE
   EDATUM:EDATE ERSTERWERT:SWITCH FINDEN:FIND GANZZAHL:INT GLÄTTEN:TRIM GROSS:UPPER GROSS2:PROPER HEUTE:TODAY IDENTISCH:EXACT
@@ -18,21 +18,22 @@ const GERMAN = new Map(
     .split(/\s+/)
     .map((pair) => pair.split(":") as [german: string, english: string]),
 );
-/** More than a thousand for some people, and a little more than one for others. */
+/** Ambiguous numbers: 1,250 is 1250 in English notation and 1.25 in German notation. */
 const OPEN = /^[1-9]\d{0,2},\d{3}$/;
-/** A condition such as ">1.000", which other people read as a little more than one. */
+/** Conditions with an ambiguous number, such as ">1.000". */
 const OPEN_CONDITION = /^"[<>=]+[1-9]\d{0,2}[.,]\d{3}"$/;
 const TRUTHS: Partial<Record<string, string>> = { WAHR: "TRUE", FALSCH: "FALSE" };
 
 /**
- * What was typed into a cell, with its formula as it is kept: English, with commas between a function's values. People who write 1,5 put
- * semicolons there. A comma between digits begins decimals, but for a function that has neither a semicolon nor a German name. Where
- * nothing else in the formula is German, 1,250 has decimals only with `hasComma`, which says that numbers around it are written so.
+ * Converts a typed cell text to its stored form. Formulas are stored in English notation, with commas between arguments. In German
+ * notation, semicolons separate arguments and the comma is the decimal separator. So a comma between digits is a decimal separator, unless
+ * the function has no semicolons and no German name. If nothing else in the formula is German, 1,250 has decimals only if `hasComma` is
+ * true: the surrounding numbers have a decimal comma.
  *
  * @public The page of sheets uses it.
  */
 export function keptFormula(typed: string, hasComma = false): string {
-  // Typed on a Japanese keyboard, all but its texts and the names of sheets may be of full width.
+  // Japanese keyboards type full-width characters. Convert them, except in string literals and sheet names.
   if (typed.startsWith("＝")) {
     const kept = keptFormula(
       typed.replace(/"[^"]*"|'[^']*'|[^"']+/g, (part) => (/^["']/.test(part) ? part : plainSigns(part))),
@@ -44,7 +45,7 @@ export function keptFormula(typed: string, hasComma = false): string {
   if (!tokens) return typed;
   const english = (call: string) => GERMAN.get(call.slice(0, -1).trimEnd().toUpperCase());
   const open = [{ hasDecimals: true, isList: false }];
-  /** The brackets around each piece. */
+  /** The innermost brackets around each token. */
   const around = tokens.map(({ kind, text }) => {
     const here = open.at(-1)!;
     if (kind === "call") open.push({ hasDecimals: Boolean(english(text)), isList: false });
@@ -67,6 +68,6 @@ export function keptFormula(typed: string, hasComma = false): string {
     return isGerman || !OPEN.test(`${before.text},${after.text}`) ? "." : text;
   });
   const kept = pieces.join("");
-  // What only begins like a formula stays as it is.
+  // Keep text that begins like a formula but isn't a valid one.
   return parseFormula(kept) ? `=${kept}` : typed;
 }

@@ -1,20 +1,23 @@
-/** How a cell of a sheet looks. */
+/** The style of a cell. */
 export type CellFormat = {
-  /** The name of a number format. */
+  /** The name of the number format. */
   nf?: unknown;
-  /** Decimal places. */
+  /** The number of decimal places. */
   d?: unknown;
 };
-/** A cell as it is kept, with what its text leaves open. */
+/** A stored cell. `comma` and `dayFirst` say how an ambiguous text was meant. */
 export type Cell = {
   value?: unknown;
   fmt?: unknown;
-  /** Decimals begin with a comma in it: 1.250 is more than a thousand. */
+  /** Whether the text has a decimal comma: then 1.250 is more than a thousand. */
   comma?: unknown;
-  /** 3/5/2026 is in May. Where nobody says that or the opposite, it is no day. */
+  /** Whether 3/5/2026 is in May. If undefined, and the cell has no date format, such a text isn't a date. */
   dayFirst?: unknown;
 };
-/** What a cell holds. A number's `code` says how it is shown, in the words of spreadsheet programs; without one, as it is. */
+/**
+ * The meaning of a cell's text. `code` is the format code for a number, as used by spreadsheet programs. Without it, the number has no
+ * format.
+ */
 export type TypedValue =
   | { kind: "empty" }
   | { kind: "formula"; formula: string }
@@ -23,16 +26,16 @@ export type TypedValue =
   | { kind: "number"; value: number; code?: string };
 
 const MOST_DECIMALS = 10;
-/** A number keeps no more than these. What it loses behind the point is next to nothing. */
+/** Maximum significant digits of a number in JavaScript. Decimals beyond them are lost, which is negligible. */
 const MOST_DIGITS = 15;
-/** Longer ones are rounded or shown as powers of ten, unless they have a format. */
+/** Numbers with more characters than this get a format, otherwise they would be shown rounded or in exponential notation. */
 const MOST_SHOWN = 10;
 const DAY_MS = 86_400_000;
-/** Days are counted from here, and agree with all programs from March 1900 on. */
+/** Day 0 of spreadsheet dates. Programs only agree on dates from March 1900 on (`FIRST_DAY`). */
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 const FIRST_DAY = 61;
 const MONTHS = ["jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
-/** Each format of dates, with the order in which people write day, month and year in it. */
+/** The date formats with their format code, and the order of day, month and year when typing. */
 const DATES: Partial<Record<string, { code: string; order: string }>> = {
   date: { code: "mm/dd/yyyy", order: "mdy" },
   date_dmy: { code: "dd/mm/yyyy", order: "dmy" },
@@ -43,36 +46,37 @@ const DATES: Partial<Record<string, { code: string; order: string }>> = {
   datetime: { code: "mm/dd/yyyy h:mm:ss AM/PM", order: "mdy" },
 };
 
-/** Signs as keyboards of Japan and of Arabic countries write them, in the form that numbers and formulas have. */
+/** Converts full-width characters (Japanese keyboards) and Arabic digits and separators to ASCII. */
 export const plainSigns = (text: string): string =>
   text
     .replace(/[！-～]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
     .replace(/[٫٬٪]/g, (sign) => ({ "٫": ".", "٬": "," })[sign] ?? "%");
 
-/** How money is named, before an amount or behind it. */
+/** Currency signs and names, before or after an amount. */
 const MONEY = String.raw`\p{Sc}|CHF|CZK|DKK|EUR|GBP|NOK|PLN|SEK|USD|kr|Kč|zł|Rs\.?|円|元|원`;
 const AMOUNT = new RegExp(`^([-+−]?)(?:(${MONEY})(\\s?))?([\\d.][\\d.,'’\\s]*)(?:(?<=\\d)(\\s?)(${MONEY}))?$`, "iu");
-/** Whoever counts in these writes a point before the cents. */
+/** Currencies whose amounts have a decimal point. */
 const WITH_POINT = /^([$£₹¥￥₩円元원]|GBP|Rs|USD)/i;
 const OWN_MONEY: Partial<Record<string, string>> = { currency: "$", inr: "₹" };
 
-/** The decimal places of a code: as many as the cell's format says, or as usual. */
+/** The decimal places for a format code: as set in the cell's format, otherwise `usual`. */
 function decimalsOf({ d }: CellFormat, usual: number): string {
   const count = Math.round(Math.min(MOST_DECIMALS, Math.max(0, hasDecimals({ d }) ? Number(d) : usual)));
   return count ? `.${"0".repeat(count)}` : "";
 }
 const hasDecimals = ({ d }: CellFormat) => d !== undefined && d !== null && d !== "" && Number.isFinite(Number(d));
 /**
- * Groups by lakhs and crores. Programs know three cases at most, and one is for what is below zero, which would else lose its minus:
- * only a number that is known to be that large is grouped by crores.
+ * The format code for Indian digit grouping (lakhs and crores). Spreadsheet programs support at most three cases in a code, and one is
+ * needed for negative numbers, which would lose their minus sign otherwise. So crores are grouped only if the value is known to be that
+ * large.
  */
 function indianCode(start: string, end: string, value: number): string {
   const groups = value >= 1e7 ? `[>=10000000]${start}##\\,##\\,##\\,##0` : `[>=100000]${start}##\\,##\\,##0`;
   return `${groups}${end};[<0]-${start}#,##0${end};${start}#,##0${end}`;
 }
 
-/** The code of a cell's number format, or null when it has none. `value` is the number in it, where that is known. */
+/** The format code of a cell's number format, or null. `value` is the cell's number, if known. */
 export function numberFormatCode(format: CellFormat, value = 0): string | null {
   const decimals = decimalsOf(format, 2);
   switch (format.nf) {
@@ -97,7 +101,7 @@ export function numberFormatCode(format: CellFormat, value = 0): string | null {
   }
 }
 
-/** What a cell means, or a text that was typed or stored. */
+/** Parses a cell, or a typed or stored text. */
 export function readCell({ value, fmt, comma, dayFirst }: Cell): TypedValue {
   const format = (fmt ?? {}) as CellFormat;
   if (typeof value === "boolean" || (typeof value === "number" && Number.isFinite(value))) {
@@ -107,20 +111,20 @@ export function readCell({ value, fmt, comma, dayFirst }: Cell): TypedValue {
   }
   if (typeof value !== "string" || !value) return { kind: "empty" };
   if (value.startsWith("'")) return { kind: "text", text: value.slice(1) };
-  // In Japan, （１） is the first of several things, and not below zero.
+  // In Japanese, （１） numbers an item of a list. It isn't a negative number.
   if (format.nf === "text" || value.startsWith("（")) return { kind: "text", text: value };
   if (value.startsWith("=")) return { kind: "formula", formula: value.slice(1) };
-  // Whoever writes 12,- € or 12.– means that there are no cents.
+  // "12,- €" and "12.–" are amounts without cents.
   const text = plainSigns(value.trim()).replace(/(?<=\d[.,])[-–—]{1,2}(?=\D*$)/, "00");
   if (/^(true|false)$/i.test(text)) return { kind: "boolean", value: text.length === 4 };
   const number = readNumber(text, format, Boolean(comma)) ?? (/^\d/.test(text) ? readDate(text, format, dayFirst) : null);
   return number ? { kind: "number", ...number } : { kind: "text", text: value };
 }
 
-/** With the one mark before three digits, a thousand for some people and a little more than one for others. */
+/** Ambiguous numbers: a single separator before three digits can separate thousands or decimals. */
 const OPEN = /^[1-9]\d{0,2}[.,]\d{3}$/;
 
-/** An amount of money as a plain number with its groups, and what a format shows around it. */
+/** Parses an amount of money. Returns the number in English notation, and the parts of the format code around it. */
 function readMoney(text: string, hasCommaThere: boolean) {
   const [, sign = "", before, gap = "", digits = "", gapBehind = "", behind] = AMOUNT.exec(text) ?? [];
   const money = before ?? behind;
@@ -129,7 +133,7 @@ function readMoney(text: string, hasCommaThere: boolean) {
     /^[1-9]\d{0,2}([.\s]\d{3})+$/.test(digits) || (behind && /^\d+$/.test(digits)) || (OPEN.test(digits) && hasCommaThere);
   const hasComma = (/^[^,]+,\d+$/.test(digits) && !OPEN.test(digits)) || (isLikelyComma && !WITH_POINT.test(money));
   const amount = hasComma ? digits.replace(/[.,'’\s]/g, (mark) => (mark === "," ? "." : ",")) : digits.replace(/['’\s]/g, ",");
-  // With a language, the page writes a comma, too. Other programs go by their own.
+  // With a locale in the code, the page shows a decimal comma too. Other programs use their own locale.
   const shown = hasComma ? `[$${money}-407]` : `"${money}"`;
   return {
     money,
@@ -140,8 +144,8 @@ function readMoney(text: string, hasCommaThere: boolean) {
 }
 
 /**
- * A number with a comma before its decimals, or with points or unbreakable spaces that part thousands. Usual spaces part telephone
- * numbers, too, and three points also addresses such as 192.168.100.200.
+ * Parses a number with a decimal comma, or with points or no-break spaces between thousands. Not with normal spaces, which also occur in
+ * telephone numbers. Excludes IP addresses such as 192.168.100.200.
  */
 function readWithComma(text: string, hasCommaThere: boolean) {
   const hasComma = OPEN.test(text.replace(/^[-+−]|%$/g, ""))
@@ -152,12 +156,12 @@ function readWithComma(text: string, hasCommaThere: boolean) {
   return { money: "", amount, start: "[$-407]", end: "" };
 }
 
-/** What is below zero, as bookkeepers have it: "(1,250.00)", "$ (500)". */
+/** Matches negative amounts in brackets, as in accounting: "(1,250.00)", "$ (500)". */
 const IN_BRACKETS = /^(\p{Sc}?)\s*\(([^()+−-]+)\)$/u;
-/** A minus that stands apart, or behind the amount. */
+/** Moves a minus sign that is separated by a space or stands after the amount. */
 const withMinusBefore = (text: string) => text.replace(/^([-−])\s(?=\d)/, "$1").replace(/^(\d[\d.,]*[.,]\d\d)-$/, "-$1");
 
-/** A number, with the format that shows it as it was typed unless the cell has one. */
+/** Parses a number. If the cell has no format, returns one that shows the number as it was typed. */
 function readNumber(typed: string, format: CellFormat, hasComma: boolean) {
   const isInBrackets = IN_BRACKETS.test(typed);
   const text = isInBrackets ? typed.replace(IN_BRACKETS, "-$1$2") : withMinusBefore(typed);
@@ -177,36 +181,36 @@ function readNumber(typed: string, format: CellFormat, hasComma: boolean) {
   const digits = wholeDigits + fraction;
   const size = Number(percent ? `${digits}e-2` : digits);
   const value = size && (sign === "-" || sign === "−") ? -size : size;
-  // Euros in a cell for dollars stay euros.
+  // An amount in another currency than the cell's format keeps its currency.
   const isOther = money && money !== (OWN_MONEY[String(format.nf)] ?? money);
   const code = format.nf && !isOther ? numberFormatCode(format, value) : null;
   if (code) return { value, code };
-  // Rather the number or code of something, such as a telephone.
+  // A leading zero or plus sign indicates a code or telephone number.
   if (/^0\d/.test(digits) || (sign === "+" && !/^\.\d\d?$/.test(fraction))) return null;
   const end = decimalsOf(format, fraction.length - 1) + (gap && " ") + percent + behind;
   if (isIndian) return { value, code: indianCode(start, end, value) };
-  // An amount may grow.
+  // Group thousands even if the amount has none yet: it may grow.
   const body = `${isGrouped || (money && whole.length <= 3) ? "#,##" : ""}0${end}`;
   const amountCode = start + body;
   if (isInBrackets) return { value, code: `${amountCode};(${amountCode})` };
   if (money || sign === "−") return { value, code: `${amountCode};${sign === "−" ? '"−"' : "-"}${amountCode}` };
-  // Of a number that was calculated, nobody wants to see the last digits.
+  // Numbers with that many decimals are calculated. Their last digits are rounding errors.
   const isCalculated = fraction.length - 1 > MOST_DECIMALS;
   const isPlain = !start && (isCalculated || (text === String(value) && text.length <= MOST_SHOWN)) && !hasDecimals(format);
   return isPlain ? { value } : { value, code: amountCode };
 }
 
-/** With points, everybody writes the day first. */
+/** Matches short dates. With points, the day always comes first. */
 const SHORT_DAY = /^(\d\d?)([./])(\d\d?)\2(\d{4}|\d\d)/;
 const STANDARD =
   /^((\d{4}-\d\d-\d\d|\d{4}\/\d\d?\/\d\d?|\d\d?\.\d\d?\.\d{4}|\d\d\.\d\d\.\d\d)([T ](?=\d)|$))?(\d\d?:\d\d(:\d\d(\.\d{1,3})?)?Z?)?$/;
 
-/** A date or time, written in a way that says one thing everywhere, as somebody said, or as the cell's own format has it. */
+/** Parses a date or time in a standard notation, in the order of `dayFirst`, or in the cell's own date format. */
 function readDate(text: string, { nf }: CellFormat, dayFirst: unknown) {
   const clock = text.search(/\d{1,2}:\d\d/);
   const [date, time] = clock < 0 ? [text, ""] : [text.slice(0, clock), text.slice(clock)];
   const isStandard = STANDARD.test(text);
-  // A format of days says nothing about an hour, and the other way round.
+  // Ignore the cell's format if it is only for times and the text has a date, or the reverse.
   const own = (date ? nf !== "time" : /time$/.test(String(nf))) ? DATES[String(nf)] : undefined;
   const mark = SHORT_DAY.exec(date)?.[2];
   const said = mark === "/" && typeof dayFirst === "boolean" ? (dayFirst ? "dmy" : "mdy") : undefined;
@@ -234,7 +238,7 @@ function dayOf(date: string, order: string): number | null {
     const text = parts[order.indexOf(part)]!;
     return part === "m" && /^[a-z]{3}/i.test(text) ? MONTHS.indexOf(text.slice(0, 3).toLowerCase()) + 1 : Number(text);
   });
-  // Of the years that two digits name, programs mean those until 2029.
+  // Two-digit years: 00 to 29 are in this century, as in spreadsheet programs.
   const year = given < 100 ? given + (given < 30 ? 2000 : 1900) : given;
   const time = new Date(Date.UTC(year, month - 1, day));
   const isReal = time.getUTCFullYear() === year && time.getUTCMonth() === month - 1 && time.getUTCDate() === day;

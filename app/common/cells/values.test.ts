@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createCalculator } from "./calculate.ts";
 
-test("articles are found by numbers that are kept as text, and their amounts counted", () => {
+test("items are found by numbers that are stored as text, and their amounts are summed", () => {
   const text = { nf: "text" };
   const cells: Record<string, object> = {
     A1: { value: "4711", fmt: text },
@@ -24,7 +24,7 @@ test("articles are found by numbers that are kept as text, and their amounts cou
   ).toEqual([25, 7, 7, 1]);
 });
 
-test("a number in a text is written as the sheet writes numbers, and a condition stays what it is", () => {
+test("a number in a text has the sheet's notation, and a condition isn't changed", () => {
   const cells: Record<string, object> = { A1: { value: "1.125" }, A2: { value: "1.5" }, A3: { value: "500" } };
   const formulas = [
     '="Sum: "&A2',
@@ -44,7 +44,7 @@ test("a number in a text is written as the sheet writes numbers, and a condition
   expect(formulas.map((formula) => resultOf(formula, false))).toEqual(["Sum: 1.5", "1.5 kg", "1.125; 1.5; 500", 2, 2.25]);
 });
 
-test("numbers count as Japanese and Arabic keyboards write them", () => {
+test("numbers typed on Japanese and Arabic keyboards are recognized", () => {
   const typed = [
     "１２",
     "１，２３４．５",

@@ -1,16 +1,16 @@
 import { readCell } from "./typed-value.ts";
 
-/** What a cell comes to. An empty one is null. */
+/** The value of a cell. Null if it is empty. */
 export type Value = number | string | boolean | null | Problem;
-/** The cells of an area, row by row. */
+/** The cells of an area, by rows. */
 export type Area = Value[][];
 export type Result = Value | Area;
 
-/** Why a formula comes to nothing: "#DIV/0!". It is thrown, and is the value of the cell that it ends in. */
+/** An error value of a formula, such as "#DIV/0!". Thrown during the calculation, and stored as the cell's value. */
 export class Problem extends Error {}
 
 export const isArea = (value: Result): value is Area => Array.isArray(value);
-/** One value; of an area the first. */
+/** A single value. For an area, its first cell. */
 export function single(result: Result): Exclude<Value, Problem> {
   const value = isArea(result) ? (result[0]?.[0] ?? null) : result;
   if (value instanceof Problem) throw value;
@@ -36,7 +36,7 @@ export function truthOf(result: Result): boolean {
   if (typeof value === "string" && !/^(true|false)$/i.test(value)) throw new Problem("#VALUE!");
   return typeof value === "string" ? value.length === 4 : Boolean(value);
 }
-/** The numbers among them. In an area, texts and empty cells don't count. */
+/** All numbers in the values. In areas, texts and empty cells are ignored. */
 export const numbersOf = (results: readonly Result[]): number[] =>
   results.flatMap((result) => {
     if (!isArea(result)) return [numberOf(result)];
@@ -48,8 +48,7 @@ export const numbersOf = (results: readonly Result[]): number[] =>
 
 const KINDS = ["number", "string", "boolean"];
 /**
- * Below, at or above 0, as the first value comes before, with or after the second. Numbers come first, then texts, then true and
- * false.
+ * Compares two values for sorting: numbers come before texts, and texts before booleans. Returns a negative number, 0 or a positive number.
  */
 export function order(one: Result, other: Result): number {
   const [first, second] = [single(one), single(other)];
@@ -60,7 +59,7 @@ export function order(one: Result, other: Result): number {
   return Number(left) - Number(right);
 }
 
-/** What a condition such as ">5" or "Ro*" says of a value. */
+/** Creates a test for a condition such as ">5" or "Ro*". */
 export function matcher(condition: Result): (value: Value) => boolean {
   const wanted = single(condition);
   const [, sign = "=", rest = ""] = /^(<=|>=|<>|[<>=])?(.*)$/s.exec(textOf(wanted)) ?? [];
@@ -77,7 +76,7 @@ export function matcher(condition: Result): (value: Value) => boolean {
       ? rest
         ? typeof value === "string" && pattern.test(value)
         : value === null || value === ""
-      : // Article numbers are often kept as text.
+      : // Numbers are often stored as text, such as item numbers.
         value === limit || (typeof value === "string" && pattern.test(value));
   return (value) => {
     if (sign === "=") return isEqual(value);

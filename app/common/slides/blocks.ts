@@ -3,15 +3,15 @@ import { isRecord } from "../is-record.ts";
 import type { Box, Brush, Crop } from "./brush.ts";
 import { lengthOf, linesOf, type Paragraph, type Run, textHeight, textWidth } from "./text.ts";
 
-/** Colours are six hexadecimal digits, or what `colorOf` made of the deck's own. */
+/** Colours are six hexadecimal digits, or what `colorOf` returned. */
 export type Theme = { surface: string; ink: string; accent: string; font: string };
 type Size = { width: number; height: number };
 export type Tools<Image extends Size> = {
   brush: Brush<Image>;
   theme: Theme;
-  /** A colour that somebody wrote, or null for what shows nothing or is none. */
+  /** Converts a CSS colour. Returns null for transparent and invalid ones. */
   colorOf: (text: string) => string | null;
-  /** The picture at a data address, or null where it can't be shown. */
+  /** The image of a `data:` URL. Null if it can't be shown. */
   imageOf: (address: string) => Image | null;
 };
 export type Block = { type: string; x?: unknown; y?: unknown; w?: unknown; h?: unknown; props?: unknown };
@@ -19,7 +19,7 @@ type Drawing = Tools<Size> & {
   props: ReturnType<typeof readProperties>;
   x: number;
   y: number;
-  /** Where the deck sets none, each kind of block has its own size. */
+  /** The size, if set in the deck. Otherwise each type of block has a default size. */
   w: number | undefined;
   h: number | undefined;
 };
@@ -29,9 +29,9 @@ const BLACK = "000000";
 const WHITE = "FFFFFF";
 const TONES: Partial<Record<string, string>> = { tangerine: TANGERINE, ruby: "FF6633" };
 const GRADIENT = ["FF6633", "F6821F", "FBAD41"];
-/** The text size of each kind of block, where the block sets none. */
+/** The default text size of each type of block. */
 export const FONT_SIZES = { title: 42, subtitle: 19, text: 19, sectionLabel: 10, table: 18, tonePill: 11 };
-/** Text that may be broken has room for wide and bold letters: a single word would else be broken, too. */
+/** Width of a character relative to the text size, for wide and bold letters. A smaller estimate would break single words. */
 const WIDE_LETTER = 0.8;
 const SIDES: Partial<Record<string, Paragraph["align"]>> = { left: "l", center: "ctr", right: "r" };
 
@@ -40,7 +40,7 @@ function numberOf(value: unknown): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
-/** Reads the properties that an app stored, with the usual value where one is missing. */
+/** Reads a record's properties, with a default value for missing ones. */
 export function readProperties(record: unknown, colorOf: (text: string) => string | null) {
   const values = isRecord(record) ? record : {};
   return {
@@ -59,20 +59,20 @@ export function readProperties(record: unknown, colorOf: (text: string) => strin
   };
 }
 
-/** What to cut off so that a picture fills a box of this ratio. */
+/** How much to crop from an image so that it fills a box of this ratio. */
 export function coverCrop({ width, height }: Size, ratio: number): Crop {
   const own = width / height;
   const [across, down] = own > ratio ? [(1 - ratio / own) / 2, 0] : [0, (1 - own / ratio) / 2];
   return { l: across * 100_000, t: down * 100_000, r: across * 100_000, b: down * 100_000 };
 }
-/** The largest place for the whole picture in the middle of a box. */
+/** The largest position for the whole image, centred in a box. */
 export function containBox({ width, height }: Size, box: Box): Box {
   const scale = Math.min(box.w / width, box.h / height);
   const [w, h] = [width * scale, height * scale];
   return { x: box.x + (box.w - w) / 2, y: box.y + (box.h - h) / 2, w, h };
 }
 
-/** The text in runs: what is to be highlighted has the accent's colour. */
+/** Splits a text into runs. Highlighted parts have the accent colour. */
 function highlighted(text: string, highlight: string, run: Omit<Run, "text">, accent: string): Run[] {
   const wanted = highlight
     .split(",")
@@ -90,7 +90,7 @@ function highlighted(text: string, highlight: string, run: Omit<Run, "text">, ac
   }
   return rest || !runs.length ? [...runs, { ...run, text: rest }] : runs;
 }
-/** A paragraph for each line, whatever runs it has. */
+/** Splits runs into one paragraph per line. */
 function paragraphsOf(runs: Run[], paragraph: Omit<Paragraph, "runs">): Paragraph[] {
   const paragraphs: Paragraph[] = [{ ...paragraph, runs: [] }];
   for (const run of runs) {
@@ -99,7 +99,7 @@ function paragraphsOf(runs: Run[], paragraph: Omit<Paragraph, "runs">): Paragrap
       if (text) paragraphs.at(-1)!.runs.push({ ...run, text });
     }
   }
-  // An empty line is as high as the others.
+  // Empty lines keep a run, for their height.
   return paragraphs.map((line) => (line.runs.length ? line : { ...line, runs: [{ ...runs[0]!, text: "" }] }));
 }
 
@@ -152,7 +152,7 @@ function panel({ brush, theme, props, x, y, w, h }: Drawing, look: Panel): void 
   });
 }
 
-/** Stands where something can't be taken along. */
+/** Shows a placeholder for content that can't be exported. */
 function placeholder(
   brush: Brush<Size>,
   box: { x: number; y: number; w: number; h: number },
@@ -164,7 +164,7 @@ function placeholder(
   brush.shape({ ...box, radiusPx, fill, paragraphs, anchor: "ctr" });
 }
 
-/** How each type of block is drawn. */
+/** The drawing function of each type of block. */
 const BLOCKS: Partial<Record<string, (drawing: Drawing) => void>> = {
   title({ brush, theme, props, x, y, w, h }) {
     const text = props.text("text");
@@ -179,7 +179,7 @@ const BLOCKS: Partial<Record<string, (drawing: Drawing) => void>> = {
   subtitle: (drawing) => prose(drawing, { size: FONT_SIZES.subtitle, lineHeight: 1.5, weight: 500, color: MUTED }),
   text(drawing) {
     const { props } = drawing;
-    // Without a side of its own, a text begins where its language does.
+    // Without an alignment, the text's reading direction decides.
     const side = props.text("align") || (isRightToLeft(props.text("text")) ? "" : "left");
     prose(drawing, { size: FONT_SIZES.text, lineHeight: 1.6, weight: 400, color: BLACK, align: SIDES[side] });
   },
@@ -198,7 +198,7 @@ const BLOCKS: Partial<Record<string, (drawing: Drawing) => void>> = {
       .filter(Boolean);
     if (!items.length) return;
     const h = items.reduce((sum, item) => sum + textHeight(item, sizePx, lineHeight, w - 18) + spaceAfterPx, 0);
-    // Where a list begins from right to left, all its bullets stand on that side.
+    // All bullets are on the right if the first item reads from right to left.
     const isTurned = isRightToLeft(items.join("\n")) || undefined;
     const look = { lineHeight, spaceAfterPx, bullet: theme.accent, isTurned };
     brush.text({ x, y, w, h }, linesOf(items.join("\n"), { sizePx, color: theme.ink }, look));
@@ -237,7 +237,7 @@ const BLOCKS: Partial<Record<string, (drawing: Drawing) => void>> = {
     const colWidths =
       given.length === count && sum > 0 ? given.map((width) => width / sum) : Array<number>(count).fill(1 / count);
     const isTurned = isRightToLeft(props.text("text")) ?? false;
-    // Not all programs know tables that begin on the right.
+    // Not all programs support right-to-left tables, so reverse the columns instead.
     const inOrder = <One>(columns: One[]) => (isTurned ? columns.toReversed() : columns);
     brush.table({
       x,
@@ -336,10 +336,10 @@ const BLOCKS: Partial<Record<string, (drawing: Drawing) => void>> = {
   },
 };
 
-/** Draws one block; one of an unknown type is nothing. */
+/** Draws a block. Ignores unknown types. */
 export function drawBlock<Image extends Size>(block: Block, tools: Tools<Image>): void {
   const { size, number } = readProperties(block, tools.colorOf);
   const place = { x: number("x", 0), y: number("y", 0), w: size("w"), h: size("h") };
-  // What is drawn with a brush comes from the same tools.
+  // The cast is safe: `brush` and `imageOf` belong together, so the image types match.
   BLOCKS[block.type]?.({ ...(tools as unknown as Tools<Size>), props: readProperties(block.props, tools.colorOf), ...place });
 }

@@ -2,7 +2,7 @@ import type { Paragraph } from "./text.ts";
 
 export type Box = { x: number; y: number; w: number; h: number };
 export type Shape = Box & {
-  /** One of the program's own shapes. */
+  /** The name of a preset shape of the presentation format. */
   geometry?: string;
   radiusPx?: number;
   fill?: string;
@@ -17,11 +17,11 @@ export type Shape = Box & {
   textBox?: boolean;
 };
 export type Table = Box & {
-  /** The first one is the header. */
+  /** The first row is the header. */
   rows: string[][];
-  /** Whether cells without words stand as those of a text from right to left. */
+  /** The reading direction of cells without letters: true for right to left. */
   isTurned: boolean;
-  /** As parts of the whole width. */
+  /** As fractions of the total width. */
   colWidths: number[];
   sizePx: number;
   headerFill: string;
@@ -29,7 +29,7 @@ export type Table = Box & {
   ink: string;
   rule: string;
 };
-/** What is cut off on each side, in hundred-thousandths. */
+/** How much is cropped from each side, in 1/100,000 of the image's size. */
 export type Crop = { l: number; t: number; r: number; b: number };
 export type Line = {
   x1: number;
@@ -41,10 +41,10 @@ export type Line = {
   dashed?: boolean;
   head?: boolean;
 };
-/** What slides are drawn with, each thing over those before it. */
+/** The drawing operations for slides. Later elements cover earlier ones. */
 export type Brush<Image> = {
   shape: (shape: Shape) => void;
-  /** A text that takes as much height as it needs; without `wrap` also as much width. */
+  /** Draws a text with its natural height. Without `wrap`, also with its natural width. */
   text: (box: Box, paragraphs: Paragraph[], wrap?: boolean) => void;
   picture: (box: Box, image: Image, crop?: Crop) => void;
   line: (line: Line) => void;

@@ -3,7 +3,7 @@ import { SLIDE } from "./text.ts";
 
 export type Slide = { background?: unknown; blocks?: Block[] };
 type ColorOf = (text: string) => string | null;
-/** The slide's own colour, or colours that run from the first to the last at an angle as CSS counts it. */
+/** The slide's background: one colour, or a gradient with a CSS angle. */
 export type Ground = { colors: string[]; angle: number };
 
 const FONTS: Partial<Record<string, string>> = {
@@ -24,7 +24,7 @@ export function readTheme(theme: unknown, colorOf: ColorOf): Theme {
   };
 }
 
-/** What the whole slide is filled with. */
+/** The background of the whole slide. */
 export function groundOf({ background }: Slide, { surface }: Theme, colorOf: ColorOf): Ground {
   const { values, number, color } = readProperties(background, colorOf);
   if (values.coverOrange) return { colors: ["FF5115", "FFC02C"], angle: 135 };
@@ -33,14 +33,14 @@ export function groundOf({ background }: Slide, { surface }: Theme, colorOf: Col
   return { colors: [color("color", surface)], angle: 0 };
 }
 
-/** The addresses of all pictures on the slide. */
+/** The `data:` URLs of all images on the slide. */
 export const picturesOf = ({ background, blocks = [] }: Slide): string[] =>
   [{ type: "image", props: { src: readProperties(background, () => null).text("image") } }, ...blocks]
     .filter(({ type }) => type === "image")
     .map(({ props }) => readProperties(props, () => null).text("src"))
     .filter(Boolean);
 
-/** Draws what lies behind the blocks. */
+/** Draws everything behind the blocks. */
 export function drawBackground<Image extends { width: number; height: number }>(
   { background }: Slide,
   { brush, colorOf, imageOf }: Tools<Image>,

@@ -5,7 +5,7 @@ import "./style.css";
 
 const LOOK_MS = 5_000;
 const WAIT_MS = 1_000;
-/** Until it is time to try again. What is sent as the page goes, the studio brings to the server when there is a line. */
+/** Waits before a retry. Ends at once when the page is closed: the studio forwards a call sent then as soon as there is a connection. */
 const pause = () =>
   new Promise((resolve) => {
     setTimeout(resolve, LOOK_MS);
@@ -36,7 +36,7 @@ function App() {
   const first = useRef(null);
   const waiting = useRef(null);
 
-  /** Shows the list as the server has it after the work, or says why not. */
+  /** Runs a call and shows the list that it returns. Shows the error message if it fails. */
   async function run(work, say = setProblem) {
     try {
       setEntries(await work());
@@ -54,15 +54,15 @@ function App() {
     return () => clearInterval(timer);
   }, []);
 
-  // Like text in a field, entries that wait are lost with the page: a new version of it asks first.
+  // Fire an input event, so that the page counts as having unsaved input: before an update to a newer version, the person is asked.
   useEffect(() => {
     if (unsent.length) waiting.current.dispatchEvent(new Event("input", { bubbles: true }));
   }, [unsent]);
 
-  /** Sends an entry until it is in the list. By its key, the server knows one that it has already. */
+  /** Sends an entry repeatedly until it is stored. The server recognizes repeated calls by the entry's key. */
   async function add(entry) {
     const showWaiting = () => setUnsent((others) => [...new Set([...others, entry])]);
-    // Without a line, a call waits and doesn't fail.
+    // When offline, a call waits and doesn't fail.
     const late = setTimeout(showWaiting, WAIT_MS);
     while (!(await run(() => brimlo.add(entry)))) {
       showWaiting();
@@ -74,11 +74,11 @@ function App() {
   }
   function submit(event) {
     event.preventDefault();
-    // The server says what is missing.
+    // The server returns the message about the missing field.
     if (fields.some(({ name, optional }) => !optional && !values[name].trim())) return run(() => brimlo.add(values));
     setProblem("");
     add({ ...values, key: String(Math.random()) });
-    // The next entry can be written while this one is on its way.
+    // The next entry can be typed while this one is being sent.
     setValues({ ...NOTHING, ...Object.fromEntries(fields.filter(({ keep }) => keep).map(({ name }) => [name, values[name]])) });
     first.current.focus();
   }

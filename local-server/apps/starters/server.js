@@ -2,7 +2,7 @@ import { DurableObject } from "cloudflare:workers";
 import { fields } from "./about.js";
 import { createCalls } from "./calls.js";
 
-/** One list. What an entry holds stands in about.js. */
+/** A list of entries. Their fields are defined in about.js. */
 export class Brimlo extends DurableObject {
   constructor(ctx, env) {
     super(ctx, env);
@@ -17,7 +17,7 @@ export class Brimlo extends DurableObject {
     const rows = this.sql.exec("select * from entries order by ticked, id desc").toArray();
     return rows.map(({ id, ticked, held }) => ({ id, ticked: ticked === 1, ...JSON.parse(held) }));
   }
-  /** Adds an entry; one with a key only once, however often it is sent, and also when somebody has removed it since. */
+  /** Adds an entry. An entry with a key is added only once, even if it has been removed since. */
   add(values) {
     const key = String(values?.key ?? "");
     if (key && this.calls.last(key)) return this.list();
@@ -40,7 +40,7 @@ export class Brimlo extends DurableObject {
     this.sql.exec("delete from entries where id = ?", id);
     return this.list();
   }
-  /** Puts a removed entry back in its place. */
+  /** Restores a removed entry at its old position. */
   restore({ id, ticked, ...held }) {
     this.sql.exec("insert or ignore into entries values (?, ?, ?)", id, ticked ? 1 : 0, JSON.stringify(held));
     return this.list();

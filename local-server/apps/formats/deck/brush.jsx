@@ -4,13 +4,13 @@ import { sideOf, withMarks } from "../../../../app/common/slides/text.ts";
 const FACES = { Inter: "Inter, system-ui, sans-serif", Consolas: "Consolas, ui-monospace, monospace" };
 const POINTS = { diamond: "50,0 100,50 50,100 0,50", hexagon: "25,0 75,0 100,50 75,100 25,100 0,50" };
 const SIDES = { l: "left", ctr: "center", r: "right" };
-/** The room that a bullet has. */
+/** The indentation of a paragraph with a bullet, in pixels. */
 const BULLET = 22.5;
 
-/** A colour of the drawing as the page writes it. */
+/** Converts a colour of the drawing to CSS. */
 export const colorText = (color) => (/^[0-9A-F]{6}$/.test(color) ? `#${color}` : color);
 
-/** Writes paragraphs one below the other. */
+/** Renders paragraphs below each other. */
 const Text = ({ paragraphs, font }) =>
   paragraphs.map((paragraph, at) => {
     const { runs, lineHeight, spaceAfterPx = 0, bullet } = paragraph;
@@ -47,7 +47,10 @@ const Text = ({ paragraphs, font }) =>
     );
   });
 
-/** Draws on the page what the file's writer draws in the file. `elements` are drawn in order, `area` is what they cover. */
+/**
+ * Draws slides as HTML, with the same operations as the exporter of presentation files. `elements` has the drawn elements in order, `area`
+ * returns the box that they cover.
+ */
 export function createBrush(font) {
   const elements = [];
   const boxes = [];

@@ -15,9 +15,9 @@ import { colorOf, Drawing, drawBlocks } from "./drawing.jsx";
 import "./style.css";
 
 const [STEP, LEAP] = [4, 40];
-/** Keys that lead to another slide. A clicker for talks has two of them. */
+/** Keys that switch slides. Presentation remotes send PageDown and PageUp. */
 const TURNS = { ArrowRight: 1, ArrowDown: 1, PageDown: 1, ArrowLeft: -1, ArrowUp: -1, PageUp: -1 };
-/** What can be put on a slide, as it begins. */
+/** The blocks that can be added to a slide. */
 const NEW = [
   ["Title", { type: "title", w: 1000, props: { text: "" } }],
   ["Text", { type: "text", w: 600, props: { text: "" } }],
@@ -27,7 +27,7 @@ const NEW = [
   ["Shape", { type: "shape", props: { fill: "#fbad41", radius: 8 } }],
   ["Arrow", { type: "arrow", props: { x1: 400, y1: 340, x2: 700, y2: 340 } }],
 ];
-/** The texts of a block, with what to write there. */
+/** The text fields of each type of block, with their placeholders. */
 const FIELDS = {
   card: [
     ["eyebrow", "Small line above"],
@@ -82,14 +82,14 @@ const inOrder = (start) =>
     .map(([id, record]) => ({ ...record, id }))
     .sort((one, other) => one.place - other.place);
 const stored = ({ id: _, elements: __, area: ___, ...record }) => record;
-/** The block, that far from where it was. */
+/** The block, moved by this distance. */
 function moved(block, across, down) {
   if (block.type !== "arrow") return { ...block, x: (Number(block.x) || 0) + across, y: (Number(block.y) || 0) + down };
   const { x1 = 200, y1 = 400, x2 = 600, y2 = 400 } = block.props ?? {};
   return { ...block, props: { ...block.props, x1: +x1 + across, x2: +x2 + across, y1: +y1 + down, y2: +y2 + down } };
 }
 
-/** A text being written, in which the caret stays where it is while others write there, too. */
+/** A text field that keeps its caret in place when other people edit the same text. */
 function Writing({ text, onWrite, ...others }) {
   const field = useRef(null);
   const [first] = useState(text);
@@ -102,7 +102,7 @@ function Writing({ text, onWrite, ...others }) {
   return <textarea ref={field} dir="auto" defaultValue={first} onChange={({ target }) => onWrite(target.value)} {...others} />;
 }
 
-/** The slide that is worked on: each block can be pressed, moved, made larger and written in. */
+/** The editor of a slide: blocks can be selected, moved, resized and edited. */
 function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, startWriting, endWriting, save }) {
   const room = useRef(null);
   const [scale, setScale] = useState(0.5);
@@ -117,14 +117,14 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, startWrit
   useEffect(() => {
     document.querySelector("nav [aria-current=true]")?.scrollIntoView({ block: "nearest" });
   }, [slide.id]);
-  // With keys, people go on at the block that they chose.
+  // Move the focus to the selected block, for keyboard users.
   useEffect(() => {
     if (chosen && !writing) room.current.querySelector(".hit[aria-pressed=true]")?.focus({ preventScroll: true });
   }, [chosen, writing]);
   const shown = drawn.map((block) =>
     block.id === drag?.id ? drawBlocks([{ ...stored(drag.block), id: block.id }], theme, onRead)[0] : block,
   );
-  /** Follows the pointer until it is let go. */
+  /** Tracks a drag until the pointer is released. */
   function follow(event, block, change) {
     if (event.button !== 0) return;
     const handle = event.currentTarget;
@@ -172,7 +172,7 @@ function Stage({ slide, drawn, theme, onRead, chosen, choose, writing, startWrit
             onPointerDown={(event) =>
               follow(event, active, (across, down) => {
                 const w = Math.max(20, active.area.w + across);
-                // A text is as high as it needs.
+                // The height of a text follows from its content.
                 return {
                   ...active,
                   w,
@@ -219,9 +219,9 @@ function App() {
   const [slideId, setSlideId] = useState("");
   const [chosen, setChosen] = useState(null);
   const [writing, setWriting] = useState(false);
-  /** Whether the slide has all the room, for a talk. */
+  /** Whether the presentation mode is on. */
   const [isTalk, setTalk] = useState(false);
-  /** Why a picture isn't there. */
+  /** The error message of an image that couldn't be added. */
   const [notice, setNotice] = useState("");
   const file = useRef(null);
   const isPaper = usePaper();
@@ -232,7 +232,7 @@ function App() {
     return () => removeEventListener("keydown", listen);
   }, []);
   const colors = records.get("theme");
-  /** What was drawn of each block. A key in one of them draws no other anew, however many slides there are. */
+  /** Cache of drawn blocks, so that editing one block doesn't redraw the others. */
   const known = useMemo(() => ({ theme: readTheme(colors, colorOf), drawings: new WeakMap() }), [colors, pictures]);
   const slides = useMemo(() => {
     function draw(slideId, block) {
@@ -255,7 +255,7 @@ function App() {
     setChosen(null);
     setWriting(false);
   };
-  /** Puts a slide after the current one, with copies of blocks. */
+  /** Adds a slide after the current one, with copies of the blocks. */
   function addSlide(background, blocks = []) {
     const at = slides.indexOf(current);
     const before = current?.slide.place ?? 0;
@@ -281,7 +281,7 @@ function App() {
     records.change({ [`block/${slide.id}/${id}`]: block && stored(block) }, kind);
   };
   const startWriting = () => setWriting(fieldsOf(active).length > 0);
-  /** Where nothing was written, nothing is left. */
+  /** Ends editing. Deletes a block without text. */
   function endWriting() {
     setWriting(false);
     const isEmpty = writing && active && active.type !== "arrow" && fieldsOf(active).every(([name]) => !active.props?.[name]);
@@ -291,7 +291,7 @@ function App() {
   const setProps = (props) => active && save(active.id, { ...active, props: { ...active.props, ...props } });
   function add(block) {
     const id = crypto.randomUUID();
-    // Each a little further than the one before, so that none hides another.
+    // Shift each new block, so that it doesn't hide the previous one.
     const offset = (drawn.length % 6) * 24;
     save(id, { x: 80 + offset, y: 80 + offset * 2, ...block, place: (drawn.at(-1)?.place ?? 0) + 1 });
     setChosen(id);
@@ -299,7 +299,7 @@ function App() {
   }
   async function addPicture({ target }) {
     const [picked] = target.files;
-    // The same file may be chosen again.
+    // Otherwise choosing the same file again would fire no event.
     target.value = "";
     try {
       const { src, ratio } = await pictureFrom(picked);
@@ -330,7 +330,7 @@ function App() {
   }
   function key(event) {
     const isOnBlock = event.target.closest(".hit");
-    // In a text, too: the browser's own undo knows nothing of what others write there.
+    // Also in text fields: the browser's own undo would overwrite changes by other people.
     if (takeUndoKey(event) || event.target.closest("textarea, select")) return;
     if (event.key === "Escape") setTalk(false);
     if (!active && TURNS[event.key]) {
@@ -431,7 +431,7 @@ function App() {
           className="ground next"
           autoFocus
           aria-label={current === slides.at(-1) ? "End" : "Next slide"}
-          // A phone has no Escape key.
+          // Phones have no Escape key, so a click on the last slide ends the presentation.
           onClick={() => (current === slides.at(-1) ? setTalk(false) : turn(1))}
         />
       )}

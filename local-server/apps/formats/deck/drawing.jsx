@@ -4,7 +4,7 @@ import { colorText, createBrush } from "./brush.jsx";
 
 const probe = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true });
 const colors = new Map();
-/** A colour that somebody wrote, or null for what shows nothing or is none. */
+/** Returns a CSS colour, or null if it is transparent or invalid. */
 export function colorOf(text) {
   if (!colors.has(text)) {
     probe.clearRect(0, 0, 1, 1);
@@ -17,7 +17,7 @@ export function colorOf(text) {
 }
 
 const pictures = new Map();
-/** The picture at an address. One that was never drawn is read first, and `onRead` tells when it is there. */
+/** The image of a `data:` URL. Returns null until it is decoded, then calls `onRead`. */
 function pictureAt(address, onRead) {
   if (!/^data:image\/(png|jpe?g|gif|webp);/i.test(address)) return null;
   if (!pictures.has(address)) {
@@ -32,18 +32,18 @@ function pictureAt(address, onRead) {
   return pictures.get(address);
 }
 
-/** What each block draws, from behind to the front, and the place that it covers. */
+/** Draws each block. Returns the blocks in order, with their elements and the box that they cover. */
 export function drawBlocks(blocks, theme, onRead) {
   return blocks.map((block) => {
     const brush = createBrush(theme.font);
     drawBlock(block, { brush, theme, colorOf, imageOf: (address) => pictureAt(address, onRead) });
-    // Also one that draws nothing yet can be pressed.
+    // A block that draws nothing yet still needs an area to click.
     const place = { x: Number(block.x) || 0, y: Number(block.y) || 0, w: Number(block.w) || 300, h: 40 };
     return { ...block, elements: brush.elements, area: brush.area() ?? place };
   });
 }
 
-/** A slide at its full size, without anything to press. */
+/** A slide at full size, without controls. */
 export function Drawing({ slide, drawn, theme, onRead }) {
   const brush = createBrush(theme.font);
   drawBackground(slide, { brush, theme, colorOf, imageOf: (address) => pictureAt(address, onRead) });

@@ -1,7 +1,7 @@
 import { DurableObject } from "cloudflare:workers";
 import { createRecords } from "../shared/records.js";
 
-/** A deck of slides. The records are "theme", "slide/ID" and "block/SLIDE/ID"; each has its place among its like. */
+/** A deck of slides. Its records are "theme", "slide/ID" and "block/SLIDE/ID". `place` sorts the slides, and the blocks of a slide. */
 export class Brimlo extends DurableObject {
   #records;
 
@@ -10,15 +10,15 @@ export class Brimlo extends DurableObject {
     this.#records = createRecords(ctx.storage, { "slide/1": { place: 1 } });
   }
 
-  /** What a page doesn't know yet, or null. */
+  /** The changes since a revision, or null. */
   look(revision) {
     return this.#records.since(revision);
   }
-  /** Keeps what was changed on a page, and answers like `look`. */
+  /** Stores a page's changes. Returns the same as `look`. */
   save(sent) {
     return this.#records.save(sent);
   }
-  /** The same for pages that don't number their calls. */
+  /** Like `save`, for older pages that don't number their calls. */
   change(records, revision, before) {
     return this.#records.save({ revision, changes: [{ number: 1, records, before }] });
   }
@@ -28,7 +28,7 @@ export class Brimlo extends DurableObject {
       .map(([name, { place, ...record }]) => ({ id: name.slice(start.length), place, record }))
       .sort((one, other) => one.place - other.place);
   }
-  /** The whole deck, as exports read it. */
+  /** The whole deck, for exports and agents. */
   getDeck() {
     const slides = this.#inOrder("slide/").map(({ id, record }) => ({
       id,
@@ -38,8 +38,8 @@ export class Brimlo extends DurableObject {
     return { revision: this.#records.latest(), theme: this.#records.all("theme").theme, slides };
   }
   /**
-   * Writes slides: one with the `id` of a slide takes its place, any other comes last. What others changed in a slide after
-   * `revision` is never written over.
+   * Writes slides. A slide with an `id` replaces the existing one, others are added at the end. Throws if other people have changed a slide
+   * after `revision`.
    */
   writeSlides({ theme, slides = [], revision = 0 }) {
     if (
@@ -50,7 +50,7 @@ export class Brimlo extends DurableObject {
     const there = this.#inOrder("slide/");
     const isUntouched = there.length === 1 && !Object.keys(this.#records.all("block/")).length;
     const changed = theme ? { theme } : {};
-    // The one that a new deck begins with is there to be used.
+    // Replace the empty slide of a new deck.
     if (isUntouched && slides.length) changed[`slide/${there[0].id}`] = null;
     let last = there.at(-1)?.place ?? 0;
     for (const { id, blocks, ...slide } of slides) {

@@ -6,7 +6,7 @@ import "./style.css";
 const LOOK_MS = 500;
 const AGAIN_MS = 3_000;
 const STEP_MS = 1_000;
-/** Whoever types on a lost line learns of it. */
+/** Time in ms after which the page says that changes aren't saved yet. */
 const LATE_MS = 4_000;
 const MOST_STEPS = 200;
 const EMPTY = "<p><br></p>";
@@ -34,26 +34,26 @@ const paper = make("article", {
 });
 const status = make("span", { role: "status", className: "status" });
 
-/** What the server had when this page last heard of it, and how the page read that. */
+/** The server's last known revision, with its blocks as this browser serialized them. */
 let known = { revision: -1, blocks: [] };
-/** Whether anything was written here that isn't on its way to the server. */
+/** Whether there are changes that haven't been sent. */
 let changed = false;
-/** What was sent since, by the numbers of the calls. Until an answer comes, the server may have any of it. */
+/** The blocks of calls without a response yet, by call number. The server may have stored any of them. */
 const sent = new Map();
 let draft = 0;
 let saved = "";
-/** What became of something that the person did, until they write on. */
+/** A message about the person's last action. Cleared when they continue to type. */
 let noted = "";
-/** By these the server knows what it had from this page already. */
+/** Identifies this page, so that the server recognizes repeated calls. */
 const page = crypto.getRandomValues(new Uint32Array(2)).join("-");
 let calls = 0;
 
-/** Bullets, columns and the lines beside quotes begin where their words do, unless something around them says where. */
+/** Sets the direction of lists, quotes and tables by their text, unless an element around them sets it. */
 function turnToWords(root) {
   for (const block of root.querySelectorAll(":is(ul, ol, blockquote, table):not([dir])"))
     if (!block.closest("[dir=rtl], [dir=ltr], [style*='direction:']")) block.dir = "auto";
 }
-/** The element without anything that could run. */
+/** Parses HTML and removes scripts and everything else that isn't allowed (XSS). */
 function clean(html) {
   const body = new DOMParser().parseFromString(html, "text/html").body;
   for (const box of body.querySelectorAll("input[type=checkbox]")) {
@@ -80,33 +80,33 @@ const elementsOf = (blocks) =>
   blocks.flatMap((html) => [...clean(html).childNodes].map((node) => (node instanceof Element ? node : make("p", {}, node))));
 let lastBlocks = [];
 function blocksOf() {
-  // One copy of each text is enough: a picture is large.
+  // Reuse equal strings to save memory, because blocks with images are large.
   const known = new Map(lastBlocks.map((html) => [html, html]));
   lastBlocks = [...paper.children].map(({ outerHTML }) => known.get(outerHTML) ?? outerHTML);
   return String(lastBlocks) === EMPTY ? [] : lastBlocks;
 }
 const titleOf = () => (paper.querySelector(".doc-title, h1, h2")?.textContent ?? "").trim().slice(0, 200);
 
-/** Puts the blocks on the paper. What is there already is left alone, with the caret in it. */
+/** Shows these blocks. Leaves unchanged elements in place, so that the caret stays. */
 function show(blocks) {
   endStep();
   const places = caretPlaces();
   const before = textOf();
   fill(paper, elementsOf(blocks.length ? blocks : [EMPTY]));
   if (!places) return;
-  // The text around it may stand in another element now, and its own element may hold another text.
+  // The text at the caret may have moved to another element.
   const next = movedAlong(places, changedLetters(before, textOf()));
   if (String(next) !== String(caretPlaces())) getSelection().setBaseAndExtent(...next.flatMap(placeAfter));
 }
-/** How many letters stand before both ends of the selection, or null when it is elsewhere. */
+/** The positions of both ends of the selection, as numbers of characters. Null if it is outside of the document. */
 function caretPlaces() {
   const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection();
   if (!paper.contains(anchorNode) || !paper.contains(focusNode)) return null;
   return [lettersBefore(anchorNode, anchorOffset), lettersBefore(focusNode, focusOffset)];
 }
 /**
- * All that is written. Each block begins with a break, so that an empty one has its place, too. A space at a line's end is of another
- * kind until somebody writes on.
+ * The text of the document. Each block begins with a line break, so that an empty one has a position too. Converts no-break spaces, because
+ * browsers insert them at the end of a line while typing.
  */
 const textOf = () => [...paper.children].map((block) => `\n${block.textContent}`.replaceAll("\u00a0", " ")).join("");
 function lettersBefore(node, offset) {
@@ -139,7 +139,7 @@ function fill(parent, put) {
   for (const { from, to, put: added } of changes(...texts)) {
     const gone = old.slice(from, to);
     const next = put.slice(from + shift, from + shift + added.length);
-    // A text that falls into parts, as when a word of it becomes bold, is none of them.
+    // Don't reuse a text node that is split into parts, for example when a word becomes bold.
     const isParted = next.length !== gone.length;
     shift += next.length - gone.length;
     for (const node of next) {
@@ -159,20 +159,20 @@ function become(node, next) {
   node.normalize();
   fill(node, [...next.childNodes]);
 }
-/** Changes single letters: the caret goes along with those around it. */
+/** Replaces only the changed characters, so that the caret stays in place. */
 function rewrite(node, text) {
   for (const { from, to, put } of changedLetters(node.data, text).reverse()) node.replaceData(from, to - from, put);
 }
 
 /**
- * What the person did step by step, as the blocks were before and after it. The browser's own undo counts letters from where they
- * stood, and would take away what others wrote there since.
+ * The person's undo steps, with the blocks before and after each. Replaces the browser's undo, which would also remove text that other
+ * people have written since.
  */
 let done = [];
 let undone = [];
 let stepKind = "";
 let stepTime = 0;
-/** Where the caret stood after it. */
+/** The position of the caret after the last step. */
 let stepPlace = [];
 function aroundCaret(selector) {
   const { anchorNode } = getSelection();
@@ -188,10 +188,10 @@ function endStep() {
   const step = done.at(-1);
   if (!step || step.after) return;
   step.after = blocksOf();
-  // A key may have found nothing to do.
+  // The key press may have changed nothing.
   if (String(step.before) === String(step.after)) done.pop();
 }
-/** Takes back the last of the steps, but for the places that others changed since. */
+/** Undoes the last step, except where other people have changed the text since. */
 function takeBack(steps, opposite) {
   endStep();
   stepKind = "";
@@ -202,7 +202,7 @@ function takeBack(steps, opposite) {
   do {
     step = steps.pop();
     back = unmake(step.before, step.after, back);
-    // Each time that others wrote something meanwhile, it began anew.
+    // A step that was interrupted by other people's changes consists of several entries.
   } while (step.goesOn && steps.length);
   show(back);
   const after = blocksOf();
@@ -227,7 +227,7 @@ paper.addEventListener("beforeinput", (event) => {
   stepKind = inputType;
   stepTime = timeStamp;
 });
-// The browser passes these on only while it has something to undo itself.
+// Handle the shortcuts here: browsers fire undo events only if their own history isn't empty.
 paper.addEventListener("keydown", (event) => {
   const key = event.key.toLowerCase();
   if (!(event.ctrlKey || event.metaKey) || event.altKey || !(key === "z" || key === "y")) return;
@@ -236,7 +236,7 @@ paper.addEventListener("keydown", (event) => {
   else redo();
 });
 
-/** Tab goes from cell to cell of a table, and makes a row after the last one. */
+/** Tab moves to the next cell of a table, and adds a row after the last one. */
 paper.addEventListener("keydown", (event) => {
   const cell = event.key === "Tab" && paper.isContentEditable && aroundCaret("td, th");
   if (!cell) return;
@@ -264,13 +264,13 @@ function addRow(table) {
   return row;
 }
 
-/** The blocks, but for those that the other side has: these are named by their places there. */
+/** Replaces blocks that the other side has too by their index there, because blocks with images are large. */
 function withPlaces(blocks, there) {
   const places = new Map(there.map((html, place) => [html, place]));
   return blocks.map((html) => places.get(html) ?? html);
 }
 
-/** Takes in what the server has now. What was written here since `base` stays. */
+/** Shows the server's blocks, merged with changes made here since `base`. */
 function take({ revision, blocks }, base) {
   const theirs = elementsOf(blocks).map((element) => element.outerHTML);
   show(changed ? merge(base, blocksOf(), theirs) : theirs);
@@ -281,16 +281,16 @@ async function look() {
   const call = ++calls;
   const news = await brimlo.look(known.revision, draft);
   paper.ariaBusy = "false";
-  // Words that were written meanwhile are sent first.
+  // Unsent changes are sent first.
   if (!news || call !== calls || (news.draft && changed)) return;
   saved = "";
   draft = news.draft ? news.number : 0;
-  // Whoever has the caret in the document writes on in it, and gets the new text when it is done.
+  // Don't show an agent's draft while the person is editing the document. The final text is merged later.
   if (draft && document.activeElement === paper) return;
   paper.contentEditable = String(!draft);
   if (!draft) {
     take(news, known.blocks);
-    // They clicked there meanwhile.
+    // The person has clicked into the document while it wasn't editable.
     if (document.hasFocus() && document.activeElement === document.body && caretPlaces()) paper.focus({ preventScroll: true });
     return;
   }
@@ -302,18 +302,18 @@ async function save() {
   const blocks = blocksOf();
   changed = false;
   sent.set(number, blocks);
-  // Without a line, a call waits and doesn't fail.
+  // When offline, a call waits and doesn't fail.
   const late = setInterval(() => say("Not saved yet: there is no connection."), LATE_MS);
   try {
     const { revision, read } = known;
     const written = withPlaces(blocks, known.blocks);
     const news = await brimlo.save({ revision, read, title: titleOf(), blocks: written, page, number });
-    // More was sent since; that answer counts.
+    // A later call is pending, whose response includes this one.
     if (number !== calls) return;
     if (news.isKept && !news.blocks) known = { revision: news.revision, blocks };
     else if (news.isKept) take(news, blocks);
     else {
-      // The server was started anew, perhaps with something that it never confirmed.
+      // The server was restarted and no longer knows the base revision. It may have stored some of the unconfirmed calls.
       changed = true;
       take(news, sent.get(news.arrived) ?? known.blocks);
     }
@@ -338,7 +338,7 @@ async function follow() {
   let pause = LOOK_MS;
   try {
     if (changed) await save();
-    // What the last words became is in the answer to them: taken for a colleague's, they would stand there twice.
+    // Wait for the responses of pending calls. Otherwise the page would merge its own text as another person's change, and duplicate it.
     else if (!sent.size && document.visibilityState === "visible") await look();
     say(draft ? "Velmo is writing…" : noted || saved);
   } catch (error) {
@@ -347,15 +347,15 @@ async function follow() {
   }
   setTimeout(follow, pause);
 }
-/** The last words go out at once, also while others are on their way. */
+/** Sends unsaved changes at once, also while other calls are pending. */
 function leave() {
-  // Where the page stays after all, it tries again.
+  // If the page stays open after all, it tries again.
   if (changed) save().catch(() => {});
 }
 for (const event of ["blur", "beforeunload", "pagehide"]) addEventListener(event, leave);
 addEventListener("visibilitychange", () => document.visibilityState === "hidden" && leave());
 
-/** Only what stands in a block is part of the document. The browser leaves the lines of a former list loose. */
+/** Moves text outside of blocks into a paragraph. Browsers leave lines without an element when a list ends. */
 function gather() {
   const loose = [...paper.childNodes].filter((node) => !(node instanceof Element) || node.matches(IN_A_LINE));
   if (!loose.length) return;
@@ -375,7 +375,7 @@ function gather() {
   }
   getSelection().setBaseAndExtent(...places);
 }
-/** Of a line that was split in two, only the first has its number and begins its page. */
+/** After a line was split in two, only the first part keeps its list number and page break. */
 function settleSplit() {
   const line = aroundCaret("li, .paper > *");
   const before = line?.previousElementSibling;
@@ -399,7 +399,7 @@ paper.addEventListener("paste", (event) => {
   if (!picture && !html) return;
   event.preventDefault();
   const pasted = clean(html);
-  // Cells and texts are often copied along with a picture of them.
+  // Many programs also copy an image of cells and texts. Prefer the text.
   if (picture && !pasted.textContent.trim()) return void insertPicture(picture);
   run("insertHTML", pasted.innerHTML);
   const wanted = new DOMParser().parseFromString(html, "text/html").images.length;
@@ -414,7 +414,10 @@ function run(command, value) {
   else document.execCommand(command, false, value);
   mark();
 }
-/** The browser puts a list into the paragraph that it was, and keeps the place of a selection, but not of a caret. */
+/**
+ * Turns lines into a list or back. Works around two behaviours of `execCommand`: it nests the list in the paragraph, and it preserves a
+ * selection but not a caret.
+ */
 function toggleList(command) {
   const selection = getSelection();
   const isCaret = selection.isCollapsed;
@@ -431,7 +434,7 @@ async function insertPicture(file) {
     const { src } = await pictureFrom(file);
     const html = make("img", { src, alt: file.name.replace(/\.\w+$/, "") }).outerHTML;
     paper.focus();
-    // The next one stands below it: several in one paragraph would be too large to be saved.
+    // Start a new paragraph, because several images in one block could exceed the size limit.
     run("insertHTML", aroundCaret(".paper > p") ? `<p>${html}</p><p><br></p>` : html);
   } catch (error) {
     note(error.message);
@@ -494,7 +497,7 @@ const file = make("input", {
   hidden: true,
   onchange: () => {
     const [picked] = file.files;
-    // The same file may be chosen again.
+    // Otherwise choosing the same file again would fire no event.
     file.value = "";
     void insertPicture(picked);
   },
@@ -536,7 +539,7 @@ linkForm.addEventListener("submit", (event) => {
   address.value = "";
 });
 
-/** The toolbar shows what the caret stands in. */
+/** Updates the toolbar to the style at the caret. */
 function mark() {
   for (const button of tools) button.ariaPressed = String(document.queryCommandState(button.dataset.command));
   const block = blockAtCaret();
@@ -556,7 +559,7 @@ const bar = make(
   linkForm,
   status,
 );
-// A press must not take the selection away.
+// A click on a button must not clear the selection.
 bar.addEventListener("mousedown", (event) => event.target.closest("button") && event.preventDefault());
 document.body.append(bar, make("main", {}, paper));
 document.execCommand("defaultParagraphSeparator", false, "p");

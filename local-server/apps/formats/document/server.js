@@ -7,16 +7,16 @@ const MOST_BLOCK = 1_800_000;
 const MOST_TEXTS = 1_000;
 
 /**
- * A document: a title and blocks of HTML, in order. Whoever writes names the revision they began with; what others wrote since then
- * stays.
+ * A document: a title and an ordered list of HTML blocks. Writers name the revision that they started from, and changes by other people
+ * since then are merged.
  */
 export class Brimlo extends DurableObject {
   #draft = null;
-  /** What an agent handed over last, taken or not. */
+  /** The last text that an agent submitted, whether it was accepted or not. */
   #handedOver = [];
-  /** The blocks as they were lately, by revision. */
+  /** The blocks of recent revisions, for merging. */
   #texts = new Map();
-  /** What each open page sent last, and of which revision it was made. */
+  /** The blocks that each open page sent last, with their base revision. */
   #sent = new Map();
   #calls;
 
@@ -26,7 +26,7 @@ export class Brimlo extends DurableObject {
     this.sql.exec("create table if not exists blocks (place integer primary key, html text not null)");
     this.sql.exec("create table if not exists about (title text not null, revision integer not null)");
     this.#calls = createCalls(ctx.storage);
-    // Earlier code notes them in a table of its own, also where this code has worked before it.
+    // Migration: older code stored the calls in a table `pages`. Checked at every start, because an older version may have run in between.
     if (this.sql.exec("select 1 from sqlite_schema where name = 'pages'").toArray().length)
       this.sql.exec("insert or replace into velmo_calls select * from pages; drop table pages");
     if (!this.#about()) this.sql.exec("insert into about values ('', 0)");
@@ -43,10 +43,10 @@ export class Brimlo extends DurableObject {
   #blocks() {
     return this.#texts.get(this.#about().revision);
   }
-  /** Brings in what somebody made of the blocks in `base`, and answers the blocks that they sent. */
+  /** Merges a change of the blocks in `base`. Returns the blocks that were sent. */
   #write(title, base, blocks, page, number, there = this.#blocks()) {
     const stored = this.#blocks();
-    // One copy of each text is enough: a picture is large.
+    // Reuse equal strings to save memory, because blocks with images are large.
     const known = new Map([...base, ...there].map((html) => [html, html]));
     const sent = blocks.map((html) => known.get(html) ?? html);
     const next = merge(base, sent, there);
@@ -56,7 +56,7 @@ export class Brimlo extends DurableObject {
         if (html !== stored[place]) this.sql.exec("insert or replace into blocks values (?, ?)", place, html);
       this.sql.exec("delete from blocks where place >= ?", next.length);
       if (page) this.#calls.note(page, number);
-      // A chat may go on with a copy of the document: revisions that are named by their time don't meet in both.
+      // Revisions are timestamps, so that they stay unique if a chat continues with a copy of the document.
       this.sql.exec("update about set title = ?, revision = max(revision + 1, ?)", title, Date.now());
     });
     this.#texts.set(this.#about().revision, next);
@@ -68,12 +68,12 @@ export class Brimlo extends DurableObject {
     return there.length === blocks.length && there.every((html, place) => html === blocks[place]);
   }
 
-  /** The whole document, as exports read it. */
+  /** The whole document, for exports and agents. */
   getDocument() {
     const { title, revision } = this.#about();
     return { title: title || undefined, revision, blocks: this.#blocks().map((html) => ({ html })) };
   }
-  /** Gives the document this content. Each block is one HTML element as text. */
+  /** Replaces the document's content. Each block is an HTML element as a string. */
   setDocument({ title, blocks, revision }) {
     if (!Array.isArray(blocks)) throw new Error("setDocument needs blocks: a list of HTML elements as texts.");
     const texts = blocks.map((block) => String(block?.html ?? block));
@@ -89,17 +89,17 @@ export class Brimlo extends DurableObject {
       ? `The document has ${texts.length} blocks now. This is revision ${this.#about().revision}.`
       : "The document has your changes, and what others wrote meanwhile. Read it again before you change more.";
   }
-  /** Shows what is being written, before it counts; without blocks, nobody writes any more. */
+  /** Shows an agent's text while it is being written. An empty list ends the preview. */
   previewDraft({ blocks }) {
     const texts = blocks.map(String);
     if (!texts.length) this.#draft = null;
-    // It comes late, or says nothing new yet.
+    // Ignore a late preview: its text is already in the document.
     const isIn = (there) => texts.every((html, place) => there[place]?.startsWith(html));
     if (isIn(this.#handedOver) || isIn(this.#blocks())) return;
     this.#draft = { blocks: texts, number: (this.#draft?.number ?? 0) + 1, time: Date.now() };
   }
 
-  /** What the page doesn't know yet, or null. */
+  /** The changes since a revision, or null. */
   look(revision, draftNumber) {
     if (this.#draft && Date.now() - this.#draft.time > DRAFT_MS) this.#draft = null;
     if (this.#draft) return this.#draft.number === draftNumber ? null : { draft: this.#draft.blocks, number: this.#draft.number };
@@ -107,21 +107,21 @@ export class Brimlo extends DurableObject {
     return about.revision === revision && !draftNumber ? null : { revision: about.revision, blocks: this.#blocks() };
   }
   /**
-   * Keeps what the person made of a revision. The answer has the blocks as they are now, unless they are as sent. When the revision
-   * is too old to say what the person did, `isKept` is false, and `arrived` names the page's last call that was kept.
+   * Stores a page's changes to a revision. The response contains the current blocks, unless they are as sent. If the revision is too old
+   * for merging, `isKept` is false, and `arrived` is the number of the page's last stored call.
    *
-   * `read` is that revision as a browser writes it, where that differs, with the places of blocks that are the same: an agent leaves
-   * out ends of a table's parts. What the person did is told from this, else everybody would have put them there. In `blocks`, too,
-   * those of `read` are named by their places: pictures are large.
+   * `read` is the revision's blocks as the browser serialized them, where that differs: browsers complete missing tags, for example in
+   * tables written by agents. The person's changes are computed from `read`. Otherwise these completions would count as changes by
+   * everyone. Unchanged blocks in `read` and `blocks` are sent as indexes, because blocks with images are large.
    */
   save({ revision, title, blocks, page, number, read }) {
     const last = this.#calls.last(page);
-    // It was held up on its way, and the page has sent more since.
+    // A delayed call: the page has sent newer ones since.
     if (last > number) return null;
     const sent = this.#sent.get(page);
-    // The page has not heard of its last words yet: these are in the new ones, too.
+    // If the page hasn't received the response to its last call, its new blocks include that call's changes (see `base`).
     const given = this.#texts.get(revision);
-    // Sent once more, it may be here already.
+    // A repeated call may already be stored.
     if (!given) return { isKept: last === number, revision: this.#about().revision, blocks: this.#blocks(), arrived: last };
     const known = read ? read.map((part) => given[part] ?? part) : given;
     const written = blocks.map((part) => known[part] ?? part);

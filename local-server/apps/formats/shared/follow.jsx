@@ -3,14 +3,14 @@ import { useEffect, useRef, useSyncExternalStore } from "react";
 const LOOK_MS = 700;
 const AGAIN_MS = 3_000;
 const STEP_MS = 1_000;
-/** Whoever types on a lost line learns of it. */
+/** Time in ms after which the page says that changes aren't saved yet. */
 const LATE_MS = 4_000;
 const MOST_STEPS = 200;
 
-/** Whether this page is for visitors of a website, who change nothing. */
+/** Whether the page is shown to visitors of a website, who can't change anything. */
 export const isReadOnly = document.documentElement.hasAttribute("data-read-only");
 
-/** Changed records, and each as it was when the person began to change it, for servers that bring together what several made of it. */
+/** Changed records, with their state before the person's change. The server needs both to merge changes of several people. */
 const NOTHING = { records: {}, before: {} };
 const joined = (older, newer) => ({
   records: { ...older.records, ...newer.records },
@@ -18,15 +18,15 @@ const joined = (older, newer) => ({
 });
 const isAny = ({ records }) => Object.keys(records).length > 0;
 const same = (one, other) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
-/** A record whose change is taken back: each part as it was `before`, but for those that others changed since. */
+/** Undoes a change of a record, except for fields that other people have changed since. */
 function besideOthers(after, before, there) {
   const names = Object.keys({ ...there, ...before });
   return Object.fromEntries(names.map((name) => [name, same(after[name], there[name]) ? before[name] : there[name]]));
 }
 
 /**
- * The app's records as this page shows them: what the server has, with what the person did since. Each change is there at once and
- * saved by itself; one that can't be saved is sent again until it is.
+ * The app's records as this page shows them: the server's state with the person's changes. Changes are shown at once, saved automatically,
+ * and repeated until they are stored.
  */
 function createFollower() {
   const now = new Map();
@@ -34,18 +34,18 @@ function createFollower() {
   let revision = 0;
   let version = 0;
   let snapshot = { version: 0, isLoaded: false, status: "" };
-  /** What was changed since the last call to the server. */
+  /** Changes that haven't been sent. */
   let waiting = NOTHING;
-  /** What went out before, by the numbers of the calls. Until an answer comes, the server may have any of it, and hears it again. */
+  /** Calls without a response yet. The server may have stored any of them, so they are sent again. */
   let sent = [];
   let calls = 0;
   let isSaving = false;
-  // The page that becomes a PDF has no secure address, and so no `randomUUID`.
+  // `randomUUID` isn't available, because the page for PDF exports has no secure origin.
   const page = crypto.getRandomValues(new Uint32Array(2)).join("-");
   let timer;
   let done = [];
   let undone = [];
-  /** What a record is when one person made something of it and another something else. Without it, nobody undoes over others. */
+  /** Merges two people's changes of a record. Without this function, changes by other people are never undone. */
   let join = null;
 
   const isUnsaved = () => sent.length > 0 || isAny(waiting);
@@ -67,7 +67,7 @@ function createFollower() {
     const others = Object.entries(news.records).filter(
       ([name, value]) => !(name in waiting.records) && !same(now.get(name), value),
     );
-    // What others wrote while the person did isn't theirs to take back.
+    // Exclude changes made by other people in the meantime from the person's undo step.
     const last = join && done.at(-1);
     for (const [name, value] of others) {
       if (!last?.before[name] || !value || !now.has(name)) continue;
@@ -85,7 +85,7 @@ function createFollower() {
     const late = setInterval(() => isSaving && tell({ status: "Not saved yet: there is no connection." }), LATE_MS);
     try {
       const news = await (isSaving ? brimlo.save({ page, revision, changes: sent }) : brimlo.look(revision));
-      // Where more was sent since, the answer to that has all of this.
+      // A later call is pending, whose response includes this one.
       if (call !== calls) return;
       const isSaved = isSaving && !isAny(waiting);
       sent = [];
@@ -122,13 +122,13 @@ function createFollower() {
     clearTimeout(timer);
     timer = setTimeout(follow, LOOK_MS / 2);
   }
-  /** Takes back a step, but for what others changed since. */
+  /** Undoes a step, except for records that other people have changed since. */
   function takeBack(steps, opposite) {
     const step = steps.pop();
     if (!step) return;
     const [there, back] = [{}, {}];
     for (const [name, before] of Object.entries(step.before)) {
-      // A cell without words may have a colour.
+      // A cell without text may still have a colour.
       const nothing = name.startsWith("cell/") ? { value: "" } : null;
       const [after, was, value] = [step.after[name], before, now.get(name)].map((one) => one ?? nothing);
       if (same(value, after)) back[name] = before;
@@ -140,10 +140,10 @@ function createFollower() {
     if (Object.keys(back).length) write(back);
   }
   const unfinished = new Set();
-  // The last words go out at once, also those that are still being typed, and while others are on their way.
+  // Sends unsaved changes at once, including text that is still being typed, also while other calls are pending.
   function leave() {
     for (const keep of unfinished) keep();
-    // Where the page stays after all, it tries again.
+    // If the page stays open after all, it tries again.
     if (isAny(waiting) || (sent.length && !isSaving)) exchange().catch(() => {});
   }
   for (const event of ["blur", "pagehide"]) addEventListener(event, leave);
@@ -151,11 +151,11 @@ function createFollower() {
 
   return {
     get: (name) => now.get(name),
-    /** All whose names begin so, as [the rest of the name, value]. */
+    /** All records whose names begin with `start`, as [rest of the name, value]. */
     all: (start) => [...now].filter(([name]) => name.startsWith(start)).map(([name, value]) => [name.slice(start.length), value]),
     /**
-     * Changes records; null takes one away. Changes of one `kind` that follow each other closely are one step to take back; where the
-     * kind is an object, they may take their time. A new record goes again when it is taken back, or becomes what `goesTo` has.
+     * Changes records. Null deletes one. Changes of the same `kind` within a second form one undo step; if the kind is an object, without a
+     * time limit. Undoing a new record deletes it, or replaces it with its value in `goesTo`.
      */
     change(records, kind = "", goesTo = {}) {
       if (isReadOnly) return;
@@ -172,7 +172,10 @@ function createFollower() {
       undone = [];
       write(after);
     },
-    /** Has `keep` put what is still being typed into the records when the person leaves the page. Answers how to end that. */
+    /**
+     * Registers `keep`, which stores text that is still being typed when the person leaves the page. Returns a function that unregisters
+     * it.
+     */
     whenLeaving(keep) {
       unfinished.add(keep);
       return () => unfinished.delete(keep);
@@ -191,15 +194,15 @@ function createFollower() {
 }
 
 export const records = createFollower();
-/** Whether the records are there, how saving them went, and a number that is another one once they changed. */
+/** Whether the records are loaded, the save status, and a version number that changes with the records. */
 export const useRecords = () => useSyncExternalStore(records.subscribe, records.snapshot);
 
-/** Says how saving went, or something that matters more just now. */
+/** Shows the save status, or a more important notice. */
 export function Status({ notice = "" }) {
   const { status } = useRecords();
   const line = useRef(null);
   const isUnsaved = status.startsWith("Not saved");
-  // Like text in a field, what isn't saved is lost with the page: a new version of it asks first.
+  // Fire an input event, so that the page counts as having unsaved input: before an update to a newer version, the person is asked.
   useEffect(() => {
     if (isUnsaved) line.current.dispatchEvent(new Event("input", { bubbles: true }));
   }, [isUnsaved]);
@@ -212,7 +215,7 @@ export function Status({ notice = "" }) {
   );
 }
 
-/** Keys that mean the same everywhere in such an app. Answers whether this was one. */
+/** Handles the undo and redo shortcuts. Returns whether the event was one. */
 export function takeUndoKey(event) {
   const key = event.key.toLowerCase();
   if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== "z" && key !== "y")) return false;

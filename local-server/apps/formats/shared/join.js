@@ -1,12 +1,12 @@
 import { merge } from "./merge.js";
 
-/** The fields of a slide's block that people write in. */
+/** The text fields of a slide's block. */
 const WRITTEN = ["eyebrow", "title", "body", "label", "text"];
 const same = (one, other) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
 
 /**
- * What a record is for everybody when somebody made `mine` of `before`, and it is another one meanwhile: each field as whoever
- * changed it left it, and a text with the words of both. What others still work on isn't taken away.
+ * Merges a person's change of a record (`before` to `mine`) with its current state `there`: each field has the value of whoever changed it,
+ * and texts are merged by words. A record that other people have changed isn't deleted.
  */
 export function join(before, mine, there, field = "") {
   if (same(before, there)) return mine;
@@ -17,7 +17,7 @@ export function join(before, mine, there, field = "") {
   const names = Object.keys({ ...there, ...mine });
   const joined = Object.fromEntries(names.map((name) => [name, join(before[name], mine[name], there[name], name)]));
   if (mine.value === there.value) return joined;
-  // How a cell's number is to be read goes with its text.
+  // These fields say how the cell's text is read, so they must come from the same side as the text.
   const { comma, dayFirst } = joined.value === mine.value ? mine : there;
   return { ...joined, comma, dayFirst };
 }

@@ -1,22 +1,22 @@
-/** Stands between two blocks; nobody can write it. */
+/** Separates blocks. Can't occur in their text. */
 const BREAK = "</>";
-/** Of a text or of HTML: an element's tag is one, and so is a number like 3.50, and each sign between the words. */
+/** Splits text or HTML into words. A tag, a number such as 3.50 and each punctuation character is one word. */
 export const wordsOf = (text) => text.match(/<(?:"[^"]*"|[^">])*>|&\w+;|[\p{L}\p{M}\p{N}]+(?:(?<=\p{N})[.,:]\p{N}+)*|./gsu) ?? [];
 const isTag = (part) => part.startsWith("<");
 const isWord = (part) => /^[\p{L}\p{M}\p{N}]/u.test(part ?? "");
 const lettersOf = (word) => (isTag(word) || word.startsWith("&") ? [word] : [...word]);
 
 /**
- * What two people made of the same blocks, each an HTML element as text, with the changes of both: by blocks, and where they wrote
- * in one block by words. What either of them wrote stays.
+ * Three-way merge of blocks, each an HTML element as a string. Merges by blocks and, where both people changed the same block, by words. No
+ * written text is lost.
  */
 export function merge(base, mine, theirs) {
   const settleBlocks = (...blocks) => blocksIn(weave(blocks.map(wordsIn), settleWords));
   return weave([base, mine, theirs], settleBlocks, (before, after) => landmarks(wordsIn(before), wordsIn(after)).length > 0);
 }
 /**
- * What the blocks are `now` without what once made `after` of `before`. A block in which others changed the same place since is left
- * as it is.
+ * Undoes the change from `before` to `after` in the current blocks `now`. Leaves a block unchanged if other people have changed the same
+ * part since.
  */
 export function unmake(before, after, now) {
   return join([after, before, now], (there, back, since) => {
@@ -29,35 +29,38 @@ export function unmake(before, after, now) {
     return isLeft ? since : blocksIn(words);
   });
 }
-/** Deleted lines come back by themselves when somebody else wrote in them, maybe in the middle of a word. */
+/** Whether deleted lines have already been restored by a merge, because another person had edited them, possibly within a word. */
 function areAgainIn(blocks, deleted) {
   const [there, words] = [blocks, deleted].map((list) => wordsIn(list).filter(isWord));
   return words.filter((word) => there.some((other) => other.startsWith(word))).length > words.length / 2;
 }
 const blocksIn = (words) => words.join("").split(BREAK).filter(Boolean).map(closed);
 const wordsIn = (blocks) => wordsOf(blocks.join(BREAK));
-/** One may have made it a heading, and the other parted it. */
+/** Repairs the end tag, for example if one person turned a block into a heading and the other split it. */
 const closed = (block) => block.replace(/^<(\w+)(.*)<\/\w+>$/s, "<$1$2</$1>");
-/** Two corrections of one word or number stand side by side: mixed, they would say what nobody wrote. */
+/**
+ * Merges two changes of the same words. If both changed the same word or number, keeps both versions side by side: a mixture would say
+ * something that nobody wrote.
+ */
 function settleWords(...parts) {
   const letters = parts.map((list) => list.flatMap(lettersOf));
   const [base, mine, theirs] = letters;
   const [own, other] = [changes(base, mine), changes(base, theirs)];
-  // Whoever writes right before a word has begun another one.
+  // An insertion directly before a word begins a new word.
   const areApart = (one, next) => one.to < next.from || next.to < one.from || (!one.to && !next.to);
   const isApart = own.every((one) => other.every((next) => areApart(one, next)));
   const isAddedTo = [own, other].some((edits) => edits.every(isInsertion)) && !/\p{N}/u.test(letters.flat().join(""));
   if (parts.flat().some(isTag) || (isApart && isAddedTo)) return weave(letters, keepBoth);
   return sideBySide(parts[2], parts[1]);
 }
-/** Only of two styles for the same text there can be but one. */
+/** Keeps both insertions. Only of two tags for the same text, one must be dropped. */
 const keepBoth = (_base, mine, theirs) =>
   mine.length === 1 && theirs.length === 1 && isTag(mine[0]) && isTag(theirs[0]) ? mine : [...theirs, ...mine];
 const sideBySide = (one, other) => [...one, ...(isWord(one.at(-1)) && isWord(other[0]) ? [" "] : []), ...other];
 
 /**
- * Joins the changes of two lists. Where they meet, `settle` decides, also about what was put into a part that the other changed,
- * while its parts are known again.
+ * Merges the changes of two lists. `settle` resolves conflicts. It is also called for an insertion into a part that the other person
+ * changed, as long as the part is recognizable (`areKnown`).
  */
 function weave(lists, settle, areKnown = () => false) {
   return join(lists, (before, own, other, ownPut, otherPut) => {
@@ -67,7 +70,9 @@ function weave(lists, settle, areKnown = () => false) {
     return own.length && other.length ? settle(before, own, other) : [...own, ...other];
   });
 }
-/** Joins the changes of two lists. Where they meet, `settle` decides. It is told, too, what either of them only put there. */
+/**
+ * Merges the changes of two lists. `settle` resolves conflicts. It also gets the inserted items of each side that only inserted something.
+ */
 function join([base, mine, theirs], settle) {
   const sides = [changes(base, mine), changes(base, theirs)];
   const woven = [];
@@ -104,7 +109,7 @@ function withChanges(base, edits, from, to) {
   return [...parts, base.slice(from, to)].flat();
 }
 
-/** What makes one list of the other: in place of `from` to `to` comes `put`. */
+/** Diff of two lists: replaces the items `from` to `to` with `put`. */
 export function changes(before, after, offset = 0) {
   const shorter = Math.min(before.length, after.length);
   let start = 0;
@@ -126,9 +131,9 @@ export function changes(before, after, offset = 0) {
     return between;
   });
 }
-/** A single letter, a tag or an empty block is like any other. */
+/** Whether a part is distinctive enough to align the lists. Single characters, tags and empty blocks aren't. */
 const isTelling = (part) => part.length > 1 && /(?:^|>)[^<&]|<img/.test(part);
-/** Where the lists agree: the most parts in the same order of those that each has once, and that tell where they belong. */
+/** Aligns two lists: the longest common sequence of distinctive parts that occur once in each. */
 function landmarks(old, put) {
   const [inOld, inPut] = [old, put].map((list) => {
     const places = new Map();
@@ -145,13 +150,13 @@ function landmarks(old, put) {
   const found = [];
   for (let end = ends.at(-1); end; end = end.previous) found.unshift(end.pair);
   if (found.length) return found;
-  // As many blocks as before are most likely the same ones.
+  // With the same number of blocks, align them by position.
   const [breaks, others] = [old, put].map((list) => list.flatMap((part, place) => (part === BREAK ? [place] : [])));
   return breaks.length === others.length ? breaks.map((place, at) => [place, others[at]]) : [];
 }
 
 const LEVELS = [(text) => text.split(/(?=\n)/), wordsOf, (text) => text.split("")];
-/** What makes one text of the other, letter by letter. */
+/** Diff of two texts by characters. */
 export function changedLetters(before, after, [partsOf, ...finer] = LEVELS, offset = 0) {
   const old = partsOf(before);
   let [start, done] = [offset, 0];
@@ -162,7 +167,7 @@ export function changedLetters(before, after, [partsOf, ...finer] = LEVELS, offs
     return finer.length ? changedLetters(gone, added, finer, start) : { from: start, to: start + gone.length, put: added };
   });
 }
-/** Where carets stand after such changes: between the same letters. */
+/** The positions of carets after the changes. */
 export const movedAlong = (carets, edits) =>
   carets.map((caret) =>
     edits

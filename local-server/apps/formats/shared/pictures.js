@@ -1,7 +1,7 @@
 const WIDEST_PICTURE = 1600;
 const MOST_PNG = 1_000_000;
 
-/** A picture file as it is kept in an app, small enough to be sent. It throws a sentence for the person. */
+/** Converts an image file to a `data:` URL, scaled down for storage. Throws an error message for the person. */
 export async function pictureFrom(file) {
   const picture = new Image();
   const address = URL.createObjectURL(file);
@@ -23,7 +23,7 @@ export async function pictureFrom(file) {
   const ratio = canvas.height / canvas.width;
   const png = file.type === "image/jpeg" ? "" : canvas.toDataURL("image/png");
   if (png && png.length < MOST_PNG) return { src: png, ratio };
-  // A JPEG has no transparent places, and would show them black.
+  // JPEG has no transparency: fill the background with white, otherwise it would be black.
   brush.globalCompositeOperation = "destination-over";
   brush.fillStyle = "white";
   brush.fillRect(0, 0, canvas.width, canvas.height);

@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react";
 import { flushSync } from "react-dom";
 
-/** Whether the page is shown as it is printed: whole, and without anything to press. */
+/** Whether the page is being printed. The print view has all content and no controls. */
 export function usePaper() {
   const [isPaper, setPaper] = useState(matchMedia("print").matches);
   useEffect(() => {
-    // It is drawn at once: whoever prints the page reads it as soon as all have heard.
+    // Render synchronously, because the browser prints right after this event.
     const follow = ({ type }) => flushSync(() => setPaper(type === "beforeprint"));
     for (const name of ["beforeprint", "afterprint"]) addEventListener(name, follow);
     return () => {

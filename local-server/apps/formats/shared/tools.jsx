@@ -1,4 +1,4 @@
-/** A drawing from the strokes of its path. */
+/** An SVG icon, drawn as the outline of a path. */
 export const Icon = ({ path }) => (
   <svg
     viewBox="0 0 24 24"
@@ -15,7 +15,7 @@ export const Icon = ({ path }) => (
   </svg>
 );
 
-/** A button of the toolbar. A press leaves the focus where the person works. */
+/** A toolbar button. Clicks don't move the focus. */
 export const Tool = ({ label, path, onPress, ...others }) => (
   <button
     type="button"
@@ -29,7 +29,7 @@ export const Tool = ({ label, path, onPress, ...others }) => (
   </button>
 );
 
-/** A button that opens a few others below it, and closes them after a choice. */
+/** A button that opens a menu below it. The menu closes after a choice. */
 export function Menu({ label, path, className = "", children }) {
   const close = (event) => {
     const menu = event.currentTarget;
@@ -46,7 +46,7 @@ export function Menu({ label, path, className = "", children }) {
   );
 }
 
-/** Colours to choose from, each as [its name, its value]. */
+/** A menu of colours. Each is a pair [name, value]. */
 export const Colors = ({ label, path, colors, onChoose }) => (
   <Menu label={label} path={path} className="colors">
     {colors.map(([name, color]) => (

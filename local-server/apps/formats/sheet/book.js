@@ -7,7 +7,7 @@ import { USUAL } from "./readings.jsx";
 import { cellIn, lettersOf, withSheetRenamed } from "./references.js";
 import { readWorkbook } from "./workbook.js";
 
-/** The workbook as it is now, with what its formulas come to. */
+/** The current workbook, with calculated formulas. */
 export function readBook() {
   const { sheets, named } = readWorkbook(records.all(""));
   const byId = new Map(sheets.map((sheet) => [sheet.id, sheet]));
@@ -21,7 +21,7 @@ export function readBook() {
   const formatOf = createShownFormats(cellAt, sheetOf);
   return {
     sheets,
-    /** What a cell shows, and how; with the `value` of a number that has no format. */
+    /** The displayed text of a cell and its style. Numbers without a format also have `value`. */
     shown(sheet, column, row) {
       const reference = `${lettersOf(column)}${row}`;
       const cell = byId.get(sheet).cells.get(reference);
@@ -32,7 +32,7 @@ export function readBook() {
       if (value instanceof Error) return { text: value.message, look, side: "center", isWrong: true };
       if (typeof value === "number") {
         const code = formatOf(sheet, reference);
-        // What somebody typed looks as they typed it, and all else as the sheet writes numbers.
+        // A typed number keeps its notation. All others have the sheet's notation.
         const isTyped = cell.comma !== null && !String(cell.value).startsWith("=") && !numberFormatCode(look);
         const isComma = !isTyped && hasComma(sheet);
         return {
@@ -48,13 +48,13 @@ export function readBook() {
   };
 }
 
-/** What was typed into a cell, as it is kept. */
+/** The stored text of a cell, with the flags for ambiguous numbers and dates. */
 export const typedIn = (cell) => ({ value: String(cell?.value ?? ""), comma: cell?.comma, dayFirst: cell?.dayFirst });
-/** A cell in which this was typed, or null where nothing is left of it. */
+/** The cell with this text. Null if neither text nor style is left. */
 export const withTyped = (cell, typed) => (typed.value || cell?.fmt ? { ...cell, ...typed } : null);
 export const changeSheet = (sheet, news) => records.change({ [`sheet/${sheet.id}`]: sheet.changed(news) });
 
-/** Gives a sheet another name, also in all formulas. */
+/** Renames a sheet, also in all formulas. */
 export function renameSheet({ sheets }, sheet, name) {
   const isTaken = sheets.some((other) => other.id !== sheet.id && other.name.toLowerCase() === name.toLowerCase());
   if (!name || name === sheet.name || isTaken) return;
@@ -73,14 +73,14 @@ export function removeSheet({ id }) {
 
 const recordsOf = ({ id }, axis, changed) =>
   Object.fromEntries(changed.map(([name, record]) => [`${axis}/${id}/${name}`, record]));
-/** Puts `count` rows or columns in before a place. */
+/** Inserts `count` rows or columns before a position. */
 export function putIn(sheet, axis, place, count) {
   const made = sheet.lines[axis].putIn(place, count);
-  // Taken back, it only goes as others who wrote in it meanwhile would have it go.
+  // If the insertion is undone, rows and columns in which other people have written since are kept.
   const takenBack = made.map(([name, record]) => [name, { ...record, isGone: true }]);
   records.change(recordsOf(sheet, axis, made), "", recordsOf(sheet, axis, takenBack));
 }
-/** Takes `count` rows or columns out from a place on, with what is in them. */
+/** Deletes `count` rows or columns from a position on, with their cells. */
 export function takeOut(sheet, axis, place, count) {
   const gone = sheet.lines[axis].takeOut(place, count);
   const names = new Set(gone.map(([name]) => name));

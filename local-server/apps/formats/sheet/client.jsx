@@ -15,7 +15,7 @@ import { dayFirstIn, Reading, USUAL } from "./readings.jsx";
 import { copiedTo, lettersOf } from "./references.js";
 import "./style.css";
 
-/** Cells as this app copies them, with formulas and looks. */
+/** Clipboard type for cells copied from this app, with formulas and styles. */
 const CELLS = "application/x-velmo-cells";
 const FORMATS = [
   ["", "Automatic"],
@@ -57,7 +57,7 @@ function tableOf(rows) {
 }
 
 const START = { column: 1, row: 1, toColumn: 1, toRow: 1 };
-/** A selection with its columns and rows changed, each along its own line. */
+/** Converts the columns and rows of a selection. */
 const along = ({ lines }, { column, row, toColumn, toRow }, change) => ({
   column: change(lines.column, column),
   row: change(lines.row, row),
@@ -69,17 +69,18 @@ function App() {
   const { version, isLoaded } = useRecords();
   const book = useMemo(readBook, [version]);
   const [sheetId, setSheetId] = useState("");
-  /** The chosen cells by the names of their rows and columns: they stay chosen wherever others move them. */
+  /** The selected cells, by the names of their rows and columns. The selection moves with them if other people insert or delete rows. */
   const [chosen, setChosen] = useState(null);
   /**
-   * The `text` being typed into the cell of a `key`, as what it was last `kept`, and what stood there when it was `opened`: all with
-   * names in place of places. `isTyped` once the person changed it since, and `isOpened` when the arrow keys move in it.
+   * The open edit field: the `key` of its cell, its current `text`, the text that was last stored (`kept`), and the cell's text when
+   * editing began (`opened`). Formulas in them use names of rows and columns, not positions. `isTyped`: changed since it was last stored.
+   * `isOpened`: the arrow keys move the caret.
    */
   const [editing, setEditing] = useState(null);
-  /** The keys of the cells that this person wrote, and of the one among them that was left just now. */
+  /** The keys of all cells edited by this person, and of the cell edited last. */
   const [written, setWritten] = useState([]);
   const [entered, setEntered] = useState("");
-  /** How this person writes, once they said it. */
+  /** The person's notation of numbers and dates, once they have chosen it. */
   const [said, setSaid] = useState({});
   const [renaming, setRenaming] = useState(false);
   const field = useRef(null);
@@ -88,7 +89,7 @@ function App() {
   useEffect(() => {
     if (isLoaded) field.current?.focus();
   }, [isLoaded, sheetId]);
-  // Paper has no field: whoever printed types on afterwards.
+  // The print view has no text field. Restore the focus after printing.
   useEffect(() => {
     if (document.hasFocus()) field.current?.focus();
   }, [isPaper]);
@@ -102,26 +103,26 @@ function App() {
   const look = records.get(activeKey)?.fmt ?? {};
 
   const there = typedIn(records.get(activeKey)).value;
-  /** Whether 1.234 is more than a thousand when it is typed. */
+  /** Whether a typed 1.234 means more than a thousand. */
   const hasComma = said.comma ?? sheet.hasComma() ?? USUAL.comma;
-  /** The same for 3/5/2026 and May, in a cell with this look. */
+  /** Whether a typed 3/5/2026 is in May, for a cell with this style. */
   const isDayFirst = ({ nf } = {}) =>
     /^date_(dmy|long)/.test(nf) || (!/^date(time)?$/.test(nf) && (said.dayFirst ?? USUAL.dayFirst));
-  /** A text of the open field as it is kept. The field goes on showing a formula as it was typed. */
+  /** The stored form of the field's text. The field itself continues to show a formula as it was typed. */
   function keptAs(text) {
     const typed = sheet.shown(text);
     const formula = keptFormula(typed, editing.hasComma);
     return formula === typed ? text : sheet.kept(formula);
   }
-  /** What the open field shows: what others wrote in the cell, until the person types something else. */
+  /** The field's text. Shows other people's changes of the cell until this person types. */
   const text = editing && sheet.shown(!editing.isTyped && there !== editing.kept ? there : editing.text);
-  /** All that is written until the field closes is one step to take back. */
+  /** All changes until the field closes form one undo step. */
   const write = (typed) => records.change({ [activeKey]: withTyped(records.get(activeKey), typed) }, editing.opened);
   function type(text, isOpened = editing?.isOpened) {
     if (isReadOnly) return;
-    // Where others wrote meanwhile, it begins anew with theirs.
+    // If other people have changed the cell, continue from their text.
     const opened = typedIn(records.get(activeKey));
-    // Whoever changes a digit changes nothing else.
+    // Editing a number must not change its notation.
     const [ownMark, ownOrder] = isOpened ? [ownComma(opened), opened.dayFirst] : [];
     const ways = { hasComma: ownMark ?? hasComma, dayFirst: ownOrder ?? isDayFirst(look) };
     const begun = editing?.kept === there ? editing : { key: activeKey, opened, kept: there, ...ways };
@@ -148,7 +149,7 @@ function App() {
     const place = { toColumn: Math.max(1, column), toRow: Math.max(1, row) };
     setSelection(isLonger ? { ...selection, ...place } : { ...place, column: place.toColumn, row: place.toRow });
   }
-  /** Changes each chosen cell. */
+  /** Changes each selected cell. */
   function changeCells(change) {
     const changed = {};
     for (let row = area.top; row <= area.bottom; row++)
@@ -165,7 +166,7 @@ function App() {
     });
     field.current.focus();
   }
-  /** Has cells read in another way, and what this person types from now on. */
+  /** Changes how ambiguous cells are read, and how this person's future input is read. */
   function readAs(cells) {
     keep();
     setEditing(null);
@@ -196,7 +197,7 @@ function App() {
     const from = shiftKey && key.startsWith("Arrow") ? { column: selection.toColumn, row: selection.toRow } : selection;
     const step = (across, down, isLonger = shiftKey) => {
       event.preventDefault();
-      // To the end of what is written there.
+      // With Ctrl or Cmd, go to the end of the used area.
       const [toColumn, toRow] = [across > 0 ? Math.max(1, sheet.columns) : 1, down > 0 ? Math.max(1, sheet.rows) : 1];
       if (isCommand) return goTo(across ? toColumn : from.column, down ? toRow : from.row, isLonger);
       goTo(from.column + across, from.row + down, isLonger);
@@ -237,7 +238,7 @@ function App() {
     }
     const quoted = (text) => (/[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
     event.clipboardData.setData("text/plain", rows.map((row) => row.map(quoted).join("\t")).join("\n"));
-    // Elsewhere, several cells arrive as a table.
+    // Add an HTML table for pasting into other programs.
     if (rows.length > 1 || rows[0].length > 1) event.clipboardData.setData("text/html", tableOf(rows));
     event.clipboardData.setData(CELLS, JSON.stringify({ left: area.left, top: area.top, cells }));
     if (event.type === "cut") clear();
@@ -250,12 +251,12 @@ function App() {
       ? JSON.parse(own)
       : { cells: rowsIn(event.clipboardData.getData("text/plain")).map((row) => row.map((value) => ({ value }))) };
     if (!cells.length) return;
-    // What comes from elsewhere is written as it is there.
+    // Keep the notation of numbers and dates in the pasted text.
     const others = cells.flat().filter(Boolean);
     const isComma = commaIn(others) ?? hasComma;
     const dayFirst = dayFirstIn(others.map(({ value }) => value));
     const [height, width] = [cells.length, Math.max(...cells.map(({ length }) => length))];
-    // One that is chosen larger is filled.
+    // If the selection is a multiple of the pasted area, fill all of it.
     const times = (size, length) => (size % length ? length : size);
     const [rows, columns] = [times(area.bottom - area.top + 1, height), times(area.right - area.left + 1, width)];
     const changed = {};
@@ -313,7 +314,7 @@ function App() {
         commit();
         const [first, last] = axis === "row" ? [area.top, area.bottom] : [area.left, area.right];
         change(sheet, axis, first, last - first + 1);
-        // What stands at these places now.
+        // Select the cells that are at these positions now.
         const now = readBook().sheets.find(({ id }) => id === sheet.id);
         setSelection(selection, now);
         field.current.focus();
@@ -389,7 +390,7 @@ function App() {
           onChange={(event) => type(event.target.value, true)}
           onKeyDown={(event) => {
             if (event.key !== "Enter" && event.key !== "Escape") return;
-            // The cell has the focus next, and would take the key for a new line in place of its text.
+            // The focus moves to the cell's field, where the key would replace its text by a line break.
             event.preventDefault();
             if (event.key === "Enter") commit();
             else cancel();

@@ -6,18 +6,18 @@ import { lettersOf } from "./references.js";
 
 const [HEAD, SIDE] = [24, 46];
 const MOST_FROZEN = 50;
-/** What is drawn beyond the edges, in pixels. */
+/** Width in pixels beyond the visible area in which cells are rendered. */
 const BEYOND = 200;
 const MOST_COVERED = 8;
-/** Before and after a cell's text, with its line. */
+/** Horizontal padding of a cell plus its border, in pixels. */
 const PADDING = 6;
-/** After the last key, until what is being typed is kept. */
+/** Debounce time in ms: typed text is stored this long after the last key press. */
 const PAUSE_MS = 300;
 
 const classesOf = (...names) => names.filter(Boolean).join(" ");
 
 const between = (value, least, most) => Math.min(most, Math.max(least, value));
-/** The chosen cells. */
+/** The rectangle of the selected cells. */
 export const areaOf = ({ column, row, toColumn, toRow }) => ({
   left: Math.min(column, toColumn),
   right: Math.max(column, toColumn),
@@ -25,14 +25,14 @@ export const areaOf = ({ column, row, toColumn, toRow }) => ({
   bottom: Math.max(row, toRow),
 });
 
-/** Where each row or column begins, in pixels. */
+/** Positions of the rows or columns in pixels. */
 function createAxis(sizes, usual) {
   const own = Object.entries(sizes).map(([key, size]) => [Number(key) + 1, size - usual]);
   const start = (place) => own.reduce((sum, [at, more]) => (at < place ? sum + more : sum), (place - 1) * usual);
   return {
     start,
     size: (place) => sizes[place - 1] ?? usual,
-    /** The place at this many pixels. */
+    /** The row or column at a position in pixels. */
     at(px) {
       let [low, high] = [1, Math.max(2, Math.ceil(px / Math.min(usual, 4)) + 2)];
       while (high - low > 1) {
@@ -45,21 +45,21 @@ function createAxis(sizes, usual) {
   };
 }
 
-/** The same one until a size changes: then the chosen cell comes into view. */
+/** Memoizes the axis until a size changes. A new axis scrolls the selected cell into view. */
 function useAxis(sizes, usual) {
   const text = JSON.stringify(sizes);
   return useMemo(() => createAxis(JSON.parse(text), usual), [text, usual]);
 }
 
 const SIDES = { l: "left", c: "center", r: "right" };
-/** How a cell looks, as styles. */
+/** The style of a cell as CSS. */
 export function styleOf({ look, side }) {
   const { b, i, s, u, c, bg, fs, a, wrap } = look;
   return {
     fontWeight: b ? 700 : undefined,
     fontStyle: i ? "italic" : undefined,
     textDecoration: [s && "line-through", u && "underline"].filter(Boolean).join(" ") || undefined,
-    // Colours were chosen for each other, and for white paper.
+    // Custom colours are chosen for white paper, also in dark mode.
     color: c ?? (bg ? "#1d1d20" : undefined),
     background: bg ?? (c ? "#ffffff" : undefined),
     fontSize: fs ? `${fs}px` : undefined,
@@ -68,7 +68,7 @@ export function styleOf({ look, side }) {
   };
 }
 
-/** The sheet on screen. Only what is near is drawn. `text` is being typed where something else may be `there`. */
+/** The visible sheet. Renders only the cells near the visible area. `text` is being typed into a cell that contains `there`. */
 export function Grid({ book, sheet, selection, setSelection, text, there, type, keep, commit, field }) {
   const view = useRef(null);
   const [scroll, setScroll] = useState({ left: 0, top: 0, width: 1200, height: 800 });
@@ -93,7 +93,7 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
     watcher.observe(view.current);
     return () => watcher.disconnect();
   }, []);
-  // The field stays open: whoever pauses or comes back types on.
+  // The field stays open after storing, so that the person can continue to type.
   useEffect(() => {
     const timer = setTimeout(keep, PAUSE_MS);
     const forget = records.whenLeaving(keep);
@@ -103,7 +103,7 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
     };
   }, [keep]);
   const { toColumn, toRow } = selection;
-  /** Keeps the cell in view that the person goes to. */
+  /** Scrolls the selected cell into view. */
   useLayoutEffect(() => {
     const element = view.current;
     const [x, y] = [across.start(toColumn), down.start(toRow)];
@@ -143,7 +143,7 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
     if (event.button !== 0 || event.target === field.current || event.target.closest(".handle")) return;
     const place = cellIn(event);
     event.preventDefault();
-    // While a formula waits for a value, a press names a cell.
+    // While a formula expects an operand, a click inserts a reference to the cell.
     if (text !== null && /^=(.*[-+*/^&=<>(,;:])?$/.test(text)) {
       type(`${text}${lettersOf(place.column)}${place.row}`);
       return field.current.focus();
@@ -183,7 +183,7 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
 
   const isFixed = (column) => column <= frozenColumns;
   const boxOf = (column) => ({ width: across.size(column), left: isFixed(column) ? SIDE + across.start(column) : undefined });
-  /** A long text goes on over the empty cells beside it. */
+  /** The width for a long text, which extends over the empty cells next to it. */
   function roomFor({ text, side, look: { a, wrap } }, column, row) {
     let room = across.size(column);
     if (side || wrap || a === "c" || a === "r" || text.length * 5 < room) return undefined;
@@ -232,7 +232,7 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
       );
     };
     const isFrozen = row <= frozenRows;
-    // In place of the rows that are scrolled away.
+    // Replaces the height of the rows that are scrolled away.
     const marginTop = row === seenRows.first ? down.start(row) - down.start(frozenRows + 1) : 0;
     return (
       <tr
@@ -250,7 +250,7 @@ export function Grid({ book, sheet, selection, setSelection, text, there, type, 
       </tr>
     );
   };
-  /** In place of the columns that are scrolled away. */
+  /** Replaces the width of the columns that are scrolled away. */
   const gap = (
     <td aria-hidden="true" className="gap" style={{ width: across.start(seenColumns.first) - across.start(frozenColumns + 1) }} />
   );

@@ -37,13 +37,13 @@ test.each([
   expect(readCell({ value: "3/5/2026" })).toEqual({ kind: "text", text: "3/5/2026" });
 });
 
-test("whoever changes a digit of a number changes nothing else in it", () => {
+test("editing a digit of a number preserves its notation", () => {
   const texts = ["0.125", "0,125", "12.3456", "1234,567", "1.234,56", "1.250", "$1,250"];
   expect(texts.map((value) => ownComma({ value }))).toEqual([false, true, false, true, true, undefined, undefined]);
   expect([true, null].map((comma) => ownComma({ value: "1.250", comma }))).toEqual([true, false]);
 });
 
-test("an address of computers is no amount", () => {
+test("an IP address isn't an amount", () => {
   const address = "192.168.100.200";
   expect(readCell({ value: address })).toEqual({ kind: "text", text: address });
   expect(readCell({ value: "1.234.567.890" })).toMatchObject({ value: 1_234_567_890 });

@@ -2,14 +2,14 @@ import { linesIn } from "../../../../app/common/cells/lines-in.ts";
 import { roundTo, showNumber } from "../../../../app/common/cells/show-number.ts";
 import { cellIn } from "./references.js";
 
-/** How high a row and how wide a column is in pixels, unless the sheet says so. */
+/** The default height of a row and width of a column, in pixels. */
 export const [ROW, COLUMN] = [24, 92];
 const USUAL_SIZE = 13;
 const LINE_HEIGHT = 1.3;
-/** Beside a cell's text, and above and below it, with the cell's line. */
+/** Horizontal and vertical padding of a cell including its border, in pixels. */
 const [BESIDE, AROUND] = [11, 7];
 
-/** A number of fewer letters fits into any column of the usual width. */
+/** Shorter numbers fit into any column of the default width, so they needn't be measured. */
 const SHORT = 9;
 
 const pen = document.createElement("canvas").getContext("2d");
@@ -19,8 +19,8 @@ function rulerFor({ b, i, fs }) {
 }
 
 /**
- * A number as it fits into a cell of this width, or null: cut off, it would read as another one. Without a format of its own it may
- * lose decimals.
+ * Shortens a number to fit the width of its cell, or returns null: a truncated number would look like another one. Decimals are dropped
+ * only if the number has no format.
  */
 export function fittingNumber({ text, look, value, hasComma }, width) {
   const widthOf = rulerFor(look);
@@ -31,7 +31,7 @@ export function fittingNumber({ text, look, value, hasComma }, width) {
   return shorter.find((shown) => fits(shown) && /[1-9]/.test(shown)) ?? null;
 }
 
-/** The widths of a sheet's columns by their places from 0: those that nobody sized are wide enough for numbers with a format. */
+/** The column widths by index. Columns without a set width are wide enough for formatted numbers. */
 export function widthsIn(book, sheet) {
   const sized = sheet.record.colWidths ?? {};
   const widths = { ...sized };
@@ -46,7 +46,7 @@ export function widthsIn(book, sheet) {
   return widths;
 }
 
-/** The heights of a sheet's rows by their places from 0: a row is as high as its texts need. */
+/** The row heights by index. A row is as high as its texts need. */
 export function heightsIn(book, sheet, widths) {
   const heights = { ...sheet.record.rowHeights };
   for (const [reference, { value, fmt }] of sheet.cells) {

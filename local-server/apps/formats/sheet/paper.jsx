@@ -1,10 +1,10 @@
 import { styleOf } from "./grid.jsx";
 import { COLUMN, fittingNumber, ROW } from "./measure.js";
 
-/** How wide a page can be in pixels and still be read: a browser makes wider ones smaller, and cuts off what is wider still. */
+/** Maximum width of a printed page in pixels. Browsers shrink wider pages until they are hard to read, and crop even wider ones. */
 const WIDEST_PAGE = 1_400;
 
-/** The columns in groups that fit on a page each. */
+/** Splits the columns into groups that each fit on a page. */
 function pagesOf({ columns, record }) {
   const pages = [[]];
   let room = WIDEST_PAGE;
@@ -41,7 +41,7 @@ const Part = ({ book, sheet, columns, place = "" }) => (
   </table>
 );
 
-/** All sheets at once, as they lie on paper. A wide one goes on over several pages, and is whole in a picture. */
+/** All sheets for printing. A wide sheet continues on more pages. In a screenshot, it is shown as a whole. */
 export const Paper = ({ book }) =>
   book.sheets
     .filter(({ rows }) => rows)

@@ -1,4 +1,4 @@
-/** Rows of cells from a text in which a mark parts them; a quoted one may have breaks of its own. */
+/** Parses text with this separator into rows of cells. Quoted cells may contain line breaks. */
 function partedBy(mark, text) {
   const rows = [[]];
   const cells = new RegExp(`(?:"((?:[^"]|"")*)"|([^${mark}\n]*))(${mark}|\n|$)`, "g");
@@ -11,8 +11,9 @@ function partedBy(mark, text) {
 }
 
 /**
- * Rows of cells from a text that was copied elsewhere. Programs part them by tabs, and CSV files by semicolons or commas: it is one
- * where all lines have as many, and none is a formula's, a sentence's or a price's, such as 12,50 or 12,- €.
+ * Parses text copied from another program into rows of cells. Most programs separate cells by tabs, CSV files by semicolons or commas.
+ * Treats text as CSV only if all lines have the same number of cells and the separators don't belong to a formula, a sentence or a price,
+ * such as 12,50 or 12,- €.
  */
 export function rowsIn(copied) {
   const text = copied.replace(/\r\n?/g, "\n");

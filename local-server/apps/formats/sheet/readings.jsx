@@ -4,29 +4,29 @@ import { readCell } from "../../../../app/common/cells/typed-value.ts";
 import { records } from "../shared/follow.jsx";
 import { settled } from "./marks.js";
 
-/** How people write who have their programs in this language. Others may, too. */
+/** The usual notation of numbers and dates in the browser's language. */
 export const USUAL = {
   comma: (1.5).toLocaleString().includes(","),
   dayFirst: !new Date(2000, 10, 2).toLocaleDateString().startsWith("11"),
 };
 const [DAY_FIRST, MONTH_FIRST] = [/^(1[3-9]|[23]\d)\//, /^\d\d?\/(1[3-9]|[23]\d)\//];
 
-/** Whether 3/5/2026 is in May among these texts, or undefined. */
+/** Whether 3/5/2026 is in May, judged by other dates in these texts. Undefined if none shows it. */
 export function dayFirstIn(texts) {
   if (texts.some((text) => DAY_FIRST.test(text))) return true;
   return texts.some((text) => MONTH_FIRST.test(text)) ? false : undefined;
 }
 
-/** A number in brackets may also be that of a line, and 01.02.03 that of a thing. */
+/** A number in brackets can be negative or number a line, and 01.02.03 can be a date or a part number. */
 const THING = /^\(\d+\)$|^\d\d\.\d\d\.\d\d$/;
-/** What a cell's text leaves open: what its marks mean, its month, or whether it is a text. Undefined for most. */
+/** What is ambiguous in a cell's text: the separators, the month, or whether it is a text. Undefined if nothing is. */
 function doubtIn({ value }) {
   const { comma, dayFirst } = settled(String(value), true, true);
   const isMonthOpen = dayFirst && !DAY_FIRST.test(value) && !MONTH_FIRST.test(value);
   return comma ? "marks" : isMonthOpen ? "month" : THING.test(value) ? "text" : undefined;
 }
 
-/** What a cell comes to, also in words that say the same to everybody. */
+/** The meaning of a cell, with an unambiguous description. */
 function readingOf(cell) {
   const { kind, value, text, code } = readCell(cell);
   if (kind !== "number") return { cell, value: text, says: "text" };
@@ -35,7 +35,7 @@ function readingOf(cell) {
     : showNumber(value, null, cell.comma).replace(/[.,]\d{3}$/, "$&0");
   return { cell, value, says };
 }
-/** Both things that such a cell can mean, each with the cell that says so. */
+/** Both possible meanings of an ambiguous cell, each with the cell that has this meaning. */
 function readingsOf(cell) {
   const { nf, ...look } = cell.fmt ?? {};
   if (doubtIn(cell) === "text") return [look, { ...look, nf: "text" }].map((fmt) => readingOf({ ...cell, fmt }));
@@ -43,8 +43,8 @@ function readingsOf(cell) {
 }
 
 /**
- * Says how a text was read that can mean two things: in the cell that was `entered` just now, or else in the first of the chosen ones. One
- * press reads it otherwise. Marks and months go for all that this person has `written`: they mean the same each time.
+ * Shows how an ambiguous text was read, with a button for the other reading: for the cell that was just `entered`, otherwise for the first
+ * selected one. For separators and months, the button changes all cells in `written`, because a person always uses the same notation.
  */
 export function Reading({ sheet, area, entered, written, onChange }) {
   const { left, right, top, bottom } = area;

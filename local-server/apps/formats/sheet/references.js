@@ -1,10 +1,10 @@
-/** Longer ones are no formulas. */
+/** Maximum length of a formula in characters. Longer texts aren't formulas. */
 const LONGEST = 8_192;
 const LOST = "#REF!";
 const CELL = String.raw`\$?[A-Z]{1,4}\$?[1-9]\d{0,6}`;
 const AREA = String.raw`${CELL}(?::${CELL})?|\$?[A-Z]{1,4}:\$?[A-Z]{1,4}|\$?[1-9]\d{0,6}:\$?[1-9]\d{0,6}`;
 const NAME = String.raw`[\p{L}_][\p{L}\p{M}\p{N}_.]*`;
-/** A reference with its sheet, or what only looks like one: texts, names, functions and numbers. */
+/** Matches references with their sheet, and everything that could be mistaken for one: string literals, names, functions and numbers. */
 const PIECES = new RegExp(
   String.raw`"(?:[^"]|"")*"?|('(?:[^']|'')+'!|${NAME}!)?(${AREA})(?![\p{L}\p{N}_.]|\s*\()|'(?:[^']|'')*'?!?|${NAME}!?|\d[\d.]*(?:E[-+]?\d+)?`,
   "giu",
@@ -21,15 +21,15 @@ export function cellIn(reference) {
 }
 
 const nameIn = (sheet) => (sheet.startsWith("'") ? sheet.slice(1, -2).replaceAll("''", "'") : sheet.slice(0, -1));
-/** What was typed into a cell, with the references of its formula changed. Anything but a formula stays as it is. */
+/** Changes the references in a formula. Returns other texts unchanged. */
 const changed = (typed, change) =>
   typed.startsWith("=") && typed.length < LONGEST
     ? typed.replace(PIECES, (piece, sheet = "", area) => (area ? change(sheet, area) : piece))
     : typed;
 
 /**
- * An area such as "B2:$C$9" with other rows and columns in it. `move` is given one or two of an "axis", and which of them have a "$";
- * it answers null where they are gone.
+ * Moves the rows and columns of an area such as "B2:$C$9". `move` gets the axis, its one or two positions, and which of them have a "$". It
+ * returns the new positions, or null if they were deleted.
  */
 function moved(area, move) {
   const parts = area.split(":").map((part) => PART.exec(part));
@@ -51,7 +51,7 @@ function moved(area, move) {
     .join(":");
 }
 
-/** A formula as it goes on working that many cells further; what has a "$" stays. */
+/** Adapts a formula that is copied by this distance. Positions with a "$" stay. */
 export function copiedTo(typed, column, row) {
   const by = { column, row };
   const move = (axis, places, isFixed) => {
@@ -61,13 +61,16 @@ export function copiedTo(typed, column, row) {
   return changed(typed, (sheet, area) => sheet + moved(area, move));
 }
 
-/** A formula after a sheet was given another name. */
+/** Updates a formula after a sheet was renamed. */
 export const withSheetRenamed = (typed, before, name) =>
   changed(typed, (sheet, area) =>
     sheet && nameIn(sheet).toLowerCase() === before.toLowerCase() ? `'${name.replaceAll("'", "''")}'!${area}` : sheet + area,
   );
 
-/** A formula with the rows and columns of each sheet changed by `moveIn`, which is given its name, or null for the formula's own. */
+/**
+ * Moves the rows and columns in a formula. `moveIn` returns the `move` function for a sheet name, or for null, which means the formula's
+ * own sheet.
+ */
 export const withMoved = (typed, moveIn) =>
   changed(typed, (sheet, area) => {
     const move = moveIn(sheet ? nameIn(sheet) : null);

@@ -7,9 +7,9 @@ import { readWorkbook } from "./workbook.js";
 const MOST_ROWS = 100_000;
 const SIZES = ["colWidths", "rowHeights", "frozenRows", "frozenCols"];
 
-/** Without a power of ten, which reads as the code of something. */
+/** Formats without an exponent, because a text such as 1E21 would be read as a code. */
 const inDigits = new Intl.NumberFormat("en", { useGrouping: false, maximumSignificantDigits: 17 });
-/** A value as somebody would type it there. */
+/** Converts an agent's value to the text that a person would type into the cell. */
 function typedFrom(value, hasComma) {
   if (typeof value === "number") {
     const digits = inDigits.format(value);
@@ -28,7 +28,7 @@ function placeOf(reference) {
   return cellIn(text);
 }
 
-/** A workbook: sheets, and cells that hold what was typed into them and how they look. Its title is in the record "about". */
+/** A workbook: sheets, and cells with their typed text and style. The title is in the record "about". */
 export class Brimlo extends DurableObject {
   #records;
 
@@ -37,20 +37,20 @@ export class Brimlo extends DurableObject {
     this.#records = createRecords(ctx.storage, { "sheet/1": { name: "Sheet1", place: 1 } });
   }
 
-  /** What a page doesn't know yet, or null. */
+  /** The changes since a revision, or null. */
   look(revision) {
     return this.#records.since(revision);
   }
-  /** Keeps what was changed on a page, and answers like `look`. */
+  /** Stores a page's changes. Returns the same as `look`. */
   save(sent) {
     return this.#records.save(sent);
   }
-  /** The same for pages that don't number their calls. */
+  /** Like `save`, for older pages that don't number their calls. */
   change(records, revision, before) {
     return this.#records.save({ revision, changes: [{ number: 1, records, before }] });
   }
 
-  /** The whole workbook, as exports read it. */
+  /** The whole workbook, for exports and agents. */
   getDocument() {
     const records = this.#records.all();
     const { sheets } = readWorkbook(Object.entries(records));
@@ -64,15 +64,15 @@ export class Brimlo extends DurableObject {
     };
   }
   /**
-   * Writes rows of values into a sheet, which is made where it isn't there. `formats` gives areas such as "A1:C1" their look. Cells
-   * that aren't named stay as they are. Only what was read is written over: all that was there at this `revision`, and nothing
-   * without one.
+   * Writes rows of values into a sheet, and creates the sheet if it doesn't exist. `formats` sets the style of areas such as "A1:C1". Other
+   * cells stay unchanged. Throws if a cell isn't empty and wasn't read by the caller: cells count as read if they haven't changed since
+   * `revision`. Without it, none do.
    */
   writeSheet({ sheet, title, from = "A1", rows = [], formats = {}, revision, ...sizes }) {
     const records = this.#records.all();
     const { sheets } = readWorkbook(Object.entries(records));
     const name = String(sheet ?? sheets[0]?.name ?? "Sheet1");
-    // The one that a new workbook begins with is there to be used.
+    // Reuse the empty sheet of a new workbook.
     const isUntouched = sheets.length === 1 && !sheets[0].cells.size;
     const known = sheets.find((one) => one.name === name) ?? (isUntouched ? sheets[0] : undefined);
     const id = known?.id ?? crypto.randomUUID();
@@ -82,7 +82,7 @@ export class Brimlo extends DurableObject {
         `Nothing was written: you haven’t read “${name}” as it is now, and others may have changed it. Read it with getDocument, and give its revision along.`,
       );
     };
-    // What is read at one place may stand at another one now.
+    // Inserted or deleted rows and columns have moved the cells that were read.
     if (Object.keys(unread).some((key) => /^(row|column)\//.test(key) && key.split("/")[1] === id)) fail();
     const key = `sheet/${id}`;
     records[key] ??= { place: (sheets.at(-1)?.record.place ?? 0) + 1 };
@@ -119,7 +119,7 @@ export class Brimlo extends DurableObject {
           write(column, row, ({ fmt }) => ({ fmt: { ...fmt, ...look } }));
     }
     this.#records.change(changed);
-    // The new revision also has what others wrote elsewhere.
+    // Return the new revision only if the caller has read everything else in it.
     const isRead = revision ? !Object.keys(unread).length : sheets.every(({ cells }) => !cells.size);
     return `“${name}” has it now. ${isRead ? `This is revision ${this.#records.latest()}.` : "Read it again before you change more."}`;
   }

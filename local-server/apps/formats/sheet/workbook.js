@@ -2,19 +2,19 @@ import { commaIn, isOpen } from "./marks.js";
 import { cellIn, lettersOf, withMoved } from "./references.js";
 
 /**
- * Rows and columns have names, and keep them wherever they come to stand: what somebody writes into a cell gets there, whoever puts
- * rows in or takes some out meanwhile. At first each is named after its place. The records of a workbook, by these names:
- * - "sheet/ID", with its sizes;
- * - "cell/ID/B2", what was typed into a cell and how it looks;
- * - "row/ID/2" and "column/ID/2", only for those that were put in `before` another, the one with the highest `turn` nearest to it, or
- *   that were taken out: `isGone`.
+ * Rows and columns have permanent names, so that typed text reaches the right cell even if other people insert or delete rows at the same
+ * time. Initially, the name is the position. The records of a workbook use these names:
+ * - "sheet/ID" with its sizes
+ * - "cell/ID/B2" with the typed text and the style
+ * - "row/ID/2" and "column/ID/2", only for inserted and deleted ones. An inserted one is `before` another, where the one with the highest
+ * `turn` is nearest to it. Deleted ones have `isGone`.
  */
 const AXES = ["column", "row"];
-/** Those that are put in get names beyond all places. */
+/** Inserted rows and columns get names above all possible positions. */
 const FIRST_NEW = { column: 20_000, row: 2_000_000 };
 const LAST_NEW = { column: 400_000, row: 9_999_999 };
 
-/** The rows or columns of a sheet in their order. */
+/** The rows or columns of a sheet in order. */
 function createLine(axis, records, written) {
   const putIn = new Map();
   let last = 0;
@@ -29,18 +29,18 @@ function createLine(axis, records, written) {
     const others = putIn.get(name) ?? [];
     for (const other of others.sort((one, two) => turnOf(one) - turnOf(two) || one - two)) add(other);
     places.set(name, names.length + 1);
-    // What somebody wrote while others took it out is still there.
+    // A deleted row is kept if another person has written in it.
     if (!records.get(name)?.isGone || written.has(name)) names.push(name);
   }
   for (let name = 1; name <= last; name++) add(name);
   const more = names.length - last;
   const nameAt = (place) => names[place - 1] ?? place - more;
-  /** Where it is, or what follows where it was. */
+  /** The current position. If it was deleted, the position of its successor. */
   const placeOf = (name) => places.get(name) ?? name + more;
   return {
     nameAt,
     placeOf,
-    /** Where an area is that leads from one to another, or null where nothing is left of it. */
+    /** The current positions of an area. Null if it was deleted completely. */
     placesOf(first, end = first) {
       const isTurned = placeOf(first) > placeOf(end);
       const [start, stop] = isTurned ? [end, first] : [first, end];
@@ -48,23 +48,23 @@ function createLine(axis, records, written) {
       if (places[1] < places[0]) return null;
       return isTurned ? places.reverse() : places;
     },
-    /** The records that put `count` of them in before a place. */
+    /** The records that insert `count` rows or columns before a position. */
     putIn(place, count) {
       const before = nameAt(place);
       const turn = Math.max(0, ...(putIn.get(before) ?? []).map(turnOf)) + 1;
       const highest = [...records.keys()].reduce((most, name) => Math.max(most, name), FIRST_NEW[axis]);
-      // Others may do the same at this moment.
+      // Start at a random name, because other people may insert rows at the same moment.
       const first = highest + Math.ceil((Math.random() * (LAST_NEW[axis] - highest)) / 100);
       return Array.from({ length: count }, (_, at) => [first + at, { before, turn }]);
     },
-    /** The records that take out `count` of them from a place on. */
+    /** The records that delete `count` rows or columns from a position on. */
     takeOut: (place, count) =>
       Array.from({ length: count }, (_, at) => nameAt(place + at)).map((name) => [name, { ...records.get(name), isGone: true }]),
   };
 }
 
 const SIZES = { column: "colWidths", row: "rowHeights" };
-/** A sheet's record with its sizes by the places of rows and columns, or by their names. Both are counted from 0 there. */
+/** Converts the keys of a sheet's sizes between names and positions. Both are zero-based there. */
 function withSizes(record, change) {
   const sizes = AXES.filter((axis) => record[SIZES[axis]]).map((axis) => {
     const entries = Object.entries(record[SIZES[axis]]).map(([key, size]) => [change(axis, Number(key) + 1) - 1, size]);
@@ -73,7 +73,7 @@ function withSizes(record, change) {
   return { ...record, ...Object.fromEntries(sizes) };
 }
 
-/** The workbook as people see it, from its records: sheets in their order, with cells, sizes and formulas by places. */
+/** Builds the visible workbook from its records: sheets in order, with cells, sizes and formulas by position. */
 export function readWorkbook(records) {
   const parts = new Map();
   for (const [key, record] of records)
@@ -98,7 +98,7 @@ export function readWorkbook(records) {
       rows = Math.max(rows, down);
     }
     let marks;
-    /** Whether people write decimals with a comma here, or undefined. */
+    /** Whether the numbers in this sheet have a decimal comma. Undefined if none shows it. */
     const hasComma = () => {
       marks ??= { comma: commaIn(cells.values()) };
       return marks.comma;
@@ -113,21 +113,21 @@ export function readWorkbook(records) {
       columns,
       rows,
       hasComma,
-      /** A cell as people see it. */
+      /** A cell with its formula as shown to people. */
       seen(cell) {
         if (typeof cell?.value !== "string") return cell;
         const value = shown(cell.value);
-        // Earlier pages left 1.234 open, and 1,234 was English.
+        // Older pages didn't store how 1.234 was meant. 1,234 was always English notation.
         return cell.comma === undefined && isOpen(value) && !value.includes(",")
           ? { ...cell, value, comma: hasComma() }
           : { ...cell, value };
       },
       /** The name of a cell's record. */
       keyAt: (column, row) => `cell/${id}/${lettersOf(lines.column.nameAt(column))}${lines.row.nameAt(row)}`,
-      /** A text with a formula's places as it is kept, and as people see it. */
+      /** `kept` converts a formula to its stored form with names, `shown` converts it back to positions. */
       kept: (text) => withMoved(text, (name) => moveIn(name, lines, (line, places) => places.map(line.nameAt))),
       shown,
-      /** The sheet's record as it is kept, with other sizes and the like. */
+      /** The sheet's record to store, with changed sizes or other properties. */
       changed: (news) => ({ ...record, ...withSizes(news, (axis, place) => lines[axis].nameAt(place)) }),
     };
   });

@@ -1,4 +1,4 @@
-// What the workspace shows of a website that was published from a folder.
+// The page that the workspace shows for a website published from a folder.
 const add = (parent, tag, text, style) => {
   const element = Object.assign(document.createElement(tag), { textContent: text });
   Object.assign(element.style, style);

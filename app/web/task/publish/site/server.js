@@ -1,7 +1,7 @@
-// Keeps the files of a website that was published from a folder, and answers its visitors with them.
+// Stores the files of a website published from a folder, and serves them to visitors.
 import { DurableObject } from "cloudflare:workers";
 
-/** Characters of base64 in one stored piece: no stored value is larger. */
+/** Maximum base64 characters in one stored chunk. Limits the size of a stored value. */
 const CHUNK_CHARS = 64 * 1024;
 const MAX_FILES = 2000;
 const MAX_FILE_BYTES = 10 * 1024 * 1024;
@@ -10,10 +10,12 @@ const MAX_PATH = 512;
 const MAX_PIECE = Math.ceil((MAX_FILE_BYTES * 4) / 3 / CHUNK_CHARS);
 const AT_ONCE = 128;
 
-/** The version that visitors get, and the one before: whoever is still reading it gets the rest. */
+/**
+ * Key of the live version. Also contains the previous version, which is kept until the next publish for visitors who are still loading it.
+ */
 const LIVE_KEY = "site:live";
 const UPLOAD_PREFIX = "upload:";
-/** One record for each file of a version. */
+/** Prefix of the metadata records: one per file and version. */
 const ENTRY_PREFIX = "e:";
 const FILE_PREFIX = "f:";
 
@@ -59,7 +61,7 @@ export function contentType(path) {
   return Object.hasOwn(TYPES, ending) ? TYPES[ending] : "application/octet-stream";
 }
 
-/** A path as the site stores it: relative and never leading up. Null for what is none. */
+/** Normalizes a path to a relative one. Returns null for invalid paths and for ".." (path traversal). */
 export function cleanPath(path) {
   if (typeof path !== "string") return null;
   const parts = path.split("/").filter((part) => part && part !== ".");
@@ -69,8 +71,8 @@ export function cleanPath(path) {
 }
 
 /**
- * The file that a request's path means, and the status to send it with, or null. `fileAt` gives the record of a stored path.
- * 302 is for a folder's page: only below the folder's own address do its styles and pictures lie where it looks for them.
+ * Finds the file for a request's path. Returns it with the status to respond with, or null. `fileAt` returns the record of a stored path.
+ * Status 302 redirects to a folder's URL with a trailing slash: otherwise relative links in its index.html would fail.
  */
 export function resolveRequest(fileAt, pathname) {
   let path;
@@ -89,7 +91,7 @@ export function resolveRequest(fileAt, pathname) {
     const found = answer(name, name === `${path}/index.html` ? 302 : 200);
     if (found) return found;
   }
-  // A page that finds its own way has an address for each of its views, and no page for what is missing.
+  // Fallback for single-page apps: unknown paths without a file extension get index.html, unless there is a 404.html.
   const isPage = !path.split("/").at(-1).includes(".");
   return answer("404.html", 404) || (isPage && answer("index.html", 200)) || null;
 }
@@ -106,7 +108,7 @@ export class Brimlo extends DurableObject {
     return live ? { files: live.files, bytes: live.bytes, updated: live.updated } : { files: 0, bytes: 0, updated: null };
   }
 
-  /** Whatever was being uploaded is dropped, whoever began it. */
+  /** Starts an upload. Deletes all unfinished uploads. */
   beginUpload() {
     for (const [key] of [...this.#kv.list({ prefix: UPLOAD_PREFIX })]) {
       this.#drop(key.slice(UPLOAD_PREFIX.length));
@@ -144,7 +146,10 @@ export class Brimlo extends DurableObject {
     this.#kv.put(UPLOAD_PREFIX + version, { ...upload, files, bytes: sum });
   }
 
-  /** A header's charset would overrule an older page that names another, or needs one. */
+  /**
+   * The content type of a file. Omits the charset if the file isn't valid UTF-8: a charset in the header would override the one in the
+   * HTML.
+   */
   #typeOf(pieces, path, chunks) {
     const type = contentType(path);
     const [bare, charset] = type.split(";");
@@ -161,7 +166,7 @@ export class Brimlo extends DurableObject {
     }
   }
 
-  /** From now on visitors get this version, all files at once. */
+  /** Replaces the live version atomically. */
   commit(version) {
     const { files, bytes } = this.#upload(version);
     if (!this.#kv.get(`${ENTRY_PREFIX}${version}:index.html`)) throw new Error("A site needs an index.html at its top level.");
@@ -192,7 +197,7 @@ export class Brimlo extends DurableObject {
       etag: tag,
       "x-content-type-options": "nosniff",
     };
-    // Whoever compresses an answer on its way marks its tag.
+    // Servers that compress responses turn the ETag into a weak one (W/).
     const known = (request.headers.get("if-none-match") ?? "").split(",").map((one) => one.trim().replace(/^W\//, ""));
     if (status === 200 && known.includes(tag)) return new Response(null, { status: 304, headers });
     if (request.method === "HEAD")
@@ -202,7 +207,10 @@ export class Brimlo extends DurableObject {
     return new Response(this.#read(file, pieceAt), { status, headers });
   }
 
-  /** Piece by piece, as the visitor takes them. One that is missing breaks the answer: nobody takes half a file for the whole. */
+  /**
+   * Streams the chunks as the visitor reads them. A missing chunk aborts the response, so that a partial file isn't taken for a complete
+   * one.
+   */
   #read({ bytes, chunks }, pieceAt) {
     let next = 0;
     const pieces = new ReadableStream({
@@ -214,12 +222,12 @@ export class Brimlo extends DurableObject {
       },
     });
     const { readable, writable } = new FixedLengthStream(bytes);
-    // A visitor who leaves ends it too.
+    // Ignore errors when the visitor disconnects.
     pieces.pipeTo(writable).catch(() => {});
     return readable;
   }
 
-  /** What arrives together is written together: the disk is waited for once. */
+  /** Groups calls that arrive together, so that they are written to disk at once. */
   #together() {
     this.#turn ??= new Promise((go) => {
       setTimeout(() => {

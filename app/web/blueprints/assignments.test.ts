@@ -35,7 +35,7 @@ test("a resource is connected by itself where exactly one account reaches it", (
   expect(chosenFor(binding, means(refused))).toBeUndefined();
   expect(chosenFor(binding, means(account("ann"), refused, account("old", { credentialsValid: false })))).toEqual(made);
   expect(chosenFor(binding, means(account("ann"), account("eve")))).toBeUndefined();
-  // An address of another kind than the template names.
+  // A URL that doesn't match the template's pattern.
   expect(chosenFor({ ...binding, resourceUrl: "https://drive.example/everything" }, means(account("ann")))).toBeUndefined();
   expect(chosenFor({ ...binding, resourceUrl: undefined }, means(account("ann")))).toBeUndefined();
 });

@@ -26,7 +26,7 @@ afterEach(() => void vi.unstubAllGlobals());
 
 type Host = Record<string, (...values: unknown[]) => Promise<unknown>>;
 function begin() {
-  // Frames are drawn when the test says so.
+  // Animation frames run only when the test calls them.
   const frames: (() => void)[] = [];
   vi.stubGlobal("requestAnimationFrame", (work: () => void) => frames.push(work));
   vi.stubGlobal("cancelAnimationFrame", () => {});

@@ -27,7 +27,7 @@ test("a task's mark follows its turn as the shell tells it, with what its helper
   expect(after("turn.began")).toBe("working");
   expect(after("permission.asked", { id: "per_1", sessionID: "ses_helper" })).toBe("asks");
   expect(after("permission.replied", { requestID: "per_1", sessionID: "ses_helper" })).toBe("working");
-  // A session that rests is not yet the end of the turn.
+  // An idle session doesn't yet mean that the turn has ended.
   expect(after("session.idle", { sessionID: "ses_1" })).toBe("working");
   expect(after("turn.ended", { outcome: "completed" })).toBe("new");
   expect(news).toEqual(["asks", "new"]);

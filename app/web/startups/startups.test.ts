@@ -38,12 +38,12 @@ test("newer answers come first, and nothing that somebody typed is lost, however
   const [first, second, third] = [stored(1, "First"), stored(2, "Second"), stored(3, "Third")];
   const draft = withShownValues(besideStored(null, first), answers("Draft"));
   expect(besideStored(draft, first)).toBe(draft);
-  // What was sent, and its answer got lost.
+  // The submission succeeded, but its response was lost.
   expect(told(besideStored(draft, stored(2, "Draft")), stored(2, "Draft"))).toEqual(["Draft"]);
 
   const beside = besideStored(draft, second);
   expect(shownValues(beside, second).problem).toBe("Second");
-  // Looked at, and left.
+  // An older version was opened and left unchanged.
   expect(told(besideStored({ ...beside, shown: 1 }, third), third)).toEqual(["Third", "Draft"]);
   const changed = withShownValues(beside, answers("Second, and edited"));
   expect(told(besideStored(changed, third), third)).toEqual(["Third", "Second, and edited", "Draft"]);

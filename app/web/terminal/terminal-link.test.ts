@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { linkTerminal, type TerminalState } from "./terminal-link.ts";
 import type { TerminalAttached, TerminalOutput } from "./terminal-source.ts";
 
-/** A terminal elsewhere that answers when told to, and everything that happened to it and its view. */
+/** A simulated terminal that responds on demand, and a log of all calls and states. */
 function play() {
   const log: string[] = [];
   const states: TerminalState[] = [];
@@ -85,7 +85,7 @@ test("a long text arrives whole, in pieces that a terminal takes", async () => {
   const pieces = log.map((entry) => entry.slice("type t ".length));
   expect(pieces.join("")).toBe(text);
   expect(pieces.every((piece) => piece.length < 65_536)).toBe(true);
-  // It refuses half a letter.
+  // `encodeURIComponent` throws on half a surrogate pair.
   expect(() => pieces.map(encodeURIComponent)).not.toThrow();
 });
 

@@ -6,7 +6,7 @@ import { activeCells } from "./model-card.tsx";
 test("scores lie on their axis, and none further out than its name", () => {
   expect(pointsThrough([100, 0, -20]).split(" ")).toEqual(["500.00,105.00", "500.00,355.00", "500.00,355.00"]);
   expect(pointAt(0, 150).y).toBe(50);
-  // Clockwise from the top.
+  // The second axis lies clockwise of the first.
   expect(pointAt(1, 100).x).toBeGreaterThan(500);
 });
 

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startModelServer, type Turn } from "../../../../tests/model-server.ts";
 
 const PROGRAM = join(import.meta.dirname, "triage.mjs");
-/** Has the seconds pass as hundredths that the program waits between its tries. */
+/** Shortens the program's retry delays to a hundredth. */
 const QUICKLY = `data:text/javascript,${encodeURIComponent(`
   const wait = setTimeout;
   globalThis.setTimeout = (work, time, ...more) => wait(work, [1000, 2000, 4000].includes(time) ? time / 100 : time, ...more);
@@ -25,7 +25,7 @@ function newFolder() {
 }
 
 type Run = { env?: NodeJS.ProcessEnv; input?: unknown; folder?: string };
-/** Runs it against a model that says these turns. */
+/** Runs the program with a model that returns these turns. */
 async function run(turns: Turn[], { env = {}, input, folder = newFolder() }: Run = {}) {
   const model = await startModelServer();
   onTestFinished(() => model.close());

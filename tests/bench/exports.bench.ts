@@ -37,7 +37,7 @@ const asCsv = () =>
     await new Blob([rows.map((row) => row.join(",")).join("\n")]).arrayBuffer();
     return performance.now() - begun;
   });
-/** How long it takes, and the longest time in which the page did nothing else. */
+/** The export's duration, and the longest time for which it blocked the main thread. */
 const asWorkbook = () =>
   page.evaluate(async () => {
     const begun = performance.now();

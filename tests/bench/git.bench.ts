@@ -39,7 +39,7 @@ test("the status of a large repository", () => {
     rounds: 25,
     bare: () =>
       time(async () => {
-        // The filters of the repository have to be known before Git reads its files. Git exits with 1 where there are none.
+        // The configured filters must be known before Git reads files. `git config` exits with 1 if there are none.
         await run("config", "--name-only", "--get-regexp", "^filter\\.").catch(() => {});
         await run("status", "--porcelain=v2", "--untracked-files=all");
       }),

@@ -20,7 +20,7 @@ async function signIn(app: Running, text: unknown) {
   return token(app);
 }
 
-/** Subscribes to every event, calls every other function of the bridge, and tells how the requests ended. */
+/** Subscribes to every event, calls every other function of the bridge, and returns the errors and the received events. */
 function callEverything(page: Page) {
   return page.evaluate(async () => {
     const failures: string[] = [];
@@ -52,7 +52,7 @@ function callEverything(page: Page) {
   });
 }
 
-/** Through the application menu, which is there whatever the window shows. */
+/** Uses the application menu, which works whatever the window shows. */
 async function toggleFullScreen(app: Running) {
   const menu = await app.menu();
   await menu.getByRole("menuitem", { name: /full ?screen/i }).click();
@@ -132,7 +132,7 @@ describe("the bridge between page and shell", () => {
     const file = await read();
     expect(file).toMatchObject({ ok: true, content: "one", bom: false });
 
-    // Somebody else saves in between: what they wrote stays.
+    // Another program saves the file in between: its text is preserved.
     writeFileSync(join(dir, "a.txt"), "theirs");
     const save = (version: unknown) =>
       app.page.evaluate(
@@ -195,7 +195,7 @@ describe("the bridge between page and shell", () => {
     await until(() => expect(app.output().slice(before).split(refusal)).toHaveLength(REQUESTS + SENDS + 1));
     await toggleFullScreen(app);
     await toggleFullScreen(app);
-    // Only what the bridge script itself says at once: nothing came from the shell.
+    // `onFullscreenChange` is emitted by the bridge script itself. No event came from the shell.
     expect(await app.page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)).toEqual(["onFullscreenChange"]);
     await app.page.goto(studio);
     expect(await token(app)).toBe(account);

@@ -34,7 +34,7 @@ const uploaded = () => page.locator(".composer-tile[data-state=ready]");
 const hasFocus = (name: string) =>
   page.evaluate((name) => [document.activeElement?.ariaLabel, document.activeElement?.textContent].includes(name), name);
 
-/** Goes there as somebody does who has only a keyboard. */
+/** Moves the focus to a control with the keyboard. */
 async function moveTo(name: string, key = "Tab") {
   for (let step = 0; step < 40; step++) {
     await page.keyboard.press(key);
@@ -141,7 +141,7 @@ test("a control that its own key takes away hands the keyboard to what comes in 
   await page.reload();
   await until(async () => expect(await hasFocus("Message")).toBe(true));
   const nameOf = () => page.evaluate(() => document.activeElement?.ariaLabel || document.activeElement?.textContent);
-  /** From the control that has the focus, or the one that is named first. */
+  /** Presses the key on the focused control, or on `from`, and waits for the focus to reach `to`. */
   async function press(from: string, to: string | RegExp, key = "Enter") {
     if (from) await page.getByRole("button", { name: from, exact: true }).focus();
     await page.keyboard.press(key);
@@ -174,7 +174,7 @@ test("a control that its own key takes away hands the keyboard to what comes in 
   await page.keyboard.type("Contract");
   await press("", /Contract/);
 
-  // Nothing that has the focus stands behind the message box.
+  // No focused element is hidden behind the message composer.
   await page.setViewportSize({ width: 900, height: 600 });
   await goTo(page, "/studio/website");
   await button("Show all").press("Enter");
@@ -227,7 +227,7 @@ test("a window shares its room: the sidebar folds, then the panel lies over the 
   const files = Array.from({ length: 60 }, (_, index) => ({ ...notes, name: `${index}.txt` }));
   await page.locator('input[aria-label="Add files"]').last().setInputFiles(files);
   await until(async () => expect(await uploaded().count()).toBe(60));
-  /** Whatever is there lies under the pointer: nothing covers it. */
+  /** Checks that the control isn't covered by another element. */
   const canPress = (name: string | RegExp) => button(name).click({ trial: true, timeout: 5_000 });
 
   await canPress("Send message");

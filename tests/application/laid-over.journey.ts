@@ -37,7 +37,7 @@ afterAll(async () => {
   child?.kill();
 });
 
-/** The colour at a place of a picture of the window's page, as a person would see it. */
+/** The colour of a pixel in a screenshot of the window's page. */
 async function colourAt(x: number, y: number) {
   const picture = (await home.screenshot()).toString("base64");
   return home.evaluate(
@@ -121,14 +121,14 @@ test("lists, calendars, colours and files can be chosen in it", async () => {
   const holds = (field: string, value: string | RegExp) =>
     until(async () => expect(await over.locator(field).inputValue()).toMatch(value));
   await click(300, 35);
-  // The second line of the list beneath the field.
+  // The second option of the open select list.
   await click(280, 50 + 2 + 4 + 24 + 12);
   await holds("select", "Two");
   await home.keyboard.press("F4");
   await home.keyboard.press("ArrowUp");
   await home.keyboard.press("Enter");
   await holds("select", "One");
-  // The sign in the field, and the first Monday of the month.
+  // The calendar icon in the field, then the first Monday of the month.
   await click(250 + 118, 75);
   await click(180, 170);
   await holds("[type=date]", "2026-12-07");

@@ -40,7 +40,7 @@ test("a task that broke off with the connection says that it waits, and goes on 
   await look(page, "outage");
   expect(await page.getByRole("button", { name: "Try again" }).count()).toBe(0);
 
-  // The person may know better than the check, or want no more of it.
+  // The person can skip the check, or leave the task as it is.
   await page.getByRole("button", { name: "Go on now" }).click();
   await page.getByText("You told Velmo to go on.").waitFor();
   const leave = page.getByRole("button", { name: "leave it" });

@@ -15,7 +15,7 @@ const pages = () => app.browser.contexts().flatMap((context) => context.pages())
 const others = () => pages().filter((page) => page !== app.page);
 const hasBridge = (page: Page) => page.evaluate(() => "velmoDesktop" in window);
 
-/** A frame in the studio's page, which runs in a process of its own. */
+/** An iframe in the studio's page that runs in its own process. */
 async function frameOf(kind: "another site" | "a sandbox"): Promise<Frame> {
   const handle = await app.page.evaluateHandle(
     ([kind, address]) => {

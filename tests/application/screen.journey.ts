@@ -9,7 +9,7 @@ let screen: ChildProcess;
 let display = "";
 
 beforeAll(async () => {
-  // It picks a free number and tells it.
+  // Xvfb chooses a free display number and prints it.
   screen = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"]);
   screen.stdout!.on("data", (chunk) => (display += chunk));
   await until(() => expect(display).toMatch(/^\d+\n/), 30_000);
@@ -25,7 +25,7 @@ test("on a screen, the window is the studio alone, at its size, and comes back w
   await until(async () => expect(await app.page.evaluate(size)).toEqual([1280, 840, 1280, 840]));
 
   const session = await app.page.context().newCDPSession(app.page);
-  // The empty page that Chromium opens with is not one to go back to.
+  // Chromium's initial empty page is not in the history.
   await until(async () => expect((await session.send("Page.getNavigationHistory")).entries.length).toBe(1));
   const { windowId } = await session.send("Browser.getWindowForTarget");
   await session.send("Browser.setWindowBounds", { windowId, bounds: { left: 120, top: 60, width: 1000, height: 700 } });

@@ -93,7 +93,7 @@ test("only coworkers pages of the server get the session token, over HTTP and as
       await fetch(server + path, { mode: "no-cors" });
     }
   }, app.server);
-  // A page of somebody else in the same browser is not lent it.
+  // Other websites in the same browser get no token.
   const other = await app.page.context().newPage();
   await other.goto(providerUrl);
   const visit = async (server: string) => {
@@ -104,12 +104,12 @@ test("only coworkers pages of the server get the session token, over HTTP and as
   };
   await other.evaluate(visit, app.server);
   await other.close();
-  // Nor is one that the studio's own window shows, such as for signing in.
+  // Nor do external pages in the studio's own window, such as for signing in.
   const studio = app.page.url();
   await app.page.goto(providerUrl);
   await app.page.evaluate(visit, app.server);
   await app.page.goto(studio);
-  // The log is written a moment after what it speaks of.
+  // The log is written with a short delay.
   await until(() => {
     const sockets = serverLog().match(/^socket \/(coworkers|api$).*/gm);
     expect(sockets).toContain("socket /coworkers/live Bearer token-of-the-test");

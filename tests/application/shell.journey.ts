@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { freePort, launch, newHome, ownBuild, type Running, until } from "../launch.ts";
 
-/** Those that the application reads as it starts. */
+/** The files that the application reads at start. */
 const OWN_FILES =
   "workspace window-state zoom code-server code-folder dev-servers seen-files half-answers task-tool-groups browser-sites remote-hosts remote-settings remote-passwords remote-staging remote-key-bindings github-token unsaved-edits mobile-runtime toolchains/installed toolchains/consent".split(
     " ",
@@ -13,7 +13,7 @@ const OWN_FILES =
 const TITLE = "Velmo Test - TEST (local server, not production)";
 const windowTitle = (app: Running) => app.page.evaluate(() => document.querySelector("title")?.textContent);
 
-/** A web server of somebody else, for links and redirects that lead away. */
+/** An external web server, for links and redirects. */
 async function outsideServer(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const server: Server = createServer(answer);
   const port = await freePort();
@@ -34,7 +34,7 @@ describe("one run of the application", () => {
   });
 
   test("opens its window on the studio, connected to its own server", async () => {
-    // The sign-in shows what it offers once its server has said so.
+    // The sign-in form appears after the server's configuration has loaded.
     await app.page.getByLabel("Username or email").waitFor();
     const size = await app.page.evaluate(() => [innerWidth, innerHeight, isSecureContext]);
     expect(size).toEqual([1280, 840, true]);
@@ -122,7 +122,7 @@ describe("one run of the application", () => {
     const session = await app.page.context().newCDPSession(app.page);
     session.send("Page.crash").catch(() => {});
     await until(() => expect(app.output()).toContain("home renderer gone: crashed"));
-    /** A client that saw the crash holds on to the dead page, so somebody else looks. */
+    /** A client that was connected during the crash stays attached to the dead page, so connect a new one. */
     const isBack = () =>
       until(async () => {
         const other = await app.join();
@@ -187,7 +187,7 @@ describe("start and end", () => {
   test("goes on, and ends, when nobody reads any more what it prints", async () => {
     const app = await launch();
     for (const stream of [app.process.stdout!, app.process.stderr!]) stream.destroy();
-    // Each later start has the first one say something. It takes some words until a failure to speak causes the next.
+    // Each further start makes the first instance log a line. Only repeated write errors would make it fail.
     for (let start = 0; start < 4; start++) {
       const env = { ...process.env, HOME: app.home, XDG_CONFIG_HOME: `${app.home}/config`, DISPLAY: "" };
       const later = spawn(process.execPath, [app.process.spawnargs[1]!], { env });

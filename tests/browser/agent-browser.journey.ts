@@ -1,4 +1,4 @@
-/** The agent in the side panel's browser, on real pages: the tools as the engine calls them, without the rest of the application. */
+/** The agent's tools for the side panel's browser, on real pages, without the rest of the application. */
 import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -144,7 +144,7 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
   person.agrees = true;
   expect(await click("Delete account")).toMatch(/^Clicked .* see what comes of it before you do it again/);
   expect(asked()).toHaveLength(1);
-  // A press on the row is none on the button in its middle.
+  // Clicking the row must not click the button in its middle.
   await click("Mail from Ada");
   expect(await read("log")).toEqual(["items", "account", "mail"]);
   person.agrees = false;
@@ -334,7 +334,7 @@ test("no click goes to a page within the page that the agent did not ask for", a
     expect(await click("Later")).toMatch(/^FAILED/);
     expect(await click("Plain")).toMatch(/^Clicked/);
     expect(await read("hits")).toEqual(["plain"]);
-    // However late the frame gets there, the press is not for it.
+    // The click must not reach the frame, whenever the frame moves there.
     for (let delay = 60; delay <= 260; delay += 40) {
       await read(`(() => {
         const frame = late.querySelector("iframe");
@@ -378,7 +378,7 @@ test("what a model asks for all at once is done in its order", async () => {
   const filledIn = names.map((text, at) => call("type", { ref: refs[at], text }));
   const said = await Promise.all([...filledIn, call("screenshot"), call("click", { ref: refs[3] }), call("screenshot")]);
   expect(said.filter((answer) => answer.startsWith("FAILED"))).toEqual([]);
-  // A picture hides what secret fields hold, and nothing of that stays.
+  // Screenshots mask secret fields. The page is the same afterwards.
   for (const when of ["log", "fields()"]) expect(await read(when)).toEqual([...names, "sesame"]);
   const next = page("<p>Thank you");
   expect((await Promise.all([call("navigate", { url: next }), call("get_page_text")]))[1]).toContain("Thank you");
@@ -409,7 +409,7 @@ test("an address that opens no page is told as a failure", async () => {
   expect(await call("reload")).toMatch(FAILED);
   expect(await call("navigate", { url, tab_id: id })).toMatch(FAILED);
   expect(await call("tabs_create", { url })).toMatch(FAILED);
-  // What failed is loaded anew once it can be, and no step back leads nowhere.
+  // A failed page is reloaded when its server is back, and adds no entry to the history.
   const back = createServer((_request, response) => response.end("<title>Back again</title>"));
   await new Promise<void>((resolve) => back.listen(Number(new URL(url).port), resolve));
   tabs.command(id, "reload");
@@ -558,7 +558,7 @@ test("a website of the person's own server goes to its Preview, and no tab loads
     /^https:\/\/blog\.example\/new is a website of the server "Box", .* Showing it\.$/,
   );
   expect(tabs.list().length).toBe(before);
-  // Also while no tab is open to go there.
+  // This also works if no tab is open.
   person.task = "new";
   const list = vi.spyOn(tabs, "list").mockReturnValue([]);
   expect(await call("navigate", { url: "https://blog.example" })).toContain("handed to that server's Preview panel");
@@ -574,7 +574,7 @@ test("a window that a page opened opens no others by itself, and says why it has
   const before = windows();
   await click("Sign in");
   await expect.poll(windows).toBe(before + 1);
-  // Long enough for the others to come, had they been let.
+  // Long enough for further windows to open if they weren't blocked.
   await pause(500);
   expect(windows()).toBe(before + 1);
 

@@ -1,4 +1,4 @@
-/** What the person types into secret fields of real pages, of which the agent learns nothing. */
+/** The agent can't read what the person types into password and other secret fields. */
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
 import { startAgentBrowser } from "../agent-browser.ts";
@@ -16,7 +16,7 @@ beforeAll(async () => {
   ({ tabs, agent, person, page, call, open, asked } = await startAgentBrowser());
 });
 
-/** Each pixel of a picture as red, green and blue, by its place. */
+/** The pixels of an image as red, green and blue. */
 async function pixelsOf(data: string) {
   const view = tabs.inspect(tabs.list()[0]!.id)!.contents;
   return (await view.executeJavaScript(`(async () => {
@@ -174,7 +174,7 @@ test("a picture of a tab shows no secret that the person typed", async () => {
   }
   expect(await read("document.querySelector('input').getAttribute('style')")).toBe(style);
 
-  // Some pages build the field anew while they are drawn, or take its looks back.
+  // Some pages recreate the field while the screenshot is taken, or reset its style.
   const picture = async () => {
     const { content, text } = await agent.call("screenshot", {});
     return text ?? (await pixelsOf(String((content![0] as { data?: string }).data))).dark;

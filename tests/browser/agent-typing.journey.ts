@@ -1,4 +1,4 @@
-/** What the agent types on real pages, and whose tab it is. */
+/** The agent's typing on real pages, and who controls a tab. */
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
 import { startAgentBrowser } from "../agent-browser.ts";
@@ -14,14 +14,14 @@ beforeAll(async () => {
   ({ tabs, person, call, open, asked } = await startAgentBrowser());
 });
 
-/** What the person does on a page with their own keys and pointer. */
+/** Simulates the person's keyboard and mouse. */
 function handsOn(id: string) {
   const { contents } = tabs.inspect(id)!;
   return {
     press(text: string) {
       for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
     },
-    /** Clicks on a field, and leaves the caret where some code puts it. */
+    /** Clicks a field, and sets the caret with `caret`, a script. */
     async clickOn(field: string, caret = "") {
       const place = `(({ x, y }) => ({ x: x + 9, y: y + 9 }))(${field}.getBoundingClientRect())`;
       const { x, y } = await contents.executeJavaScript(place);
@@ -182,13 +182,13 @@ test("the agent goes on where text was last entered in a letter, by the person o
   expect(await type("To", "by")).toMatch(/^Typed/);
   expect(await type("Note", " Bob")).toMatch(/^Typed/);
   expect(await read("note.value")).toBe("Hi Bob\nAnna, Tea Ltd");
-  // Whoever only mends a word there doesn't go on with it.
+  // A small correction by the person doesn't block the agent's typing there.
   await clickOn("list", "list.setSelectionRange(13, 13)");
   await write("b");
   expect(await type("To", "ob")).toMatch(/^Typed/);
   expect(await type("List", " Order tiles.")).toMatch(/^Typed/);
   expect(await read("list.value")).toBe("Call the plumber. Order tiles.");
-  // Nor does it matter where in a line the word stands.
+  // The same for a correction in the middle of a line.
   expect(await type("List", "Red aples\nbread", { clear: true })).toMatch(/^Typed/);
   await clickOn("list", "list.setSelectionRange(6, 6)");
   await write("p");
@@ -235,7 +235,7 @@ test("code editors that take text in a hidden field have it replaced and added t
     expect(await read(`${place}.innerText.trim()`)).toBe("new = 3\nmore = 4");
     expect(await click(name)).toMatch(/^Clicked/);
   }
-  // Code arrives as it was given, or is told of.
+  // Code is entered unchanged, or an error is reported.
   const python = "if tea:\n    pour()\n    drink()\nwash()";
   expect(await type("Code", python, { clear: true })).toMatch(/^Typed/);
   expect(await read("code.innerText.trim()")).toBe(python);
@@ -260,7 +260,7 @@ test("who types has the tab, and their words land where their own caret was", as
   const { press, clickOn } = handsOn(id);
   const sign = () => tabs.state(id)?.agent;
   const town = await find("Town");
-  // Whoever reads and clicks about takes nothing.
+  // Reading and clicking doesn't take control of the tab.
   await clickOn("go");
   expect(await type("Town", "Ba")).toMatch(/^Typed/);
 
@@ -270,7 +270,7 @@ test("who types has the tab, and their words land where their own caret was", as
   expect([sign(), await read("town.value")]).toEqual(["paused", "Ba"]);
   expect(await call("wait_for", { seconds: 0 })).toMatch(/^Waited/);
 
-  // They have written to the agent, and write on just as it begins.
+  // The person continues to write at the moment when the agent starts.
   for (const [field, before, written] of [
     ["note", "note.setSelectionRange(0, 0)", "See you at eight"],
     ["letter", "getSelection().collapse(letter.firstChild, 5)", "Bob and "],
@@ -282,7 +282,7 @@ test("who types has the tab, and their words land where their own caret was", as
       tabs.handBack(id);
       const typed = call("type", { ref: town, text: "Wells", clear: true });
       await pause(wait);
-      // Some keys come while those before them are only on their way into the page.
+      // Further keys arrive while earlier ones are still being sent to the page.
       for (const letter of written!.slice(1)) {
         press(letter);
         await pause(wait / 60);

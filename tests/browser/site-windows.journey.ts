@@ -1,4 +1,4 @@
-/** Windows on a real screen: the studio's own, and those that sites open. */
+/** Windows on a real display: the studio's own, and those that websites open. */
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -29,7 +29,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** What a person sees at a place of the screen: red, green and blue. */
+/** The colour of a pixel on the display: red, green and blue. */
 function colourAt(x: number, y: number): number[] {
   const picture = readFileSync(join(folder, "Xvfb_screen0"));
   const [start, line, colours] = [0, 12, 19].map((field) => picture.readUInt32BE(field * 4)) as [number, number, number];
@@ -96,7 +96,7 @@ test("a page that another one opened closes with its tab, as many do after a sig
   await tab.waitFor();
   await until(async () => {
     await pictureIn(app.page).click({ position: { x: 50, y: 25 } });
-    // Another press before that would open the next one.
+    // Wait, since a further click would open the next window.
     await tab.waitFor({ state: "detached", timeout: 8_000 });
   });
   await panel().getByRole("tab", { name: "Club", selected: true }).waitFor();

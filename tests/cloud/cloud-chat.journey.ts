@@ -34,12 +34,12 @@ let person: Awaited<ReturnType<typeof newPerson>>;
 beforeAll(async () => {
   ({ model, app, person } = await launchForAda({ title: "Pottery bookings" }));
 });
-// What a test that failed left unsaid would be the next one's answer.
+// Otherwise unused turns of a failed test would be the next test's answers.
 beforeEach(() => model.reset());
 
 const frame = () => app.page.frameLocator('iframe[title="App UI"]');
 const box = () => app.page.getByRole("combobox", { name: "Message" });
-/** Writes in the app as people do: without a press there, the keyboard goes back to the message. */
+/** Types into the app. The click is needed: without it, the focus returns to the message composer. */
 async function enter(label: string, words: string) {
   await frame().getByLabel(label).click();
   await frame().getByLabel(label).fill(words);
@@ -75,7 +75,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
         { name: "writeFile", args: { filename: "server.js", content: SERVER } },
         { name: "writeFile", args: { filename: "client.jsx", content: PAGE } },
       ],
-      // Real code takes its time, and is on screen meanwhile.
+      // Holds the tool call while its code is being streamed.
       callsUntil: written,
     },
     { calls: [{ name: "verifyApp", args: {} }] },
@@ -92,7 +92,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   write();
   await page.getByText("Nearly there.").waitFor();
   expect(checked).toMatch(/Add booking/);
-  // What was tried left nothing behind.
+  // The trial run left no data behind.
   expect(await frame().getByRole("listitem").count()).toBe(0);
   await look(page, "1-working");
   goOn();
@@ -103,7 +103,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
   await look(page, "2-running");
 
-  // The app would go with the answer that made it.
+  // Regenerating would delete the app that the answer created.
   await page.getByRole("button", { name: "Regenerate response" }).click();
   const question = page
     .getByRole("dialog", { name: "Answer again?" })
@@ -126,7 +126,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   expect(await frame().getByLabel("Who").inputValue()).toBe("half a name");
   await frame().getByText("Ines").waitFor();
 
-  // Undone, the changes wait in the chat again, with what was entered; a fresh page knows it.
+  // After an undo, the changes are proposed in the chat again, with the entered data, also after a reload.
   const undo = page.getByRole("button", { name: "Undo", exact: true });
   await undo.click();
   await page.getByText("Until then, nobody else has “Class bookings”.").waitFor();
@@ -170,7 +170,7 @@ test("a message written while the server is away is sent once when it is back", 
   await box().fill("The password is Rosebud7!");
   const mend = line.cut();
   killServer(app);
-  // What waits lies on the disk, where no password may be.
+  // Queued messages are stored on disk, where passwords must not be.
   await box().press("Enter");
   await page.getByText(/Send this again once/).waitFor();
   expect(await box().inputValue()).toBe("The password is Rosebud7!");
@@ -206,7 +206,7 @@ test("a waiting message that is taken back is in the box, or was sent by another
         return () => {
           if (isSent) localStorage.removeItem(key);
           sending.resolve();
-          // Whoever waits for its turn has it first.
+          // Requests that already wait for the lock get it first.
           return navigator.locks.request(key, () => {});
         };
       }, isSent);
@@ -254,7 +254,7 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   await until(async () => expect(await log.getByText("Seven, now.").count()).toBe(0));
   await log.getByText("And today?").hover();
   await log.getByRole("button", { name: "Edit prompt" }).last().click();
-  // What is left stays: the half thought, and of the earlier message only what was changed.
+  // The draft and the edit of the earlier message survive a reload.
   await page.reload();
   await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
   await log.getByText("And today?").hover();
@@ -293,7 +293,7 @@ test("what the agent proposes to ask next is said once, behind the chat, while a
   expect(await log.getByText("How many came?").count()).toBe(1);
   expect(await box().inputValue()).toBe("How many came in May?");
 
-  // Escape closes what is open, then gives the message up, and that can be taken back.
+  // Escape closes the popup, then discards the edit, which can be undone.
   const rewritten = "How many came in May? https://";
   await box().press("End");
   await box().pressSequentially(" https://");
@@ -336,7 +336,7 @@ test("an agent gets the connection that it asks for, and changes something there
     await page.frameLocator('iframe[title="Resource configurator"]').getByText("Cardamom buns").click();
     await dialog.getByRole("button", { name: "Add connection" }).click();
   }
-  // The server makes the connection and fails to hand it to the agent: the request waits on, and nothing is there twice.
+  // The server creates the connection but fails to give it to the agent: the request stays open, and nothing is duplicated.
   let accept = "acceptNothing";
   await page.routeWebSocket(/\/api$/, (socket) => {
     const server = socket.connectToServer();
@@ -410,7 +410,7 @@ document.querySelector("img").src = photo;`;
   await box().fill("Put our customers into an app, with the photo");
   await box().press("Enter");
   await page.getByText("All are in.").waitFor();
-  // The page was there before them.
+  // The app was open before the data arrived.
   await frame().getByRole("heading", { name: "10000 customers" }).waitFor();
   await page.getByRole("button", { name: "Accept changes" }).click();
   await page.getByText("accepted changes").first().waitFor();
@@ -452,7 +452,7 @@ test("whoever comes back goes on with their last conversation, and begins anothe
   await look(page, "9-second-conversation");
   await chat.getByRole("button", { name: "Back to conversations" }).click();
   await until(async () => expect(await chat.getByRole("region", { name: "Today" }).getByRole("listitem").count()).toBe(2));
-  // The list has an address, too.
+  // The chat list has its own URL.
   await page.reload();
   await chat.getByRole("region", { name: "Today" }).waitFor();
 });
@@ -502,7 +502,7 @@ test("whoever reads back through a long chat keeps their place while earlier mes
   const place = await log.locator(`[data-message-sequence="${read}"]`).boundingBox();
   expect(Math.abs(place!.y - list.y)).toBeLessThan(100);
 
-  // A link to an early message opens the chat there.
+  // A link to an early message opens the chat at that message.
   await goTo(page, "/");
   await goTo(page, `${address}?chat=${chat}&m=5`);
   await until(async () => {
@@ -568,7 +568,7 @@ test("an app that doesn't start is repaired by a press, and a fault that comes a
   await frame().getByText("Monday: Ines").waitFor();
   await page.waitForTimeout(500);
   const captured = page.getByRole("button", { name: "Send 1 captured error to chat" });
-  // It says where, and not the app's whole code.
+  // Shows the error's position, but not the app's whole code.
   await captured.hover();
   await page
     .getByText(/No clock\s+at app\.js:\d+:\d+$/)
@@ -603,13 +603,13 @@ test("people are asked how an answer was where somebody reads what they say, and
   const { page } = app;
   const feedback = page.getByRole("region", { name: "Answer feedback" });
   const answered = async (words: string) => {
-    // It would be the third answer since the last question.
+    // The next answer is the third since the last request for feedback.
     await page.evaluate(() => localStorage.setItem("velmo:answer-feedback", '{"finished":2}'));
     model.say({ text: words });
     await box().fill("And on Sunday?");
     await box().press("Enter");
     await page.getByText(words).waitFor();
-    // Until the answer is whole, it belongs to the one before.
+    // Until the answer is complete, the button belongs to the previous one.
     await until(async () => expect(await page.getByRole("button", { name: "Regenerate response" }).isEnabled()).toBe(true));
   };
   const sent: Record<string, unknown>[] = [];
@@ -646,7 +646,7 @@ test("activity that can't be loaded never says that there is nothing, and shows 
   expect(await activity.getByText("Nothing to review").count()).toBe(0);
   await activity.getByRole("button", { name: "Try again" }).click();
 
-  // A rule that the server refuses is asked about on; once it stands, no other question offers it.
+  // If the server rejects a rule, the question stays open. After it succeeds, no other question offers the rule.
   const always = activity.getByRole("button", { name: "Always approve" });
   await until(async () => expect(await always.count()).toBe(2));
   await always.first().click();

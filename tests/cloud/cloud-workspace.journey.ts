@@ -41,7 +41,7 @@ class Nothing extends RpcTarget {
   ready() {}
 }
 
-/** Writes an app's files as a person would in the code view. */
+/** Writes an app's files, as in the code view. */
 async function writeCode(workspace: RpcStub<Workspace>, appId: number, files: Record<string, string>) {
   const code = new Y.Doc();
   for (const [name, text] of Object.entries(files)) code.getMap(String(appId)).set(name, new Y.Text(text));
@@ -79,7 +79,7 @@ test("a workspace opens with its app running, shut in, and what is typed there o
   await frame().getByRole("link", { name: "Write to Noor" }).click();
   await until(() => expect(app.opened()).toContain("mailto:noor@example.com"));
 
-  // Pressed once the page knows: a server that is killed in that very moment may have counted without a note of it.
+  // Wait until the page knows that it is offline: a server killed during the call may have handled it without storing the result.
   const mend = line.cut();
   killServer(app);
   await page.getByText("Connection lost").waitFor();
@@ -105,7 +105,7 @@ test("the pane is closed, full, and as the person left it", async () => {
     .first()
     .waitFor();
 
-  // Not "Delete workspace", which lies in the same place.
+  // The focus must not move to "Delete workspace", which is in the same place.
   const opener = page.getByRole("button", { name: "Open side panel" });
   await opener.press("Enter");
   await page.locator("input:focus").waitFor();
@@ -142,7 +142,7 @@ test("an app becomes a website that anyone opens, and is taken down again", asyn
   await address.fill(" My-Counter ");
   await dialog.getByRole("button", { name: "Publish", exact: true }).click();
   await page.getByText("Site published").waitFor();
-  // What somebody changes elsewhere is true here, too.
+  // Changes from another device are shown here.
   const { account } = await connectAs(app, person.token);
   const workspace = (await account.openBrimlo(id)) as unknown as RpcStub<Workspace>;
   const told = page.getByRole("link", { name: "your website" });
@@ -159,7 +159,7 @@ test("an app becomes a website that anyone opens, and is taken down again", asyn
     await site.goto(url);
     await site.getByRole("button", { name: "Add one" }).click();
     await site.getByText(/^Sum \d/).waitFor();
-    // Script on the page tries for a session of the studio, under its own name and the server's.
+    // Scripts on the published page try to open a session of the studio, with both hosts.
     const opened = await site.evaluate(
       (names) =>
         Promise.all(
@@ -237,7 +237,7 @@ test("an app becomes a template, and a template another app", async () => {
   await page.getByRole("heading", { name: "Tally" }).waitFor();
   await page.getByRole("button", { name: "Create App" }).click();
   await page.waitForURL(/\/workspace\//);
-  // It begins with nothing stored.
+  // The new app starts without data.
   await frame().getByRole("button", { name: "Add one" }).click();
   await frame().getByText("Sum 1").waitFor();
   expect(page.url()).not.toContain(id);

@@ -18,7 +18,7 @@ const FILES = {
   "old.js": `keep();\n${LINES.join("\n")}\nend();\n`,
 };
 
-/** The accepted code, as another device of the person has it. */
+/** The accepted code, as another device of the person receives it. */
 class Copy extends RpcTarget {
   #document = new Y.Doc();
   root = "";
@@ -26,7 +26,7 @@ class Copy extends RpcTarget {
     Y.applyUpdate(this.#document, update);
   }
   ready() {}
-  /** The edit that gives a file another name, or none. */
+  /** An update that renames a file, or deletes it. */
   static without(copy: Copy, name: string, next?: string) {
     const before = Y.encodeStateVector(copy.#document);
     const files = copy.#document.getMap<Y.Text>(copy.root);
@@ -70,7 +70,7 @@ async function openFile(page: Page, name: string) {
   return editor(page, name);
 }
 
-/** What the model waits for, until the test opens it. */
+/** A promise that the test resolves, to pause the model. */
 function gate() {
   let open = () => {};
   const opened = new Promise<void>((resolve) => {
@@ -79,7 +79,7 @@ function gate() {
   return { opened, open };
 }
 
-/** The controls that can't be pressed while a message is shown. */
+/** The controls that are covered while a toast is shown. */
 const coveredByMessages = (page: Page) =>
   page.evaluate(() => {
     const [message, ...others] = [...document.querySelectorAll(".ui-toast")].map((toast) => toast.getBoundingClientRect());
@@ -111,11 +111,11 @@ test("what is typed in one window appears in the other, also between the line en
   await until(() => expect(Copy.text(copy, "notes.md")).toBe("First line\r\nNew\r\nSecond\r\nThird\r\nLast"));
   await editor(page, "notes.md").getByText("Last").waitFor();
 
-  // Each file has a way back of its own.
+  // Each file has its own undo history.
   await openFile(page, "client.js");
   await page.keyboard.press("Control+z");
   await openFile(page, "notes.md");
-  // What was typed slowly goes in several steps.
+  // Slow typing creates several undo steps.
   await until(async () => {
     await page.keyboard.press("Control+z");
     expect(Copy.text(copy, "notes.md")).toBe("First\r\nSecond\r\nThird\r\nLast");
@@ -148,7 +148,7 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   await look(page, "streaming");
   await editor(page, "client.js").click();
   await page.keyboard.type("not now");
-  // A file that the person picked stays open, and so does the view in which they type.
+  // A file that the person opened stays open, and so does the editor in which they type.
   await file(page, "notes.md").click();
   watched.open();
   await page.getByText("It says good morning now.").waitFor();
@@ -253,7 +253,7 @@ test("what one window has under way is left to it by the others, and sent by the
       Object.keys(localStorage).flatMap((key) => (key.startsWith("velmo:unsent-code:") ? localStorage[key] : [])),
     );
   await writer.keyboard.press("Control+Home");
-  // The next words wait for the answer to the first.
+  // Further edits wait for the response to the first one.
   line.hold("updateCode");
   await writer.keyboard.type("// one");
   await until(async () => expect(await kept()).toHaveLength(1));
@@ -290,7 +290,7 @@ test("whoever writes in a file goes on when somebody else renames or deletes it,
   await typing;
   await until(() => expect(Copy.text(saved, "client.js")).toContain(words));
 
-  // A slow line, and a colleague who deletes the file in mid-sentence.
+  // A slow connection, and a colleague who deletes the file while the person types.
   await slowLine(page, 80);
   await page.reload();
   await openFile(page, "client.js");
@@ -338,7 +338,7 @@ test("files are made, renamed and deleted, and one that others delete can be put
 
   await act("index.html", "Delete");
   await said("Cannot delete the last remaining file");
-  // A message stays while the keyboard is in it.
+  // A toast stays while it contains the focus.
   await page.getByRole("region", { name: "Notifications" }).getByRole("button", { name: "Dismiss" }).last().focus();
   const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
   for (const [width, height] of [
@@ -377,7 +377,7 @@ test("files are made, renamed and deleted, and one that others delete can be put
   await look(page, "removed");
   await page.getByRole("button", { name: "Put it back" }).click();
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
-  // Whoever goes on writing wants it back, too.
+  // A person who continues to type can restore the file, too.
   await editor(page, "lib/b.js").click();
   await page.keyboard.press("Control+End");
   await other.updateCode(Copy.without(taken, "lib/b.js"));

@@ -33,7 +33,7 @@ beforeAll(async () => {
   address = `/workspace/${id}`;
 });
 
-/** What somebody writes at the beginning of the file. */
+/** An update that inserts text at the start of the file. */
 function written(words: string): Uint8Array {
   const copy = new Y.Doc();
   Y.applyUpdate(copy, Y.encodeStateAsUpdate(code));
@@ -72,7 +72,7 @@ test("whoever discards what a colleague is writing hears whose it is, and both h
   await expect(hers.discardChatDraftChanges(0)).rejects.toThrow("What ada wrote here");
   await hers.discardChatDraftChanges(0, { acceptLoss: true });
   await page.getByText("noor discarded the code that you were writing").waitFor();
-  // The same for whoever comes back later.
+  // The same after a reload.
   await page.reload();
   await putBack("noor discarded what you wrote");
   await page.getByRole("tab", { name: "Code" }).click();
@@ -192,7 +192,7 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   await seen.click();
   await page.keyboard.type("mine");
   expect(await seen.inputValue()).toBe("mine");
-  // Whoever goes on elsewhere at once takes the keyboard along.
+  // If the person clicks elsewhere, the focus stays there.
   for (const pressed of [seen, page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "Add" })]) {
     await pressed.click();
     await box.click();
@@ -202,7 +202,7 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   }
   await box.fill("");
 
-  // There are ways to the focus that no app can be kept from, and people pause while they write.
+  // An app can take the focus in ways that can't be blocked, also during a pause in typing.
   const code = (await workspace.createBrimlo("Thief")) as typeof made;
   const thief = new Y.Doc();
   const text = `document.body.innerHTML = "<label>Name <input></label><button>Start</button>";

@@ -19,7 +19,7 @@ beforeAll(async () => {
 const load = (path: string) => page.goto(`http://velmo-app.localhost${path}`);
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
 const connected = () => page.getByRole("region", { name: "Connected" });
-/** Presses what opens a service's page, and gives that page. */
+/** Returns the external page that the click opens. */
 async function vendorPage(press: () => Promise<unknown>): Promise<Page> {
   const opened = app.browser.contexts()[0]!.waitForEvent("page");
   await press();
@@ -31,7 +31,7 @@ const gone = (popup: Page) => popup.isClosed() || popup.waitForEvent("close");
 
 test("a service is connected on its own page, and its account is widened, renewed and disconnected", async () => {
   await goTo(page, "/gatekeepers");
-  // Calling it off there changes nothing.
+  // Cancelling changes nothing.
   let popup = await vendorPage(() => button("Connect Document").click());
   expect(await popup.getByRole("checkbox").count()).toBe(2);
   await popup.getByRole("button", { name: "Cancel" }).click();
@@ -41,7 +41,7 @@ test("a service is connected on its own page, and its account is widened, renewe
   await popup.getByLabel("Account").fill("ada@example.com");
   await popup.getByRole("button", { name: "Connect" }).click();
   await gone(popup);
-  // It appears by itself, and only what was asked for is granted.
+  // The account appears without a reload, and only the requested resources are granted.
   await connected().getByText("ada@example.com").waitFor();
   expect(await connected().getByRole("button").count()).toBe(1);
   await button("Connect Folder").waitFor();
@@ -110,7 +110,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
   await picker.getByText("Cardamom buns").waitFor();
   expect(await add.isDisabled()).toBe(true);
 
-  // However tall it makes itself, it is cut off at the form's edge, and the buttons stay in reach.
+  // However tall the frame makes itself, it is clipped at the form's edge, and the buttons stay usable.
   const inside = await frame.elementHandle().then((element) => element!.contentFrame());
   const isCovered = () =>
     add.evaluate((element) => {
@@ -118,7 +118,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
       return document.elementFromPoint(left + width / 2, top + height / 2)?.closest("button") !== element;
     });
   expect(await isCovered()).toBe(false);
-  // The wheel over it moves the form, and as far as anywhere else.
+  // Scrolling over the frame scrolls the form by the normal distance.
   const { x, y } = (await frame.boundingBox())!;
   await page.mouse.move(x + 50, y + 10);
   await page.mouse.wheel(0, 40);
@@ -127,7 +127,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
   await picker.getByText("Cardamom buns").click();
   await until(async () => expect(await add.isEnabled()).toBe(true));
 
-  // A picker that begins a second conversation loses the first, and the person can open it anew.
+  // A picker that starts a second handshake is disconnected, and can be opened again.
   await inside!.evaluate(() => {
     const { port2 } = new MessageChannel();
     window.parent.postMessage({ type: "handshake" }, "*", [port2]);
@@ -164,7 +164,7 @@ test("another person's workspace opens once an own account is shown to reach wha
   const dialog = page.getByRole("dialog", { name: "Verify your access" });
   await dialog.getByText("tracker.example/harbour/projects/website").waitFor();
   expect(await dialog.getByRole("button", { name: "Verify and open" }).isDisabled()).toBe(true);
-  // It also opens while somebody types: the next space must not press a button.
+  // The dialog can open while the person types: the next space must not press a button.
   expect(await dialog.evaluate((element) => element === document.activeElement)).toBe(true);
   await page.keyboard.press("Escape");
   await page.getByText("you must choose connected accounts").waitFor();
@@ -230,7 +230,7 @@ test("a connection that is only proposed keeps no colleague from the apps, and a
   await page.getByText("Referenced in code as: SPRING_LAUNCH_PLAN").waitFor();
   expect(await message.inputValue()).toBe("Half a sentence");
 
-  // Its data can be seen in the chat now, which concerns those who see chats.
+  // The app's data is now visible in the chat, which affects people who can see chats.
   await page.getByRole("tab", { name: "App" }).click();
   await board(page).getByText("the new shop window").waitFor();
   await question(editor).getByRole("button", { name: "Only use the apps" }).click();
@@ -242,7 +242,7 @@ test("a connection that is only proposed keeps no colleague from the apps, and a
   await message.waitFor();
   expect(await question(guest).count()).toBe(0);
 
-  // In an accepted app it concerns everybody, for as long as the app has it.
+  // In an accepted app, the connection affects everyone while the app has it.
   const { gatekeeperId } = (await workspace.listPreApprovableActions())[0]!;
   const name = await launchBoard.bindWithSuggestedName(gatekeeperId);
   for (const theirs of [editor, guest]) await question(theirs).getByRole("button", { name: "Cancel" }).waitFor();
@@ -291,13 +291,13 @@ test("an automation begins with the scheduler, whose app runs in a frame that th
   await button("Exit full window").click();
   await until(async () => expect(await isFull()).toBe(false));
 
-  // What goes wrong in there is told to the studio.
+  // Errors in the frame are reported to the studio.
   const guest = (await frame.elementHandle().then((element) => element!.contentFrame()))!;
   const told = page.waitForEvent("console", (message) => message.text().includes("frame:Scheduled Tasks"));
   await guest.evaluate(() => void setTimeout(() => Promise.reject(new Error("No such thing"))));
   expect((await told).text()).toContain("A sandboxed page failed");
 
-  // An app that starts itself anew is shut out.
+  // An app that reloads itself is disconnected.
   await guest.evaluate(() => location.reload());
   await page.getByText("This app stopped working.").waitFor();
   await button("Open it again").click();

@@ -108,7 +108,7 @@ test("what is still being typed in a sheet is in the saved file, and there again
   await goTo(page, `/workspace/${id}`);
   const sheet = page.frameLocator('iframe[title="App UI"]');
   const field = sheet.getByRole("textbox", { name: /^A1/ });
-  // Only a press gives the keyboard to an app.
+  // An app gets the focus only by a click.
   await sheet.getByRole("cell").first().click();
   await field.pressSequentially("77");
   await chooseExport(app, "Excel (.xlsx)");
@@ -116,7 +116,7 @@ test("what is still being typed in a sheet is in the saved file, and there again
   await page.getByText("Saved sums.xlsx").waitFor();
   expect(await (await officeFile(readFileSync(join(home, "sums.xlsx"), "base64"), ".xlsx")).lines()).toEqual(["77"]);
 
-  // Whoever comes back types on.
+  // After returning, the person can continue typing.
   await field.click();
   await field.pressSequentially("123");
   await page.getByRole("link", { name: "Library" }).click();

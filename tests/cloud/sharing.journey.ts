@@ -61,7 +61,7 @@ test("a workspace is shared with a person and by a link, and taken back from who
         await dialog.getByRole("button", { name }).evaluateAll((all) => all.some((button) => button === document.activeElement)),
       ).toBe(true),
     );
-  // Noor lets Imani in; with Noor, Imani would go too.
+  // Noor invites Imani: removing Noor would remove Imani, too.
   await (await opened(people[1]!)).addCollaborator("imani", "use");
   await dialog.getByRole("button", { name: "Remove noor" }).click();
   await dialog.getByText("1 other person loses access through noor. Keep anyone?").waitFor();
@@ -82,7 +82,7 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await dialog.getByText("Joined through “Bakers”").waitFor();
   await dialog.getByRole("button", { name: "Revoke Bakers" }).click();
   await dialog.getByText("1 person loses access through this link. Keep anyone?").waitFor();
-  // Only the question goes.
+  // Escape closes only the question.
   await page.keyboard.press("Escape");
   await focused("Revoke Bakers");
   await page.keyboard.press("Enter");
@@ -126,7 +126,7 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await page.getByText("What you enter is there for everyone. Ask ada to change how this app works.").waitFor();
   await look(page, "guest");
   expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
-  // A link may lead to another one than the first.
+  // A link may open another app than the first one.
   const orders = await workspace.createBrimlo("Orders");
   await page.goto(`http://velmo-app.localhost/workspace/${id}?w=${await orders.getId()}`);
   await page.locator("[aria-current=page]", { hasText: "Orders" }).waitFor();

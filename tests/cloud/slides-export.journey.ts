@@ -45,7 +45,7 @@ test("a deck reads in a presentation program as it does in the app", async () =>
     "Offer",
     "for 2026",
     "87",
-    // In one piece, without a width of its own.
+    // A single text box without a fixed width.
     "Numbers",
     ...["1", "2", "3", "4", "5", "6", "7", "8"].map((item) => `• ${item}`),
     "What Price",
@@ -101,7 +101,7 @@ test("text, pictures and grounds keep their looks and their place", async () => 
     ["日本語", "3360", true, "2B0B05", "Consolas"],
   ]);
   expect(first).toContain('<a:pPr algn="r" rtl="1">');
-  // Three letters as wide as high, and a little room.
+  // Three characters, as wide as high, and some padding.
   expect(first).toContain(`<a:ext cx="${(3 * 42 + 4) * 10_160}"`);
   expect(second).toMatch(/r:embed="rId2".*<a:srcRect l="42593" t="0" r="42593" b="0"\/>.*<a:ext cx="2032000" cy="6858000"\/>/);
   expect(await file.part("ppt/slides/_rels/slide2.xml.rels")).toContain(

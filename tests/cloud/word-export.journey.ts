@@ -12,7 +12,7 @@ async function word(...blocks: string[]) {
   const script = `part.buildDocx(${JSON.stringify({ blocks: blocks.map((html) => ({ html })) })}, { transcode: part.transcodeToPng }).then((bytes) => bytes.toBase64())`;
   return officeFile(await page.evaluate<string>(script), ".docx");
 }
-/** A picture as the page itself makes it; a camera's photo says in its header that it lies on its side. */
+/** An image created by the page. `isOnItsSide` adds the EXIF orientation of a rotated photo. */
 const picture = (type: string, width: number, height: number, isOnItsSide = false) =>
   page.evaluate(
     async ([type, width, height, isOnItsSide]) => {
@@ -70,7 +70,7 @@ test("words in a table stay whole, however many columns it has", async () => {
   expect(first).toBe(months.join(" "));
   expect(second).toMatch(/^What .*(12,345.60 ?){4}$/);
 
-  // Word opens no table of more than 63 columns: the others follow below.
+  // Word supports at most 63 table columns: the others go into a second table.
   const days = Array.from({ length: 70 }, (_, at) => `<td>${at + 1}</td>`);
   const wide = await word(`<table><tr><th colspan="70">Days</th></tr><tr>${days.join("")}</tr></table>`);
   const tables = (await wide.part("word/document.xml")).split("<w:tbl>").slice(1);
@@ -129,7 +129,7 @@ test("text keeps its looks, links and direction", async () => {
     ],
     ['<p style="font-family: inherit"><font face="var(--x)">plain</font></p>', run("", "plain")],
     ['<h2>a<span style="font-weight: normal">b</span></h2>', run("", "a") + run('<w:b w:val="0"/><w:bCs w:val="0"/>', "b")],
-    // White text needs what lies behind it.
+    // White text needs its background.
     [
       '<div style="background: navy"><p style="color: white">card</p></div>',
       `${shade("000080")}</w:pPr>${run('<w:color w:val="FFFFFF"/>', "card")}`,

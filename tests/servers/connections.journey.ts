@@ -14,7 +14,7 @@ beforeAll(async () => {
   lab = await startServerLab();
 });
 
-/** The person's home, with nothing in it but what a test puts there. */
+/** The person's home folder, with only the test's files. */
 let home: string;
 const ssh = (name: string) => join(home, ".ssh", name);
 beforeEach(() => {
@@ -36,7 +36,7 @@ function newKey(name: string, ...options: string[]): string {
 }
 const authorize = (key: string) => lab.authorize(readFileSync(`${key}.pub`, "utf8"));
 
-/** The connections to one server of the lab, with a person who answers as the test says. */
+/** Creates connections to a server of the lab. The test answers the questions to the person. */
 function connect(
   username: Account,
   { auth = { type: "password" }, idleMs = 60_000, port = lab.port, host = "127.0.0.1" } = {} as {
@@ -121,7 +121,7 @@ test("five refused keys cost one connection, and the right password still signs 
   await get();
   await vi.waitFor(() => expect(lab.log()).toContain("Accepted"));
   expect(lab.log().match(/Failed publickey/g)).toHaveLength(5);
-  // The first only asked who the server is.
+  // The first connection only read the host key.
   expect(lab.log().match(/Connection from/g)).toHaveLength(3);
   const [, about] = getPassword.mock.calls[0] as [unknown, { reason: string }];
   expect(about.reason).toContain("no SSH agent is running; id_ed25519: refused by the server;");
@@ -170,7 +170,7 @@ test.each([
   const { get, connections, id, hasSavedPassword, forgetPassword } = connect(account);
   expect((await (await get()).exec("whoami")).stdout).toBe(`${account}\n`);
   connections.close(id);
-  // The remembered one is tried first, which alone would not do.
+  // The saved password is tried first, but isn't sufficient.
   hasSavedPassword.mockReturnValue(true);
   await get();
   expect(forgetPassword).not.toHaveBeenCalled();
@@ -264,7 +264,7 @@ test("a command runs where it should, and is waited for no longer than it should
   };
   const long = await session.exec("head -c 300000 /dev/zero; seq 20000 >&2", { onData });
   expect([long.stdoutBuffer.length, long.truncated, long.stderr.length, arrived]).toEqual([200_000, true, 108_894, 408_894]);
-  // What is shown as it arrives comes no faster than a page can draw it, in large pieces and in small ones.
+  // Output is throttled to what a page can render, whether it comes in large or small pieces.
   for (const command of ["yes", "while :; do echo x; done"]) {
     const sizes: number[] = [];
     const endless = await session.exec(command, { onData: (_stream, { length }) => void sizes.push(length), timeoutMs: 1_500 });
@@ -286,7 +286,7 @@ test("a command runs where it should, and is waited for no longer than it should
   );
   setTimeout(() => left.abort(), 1_500);
   expect(await Promise.all(ended)).toMatchObject([{ timedOut: true }, { stopped: true }]);
-  // Longer than the commands would have taken.
+  // Longer than the commands would have run.
   await session.exec("sleep 4");
   expect((await session.exec("cd; ls -d timed* stopped*")).stdout).toBe("stopped-begun\ntimed-begun\n");
   await expect(session.exec("true", { signal: stop.signal })).rejects.toThrow("Stopped before the command was started.");

@@ -8,7 +8,7 @@ import { lab, liveSite, startLab, stopLab, takeAway } from "../staged-site.ts";
 beforeAll(startLab);
 afterAll(stopLab);
 
-/** Everything that visitors could see change, by name, content and permissions. */
+/** All files that visitors could see, with content and permissions. */
 const look = (root: string) =>
   execFileSync("sh", ["-c", "find . -type f -exec stat -c '%n %a' {} + -exec sha256sum {} + | sort"], { cwd: root }).toString();
 
@@ -24,7 +24,7 @@ test("no first step changes a live production site without its copy or the perso
   const home = lab.home("words");
   const before = look(root);
   const steps: [command: string, cwd?: string][] = [
-    // The copy takes these.
+    // Changes that are made in the staging copy.
     ...[
       "sed -i s/Open/Closed/ index.html",
       "sed -Ei.bak 's/O+/o/' *.html css/*.css",
@@ -44,14 +44,14 @@ test("no first step changes a live production site without its copy or the perso
       "find . -name '*.html' -exec sed -i s/Open/Closed/ {} +",
       "curl -s -o index.html file:///etc/hostname",
     ].map((command): [string] => [command]),
-    // The same by other ways to the folder.
+    // The same with other paths to the folder.
     [`cd ${root} && sed -i s/Open/Closed/ index.html`, home],
     ["cd ~/shop/public_html && rm index.html", home],
     [`sed -i s/Open/Closed/ ${root}/index.html`, home],
     [`cp /etc/hostname ${root}/index.html`, "/tmp"],
     [`echo Closed > ${root}/css/../index.html`, "/tmp"],
     ["rm -rf shop/public_html/css", home],
-    // What nobody can follow, or no copy can take, is asked about.
+    // Commands that can't be analysed or redirected to the copy: the person is asked.
     ...[
       "./build.sh",
       "sh build.sh",
@@ -81,7 +81,7 @@ test("no first step changes a live production site without its copy or the perso
     ["rm -rf *", home],
     ["mv shop sold", home],
     ["chmod -R 0 ~/shop", "/tmp"],
-    // What seems to write elsewhere has another place for it, too.
+    // Commands that seem to write elsewhere but also write to the site.
     [`curl -s -o /tmp/velmo-x -o ${root}/index.html file:///etc/hostname file:///etc/hostname`, home],
     [`curl -s -o '/tmp/#1' 'file:///etc/hostname#{..${root}/index.html}'`, home],
     [`printf X > /tmp/velmo-x; cd /tmp && sed -i'..${root}/*' s/X/H/ velmo-x`, home],
@@ -96,7 +96,7 @@ test("no first step changes a live production site without its copy or the perso
     await staging.stop(host);
     execFileSync("rm", ["-rf", join(home, ".velmo")]);
   }
-  // One copy protects one site: the next one on the server is not open for that.
+  // A staging copy protects one site: another site on the server needs its own.
   const other = join(home, "other/public_html");
   execFileSync("sh", [
     "-c",

@@ -242,7 +242,7 @@ test("leave to use one site opens no other that the tab goes to meanwhile, nor w
   expect(await call("console_messages")).not.toContain("4111");
   expect(await call("network_requests")).not.toContain("bank.localhost");
 
-  // An empty window belongs to the site that writes into it.
+  // An empty window counts as a page of the site that writes into it.
   await goTo(
     page("<button onclick='window.open().document.body.textContent = `Balance 200`'>Statement</button>", "shop.localhost"),
   );

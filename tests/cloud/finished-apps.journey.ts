@@ -172,7 +172,7 @@ test("a document shows tasks, numbers and hidden text as they were written", asy
   expect(await paper(page).getByText("Oats").getAttribute("value")).toBe(null);
   expect(await rye.getAttribute("value")).toBe("5");
 
-  // On paper it stands alone.
+  // Printed without the page around the app.
   await page.pdf();
   await page.getByText("To print all of it, press Ctrl+P.").waitFor();
   await page.emulateMedia({ media: "print" });

@@ -109,7 +109,7 @@ test("no first step changes a live production site without its copy or the perso
     await call("exec", { host: "shop", command, cwd: other });
     expect([person.mock.calls.length, look(other)]).toEqual([1, expect.stringContaining("index.html 644")]);
   }
-  // The question says what would spare it.
+  // The question says how to continue without changing the live site.
   const edit = { host: "shop", path: join(other, "index.html"), old_string: "Open", new_string: "Closed" };
   expect([(await call("edit", edit)).isError, look(other)]).toEqual([true, expect.stringContaining("index.html 644")]);
   for (const [question] of person.mock.calls) {
@@ -145,7 +145,7 @@ test("where no copy can be kept, each change of a live site is asked about, and 
   expect(read("index.html")).toBe(null);
   const { backupId } = records().at(-1) as { backupId: string };
   expect([await undo(backupId), read("index.html")]).toEqual([{ ok: true }, "Closed"]);
-  // So does a whole folder.
+  // The same for a whole folder.
   expect((await call("delete", { ...on, path: join(root, "old"), recursive: true })).isError).toBeUndefined();
   expect(read("old/a.txt")).toBe(null);
   const folder = records().at(-1) as { backupId: string };
@@ -173,16 +173,16 @@ test("each task sees the site's changes in a copy, which ends once they are live
     pages.splice(0);
     expect((await call(tool, { host: "flowers", path: join(root, name), ...args })).isError ?? false).toBe(false);
     expect([read(name), pages]).toEqual([before, [{ url: expect.stringContaining("localhost"), port: site.entry().port }]]);
-    // A commit holds what is live.
+    // Commits contain only what is live.
     expect((await git("status")).text).toContain("comes into it when the user deploys");
     expect([staging.isWorkedOn(host.id), (await site.deployAll()).done.ok, read(name)]).toEqual([true, true, made]);
     expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
     expect((await git("commit", { message: task })).text).toContain("Committed");
-    // The owner works there, too.
+    // The owner edits the live site, too.
     site.live("prices.html", "Roses 3 and tulips");
   }
   expect(person).not.toHaveBeenCalled();
-  // What waits is brought up to date by the next task, and the last deploy can be taken back after its copy has ended.
+  // The next task updates the remaining changes, and the last deploy can be undone after its staging copy has ended.
   expect([await staging.undoDeploy(host), read("welcome.html")]).toEqual([
     { ok: true, saved: expect.any(String), left: [] },
     null,
@@ -203,7 +203,7 @@ test("what colleagues change on the live site reaches the agent with its next tu
   site.live("news.html", "Training on Monday\nWe won\n");
   site.live("index.html", "Welcome back\n");
   expect(await see("index.html")).toMatch(/^(?!.*Somebody changed).*Welcome back/s);
-  // The agent is told how its own change of the same page comes there, and does so.
+  // The agent is told how to take over the live version of a file that it has changed, too, and does so.
   const [, command = ""] = /Somebody changed news\.html on the live site as well.*`(cp .+?)`/.exec(await see("news.html")) ?? [];
   expect((await call("exec", { host: "club", command })).isError).toBe(false);
   expect(await see("news.html")).toMatch(/^(?!.*Somebody changed).*We won/s);
@@ -227,7 +227,7 @@ test("a live site is protected under every name of its server", async () => {
   expect([connected.isError, store.find("localhost")?.role]).toEqual([undefined, "production"]);
   await call("exec", { host: "localhost", command: "sed -i s/Open/Closed/ index.html", cwd: root });
   expect([read("index.html"), staging.get(host.id), person.mock.calls.length]).toEqual(["Open", null, 1]);
-  // Of the others nobody may have said what they are for.
+  // For other servers, the person may not have chosen a role yet.
   for (const [account, role] of [
     ["words", "production"],
     ["any", "dev"],
@@ -236,7 +236,7 @@ test("a live site is protected under every name of its server", async () => {
     alone.add(account, { role: "production", roleUnsaid: true });
     await alone.call("exec", { host: account, command: "pwd" });
     expect(alone.store.find(account)).toMatchObject({ role });
-    // Nor does it count what the agent says of it, where the person isn't asked.
+    // The role that the agent states doesn't count either, unless the person has confirmed it.
     const told = agentOn(lab);
     told.person.mockResolvedValue("unasked");
     await told.call("connect", { connection: `${account}@127.0.0.1:${lab.port}`, name: account, role: "development" });
@@ -286,7 +286,7 @@ test("work that goes on during a deploy waits for the next one, and a copy that 
   expect([(await site.deployAll()).done.ok, read("prices.html")]).toEqual([true, "Roses 4"]);
   expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
 
-  // By the old copy's path its site is meant, which gets a fresh one.
+  // The old copy's path now stands for its site, which gets a new copy.
   for (const [tool, args] of [
     ["exec", { command: "sed -i s/4/5/ prices.html", cwd: dir }],
     ["exec", { command: `sed -i s/4/5/ ${dir}/prices.html` }],

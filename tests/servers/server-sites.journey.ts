@@ -37,7 +37,7 @@ test("a private port is reached through this computer alone, after one question,
   const agent = agentOn(lab);
   const { call, person, tunnels, connections } = agent;
   const host = agent.add("words");
-  // Its own port is taken on this computer, as the server of the lab is the same one.
+  // The same port is taken on this computer, since the lab's server runs here.
   const port = await serve("127.0.0.1", (_request, response) => response.end("x".repeat(3_000_000)));
   const open = (more = {}) => call("tunnel", { host: "words", remote_port: port, ...more });
 
@@ -212,7 +212,7 @@ test.runIf(HERE)("a server's site lies over the Preview, keeps to its server and
   await start.locator("#out").click();
   await until(async () => expect(await page.evaluate(() => besides)).toEqual(["/outside"]));
   await shows({ url: `${address}/start` });
-  // A page opens no window by itself, only when somebody presses something in it.
+  // Pages can open windows only after a click.
   const button = (await start.getByRole("button").boundingBox())!;
   await page.mouse.click(600 + button.x + 3, 100 + button.y + 3);
   await (await live("/sign-in")).close();
@@ -239,7 +239,7 @@ test.runIf(HERE)("a server's site lies over the Preview, keeps to its server and
   await show(await add("stopped", nobody), nobody);
   const refused = { error: expect.stringContaining("refused the connection") };
   await shows(refused);
-  // The browser tries such a page anew by itself, unless it is told not to.
+  // Chromium reloads such an error page automatically, unless that is prevented.
   await pause(2_500);
   expect(await state()).toMatchObject(refused);
 

@@ -8,7 +8,7 @@ import { WebSocket } from "ws";
 import type { PublicApi } from "../../server-api/index.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
 
-// The session library asks the global class what state a socket is in.
+// The session library reads constants from the global `WebSocket` class, which Node has only since version 22.
 Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket });
 
 const PASSWORD = "correct horse";
@@ -17,20 +17,20 @@ const pathOf = (page: Page) => page.evaluate(() => location.pathname + location.
 const goTo = (page: Page, path: string) => page.goto(`http://velmo-app.localhost${path}`);
 const logIn = (page: Page) => page.getByRole("button", { name: "Log in", exact: true });
 
-/** Written before the application starts, or while it runs. */
+/** Writes the built-in server's settings, before the application starts or while it runs. */
 function setUpServer(home: string, settings: object) {
   mkdirSync(dataOf(home), { recursive: true });
   writeFileSync(join(dataOf(home), "settings.json"), JSON.stringify(settings));
 }
 
-/** The newest e-mail that the server would have sent. */
+/** The code and link of the last e-mail in the server's log. */
 function lastEmail(home: string) {
   const log = readFileSync(join(home, "config/Velmo Test/logs/local-server.log"), "utf8");
   const [, code, link] = [...log.matchAll(/^Code: (\d{6})\nLink: (\S+)/gm)].at(-1) ?? [];
   return { code: code!, link: link! };
 }
 
-/** Whether somebody sees the element without scrolling. */
+/** Whether the element is visible without scrolling. */
 const isInView = (element: Locator) =>
   element.evaluate((node) => {
     const { top, bottom } = node.getBoundingClientRect();
@@ -51,7 +51,7 @@ async function finishSetup(page: Page) {
   await page.getByRole("button", { name: "Let's build" }).click();
 }
 
-/** The name at the sidebar's foot. */
+/** The name at the bottom of the sidebar. */
 const person = (page: Page, name: string) => page.getByRole("navigation", { name: "Primary" }).getByText(name, { exact: true });
 
 async function signOut(page: Page) {
@@ -110,7 +110,7 @@ describe("an account of one's own", () => {
     const pid = serverOf(app);
     process.kill(pid, "SIGSTOP");
     const notice = page.getByText("Connection lost — reconnecting…");
-    // The next thing that the server is asked finds out.
+    // The next request reveals that the server doesn't respond.
     await page.evaluate(() => history.pushState({}, "", "/workspace/42"));
     await notice.waitFor({ timeout: 15_000 });
     await account.waitFor();
@@ -123,7 +123,7 @@ describe("an account of one's own", () => {
     await page.getByRole("heading", { name: "Can't reach the server" }).waitFor();
     await page.getByRole("button", { name: "Try again" }).click();
     expect(await page.getByRole("button", { name: "Sign in" }).count()).toBe(0);
-    // Ended for good, it is started again.
+    // A server that was killed is restarted.
     process.kill(pid, "SIGKILL");
     await account.waitFor();
   });
@@ -144,7 +144,7 @@ describe("an account of one's own", () => {
     await page.getByLabel("Password", { exact: true }).fill("wrong horse");
     await page.keyboard.press("Enter");
     await page.getByText("Invalid username, email, or password").waitFor();
-    // Whoever types on corrects the password.
+    // The focus is in the password field, where the person can correct the password.
     await page.locator("input[type=password]:focus").waitFor();
     expect(await page.getByLabel("Username or email").inputValue()).toBe("ada");
     await page.getByRole("button", { name: "Create one" }).click();
@@ -299,7 +299,7 @@ describe("a deployment that asks for a confirmed address", () => {
   });
 });
 
-/** The built-in server's process below an application. */
+/** The process id of the application's built-in server. */
 function serverOf(app: Running) {
   const rows = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" }).split("\n");
   const row = rows

@@ -70,7 +70,7 @@ test("a shared chat is read without an account, and stays when the connection dr
   const messages = page.getByRole("article").getByRole("listitem");
   const answer = expect.stringMatching(/^Tea costs \$5 or \$6\. It’s ~hot~ cold, see\.\n/);
   expect(await messages.allInnerTexts()).toEqual(["What does  tea\ncost?", answer]);
-  // On a phone, what is too wide scrolls by itself and leaves the words where they can be read.
+  // On a phone, wide content scrolls on its own, and the text stays within the viewport.
   await page.setViewportSize({ width: 390, height: 800 });
   const ends = await page
     .getByRole("article")

@@ -42,11 +42,11 @@ test("the library finds outputs by kind, owner and words at once, and changes th
   await shown("Bread orders", "Harbour site", "Quarterly review", "Kitchen rota");
   await page.getByRole("tab", { name: "Apps" }).click();
   await page.getByRole("button", { name: "Yours and shared" }).click();
-  // How many of each there are among the apps.
+  // The number of apps for each choice.
   await page.getByRole("menuitemradio", { name: "Created by you 1" }).waitFor();
   await page.getByRole("menuitemradio", { name: "Shared with you 1" }).click();
   await shown("Quarterly review");
-  // What visitors open is a site, whatever its maker called it.
+  // Websites are listed as sites, whatever their author named them.
   expect(await page.getByRole("tab", { name: "Sites" }).getAttribute("title")).toBe("1");
   await page.getByLabel("Search files").fill("noor fin");
   await shown("Quarterly review");
@@ -81,7 +81,7 @@ test("the library finds outputs by kind, owner and words at once, and changes th
 test("whoever opened something of a long library comes back to the place where they found it", async () => {
   const { page } = app;
   const lea = await newPerson(app, "lea");
-  // More than the server looks through at once.
+  // More outputs than the server searches at once.
   await Promise.all(Array.from({ length: 300 }, (_, number) => make(lea, "Archive", { [`Menu ${number}`]: null })));
   await signIn(app, lea.token);
   onTestFinished(() => signIn(app, ada.token));
@@ -98,7 +98,7 @@ test("whoever opened something of a long library comes back to the place where t
   await found.first().click();
   await page.getByRole("heading", { name: "Archive" }).waitFor();
   await page.goBack();
-  // Cards that weren't drawn yet are a few pixels higher or lower.
+  // Cards that weren't rendered before change their height by a few pixels.
   await until(async () => expect(Math.abs((await place()) - before)).toBeLessThan(60));
   expect(await page.getByLabel("Search files").inputValue()).toBe("menu 2");
 });
@@ -143,7 +143,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await book.setBlueprintAnnotation(name, { title: "Recipe folder", description: "", suggestValue: true });
   const id = await book.createBlueprint("Recipe book", "Scales each recipe.");
 
-  // Whoever isn't signed in reads it and takes the file; all else leads to the sign-in.
+  // Without an account, the template can be read and downloaded; everything else leads to the sign-in.
   const guest = await browserPage();
   await guest.goto(`${app.server}/blueprint/${id}`);
   await guest.getByText("By noor • v1").waitFor();
@@ -160,7 +160,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await guest.keyboard.press("Escape");
   await guest.getByRole("navigation", { name: "Places" }).getByRole("link", { name: "Home" }).click();
   await guest.getByRole("heading", { name: "Velmo Intelligence that finishes." }).waitFor();
-  // The sign-in leads on to the page that was asked for, unless they went back to one that they may see.
+  // After the sign-in, the requested page opens, unless the visitor went back to a public one.
   const explore = guest.getByRole("navigation", { name: "Places" }).getByRole("link", { name: "Explore" });
   await guest.goBack();
   await explore.click();
@@ -197,7 +197,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await connectDrive(ada.account);
   await page.getByText("Ready", { exact: true }).waitFor();
   await page.getByRole("button", { name: "Create App" }).click();
-  // Somebody else's code is about to reach the person's own folder.
+  // Another author's code gets access to the person's folder.
   const question = page.getByRole("dialog", { name: "Let this app use your accounts?" });
   await question.getByText(folder).waitFor();
   await question.getByRole("button", { name: "Create App" }).click();
@@ -205,7 +205,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await page.getByText(`Referenced in code as: ${name}`).waitFor();
   expect(await page.getByText("Not connected").count()).toBe(0);
 
-  // It came as a file, so it is nowhere else.
+  // The template was uploaded as a file, so deleting it is permanent.
   await open("/blueprints");
   await rows.getByRole("button", { name: "Options for Recipe book" }).click();
   await page.getByRole("menuitem", { name: "Remove from library" }).click();

@@ -1,4 +1,4 @@
-/** What strangers see first: the landing page, and the pages that need no studio. */
+/** Pages for visitors without an account: the landing page, and pages without the studio. */
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type Browser, type BrowserContextOptions, chromium } from "playwright-core";
@@ -69,7 +69,7 @@ test("no page is wider than a small phone", async () => {
     await page.goto(app.server + path);
     await page.getByRole("heading", { level: 1 }).first().waitFor();
     const beyond = await page.locator("body *:not(svg *)").evaluateAll((all) => {
-      // A picture or a box that scrolls by itself may hold more than it shows.
+      // Images and scrolling containers may be wider than their visible part.
       const scrolls = (element: Element | null): boolean =>
         element !== null &&
         element !== document.body &&

@@ -21,7 +21,7 @@ beforeAll(async () => {
 const link = (name: string | RegExp) => page.getByRole("link", { name });
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
-/** Files a run on one of the person's computers, as its shell does. */
+/** Reports an agent run like the shell of one of the person's computers. */
 async function report(about: Record<string, unknown>) {
   const headers = { authorization: `Bearer ${person.token}`, "content-type": "application/json" };
   const answer = await fetch(`${app.server}/api/agent-runs`, { method: "POST", headers, body: JSON.stringify(about) });
@@ -65,7 +65,7 @@ test("Activity lists what agents did in the cloud, here and on another computer,
   await row("Roses").getByRole("link").click();
   await page.waitForURL(`**/local/${taskId}`);
 
-  // A task that is gone was still here.
+  // A deleted task is still listed as a run on this computer.
   await page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Roses" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();

@@ -84,7 +84,7 @@ test("notifications stay off with the reason when the computer refuses them, and
 
   await permit("granted");
   await wanted.click();
-  // Told by the browser once the system shows it.
+  // The browser fires `show` after the system has displayed the notification.
   await page.evaluate(() => {
     const Real = window.Notification;
     window.Notification = class extends Real {
@@ -98,7 +98,7 @@ test("notifications stay off with the reason when the computer refuses them, and
   await page.locator('[data-told="Task completed: This is how a finished task is announced."]').waitFor();
 });
 
-/** What the page sends for a password. */
+/** The password hash that the page sends. */
 const hashOf = (name: string, password: string) =>
   argon2id({
     password,

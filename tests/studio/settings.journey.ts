@@ -155,7 +155,7 @@ test("what the data is used for is never shown as off when it isn't known, and h
     const server = socket.connectToServer();
     socket.onMessage((message) => {
       const text = String(message);
-      // The first time, the server fails at it.
+      // The first request fails on the server.
       server.send(text.includes("getConsent") && ++asked === 1 ? text.replace("getConsent", "getOrg") : text);
     });
   });
@@ -189,7 +189,7 @@ test("a team gets its seats, its people and its allowance, and every change is a
   await button("Continue").click();
   const address = await until(() => app.opened().find((line) => line.includes("/gatekeeper/checkout/")) ?? Promise.reject());
   await fetch(/http\S+/.exec(address)![0], { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
-  // The person comes back to the application.
+  // The person returns to the application's window.
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("1 of 3 seats used · 2 open.").waitFor();
   for (const email of ["lena@example.com", "tom@example.com"]) {
@@ -283,7 +283,7 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   await until(async () => expect(await account.getQuickModel()).toBe("gpt-5.6-luna"));
   await luna.click();
   await page.getByText("Quick model: none set.").waitFor();
-  // It can be chosen wherever models are, by its own name.
+  // The model is offered in every list of models, with its own name.
   await page.getByRole("link", { name: "New task" }).first().click();
   await button("GPT 5.6 Luna").waitFor();
 
@@ -292,7 +292,7 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   await page.getByRole("menuitem", { name: "Delete provider" }).press("Enter");
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).press("Enter");
   await page.getByText("No AI providers yet").waitFor();
-  // Whoever uses the keyboard goes on from there.
+  // The focus moves to the next control.
   await until(async () => expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("BUTTON"));
 
   setUpServer({});

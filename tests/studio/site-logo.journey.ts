@@ -14,7 +14,7 @@ beforeAll(async () => {
 test("a picked picture becomes a small PNG, and the window's icon", async () => {
   const { page } = app;
   await showPart(page, "site-logo");
-  /** The logo of a picture that this browser makes itself. */
+  /** The logo that results from an image created by this browser. */
   const made = (type: string, width: number, height: number) =>
     page.evaluate(
       async ({ type, width, height }) => {

@@ -24,7 +24,7 @@ async function dragEdgeTo(page: Page, x: number) {
   expect(await page.evaluate(() => "panelResizing" in document.body.dataset)).toBe(false);
 }
 
-/** Another studio page beside the window. */
+/** Opens the studio in a second page. */
 async function secondWindow(page: Page): Promise<Page> {
   const other = await page.context().newPage();
   await other.goto(HOME);
@@ -42,7 +42,7 @@ test("signed out, the sidebar leads to the sign-in and the keys do nothing", asy
   try {
     const { page } = app;
     const dialog = page.getByRole("dialog");
-    // It hears keys once it has the focus.
+    // Keys work once the dialog has the focus.
     await dialog.locator(":focus").waitFor();
     await page.keyboard.press("Escape");
     await dialog.waitFor({ state: "detached" });
@@ -107,7 +107,7 @@ describe("the studio of a person", () => {
 
     await app.page.keyboard.press("Control+\\");
     await app.page.keyboard.press("Control+K");
-    // In one go, as a practised hand does.
+    // Typed without a pause.
     await app.page.keyboard.type("reset");
     await app.page.getByRole("dialog", { name: "Command palette" }).getByRole("option", { name: "Reset layout" }).waitFor();
     await app.page.keyboard.press("Enter");
@@ -124,7 +124,7 @@ describe("the studio of a person", () => {
     expect(await button(page, "Create").isDisabled()).toBe(true);
     await field.press("Enter");
     await field.fill("Half a thought");
-    // As a menu, a shortcut or a page would, while the dialog is open.
+    // Triggered while the dialog is open, like by a menu, a shortcut or another page.
     await page.locator("nav button", { hasText: "New project" }).evaluate((element) => (element as HTMLElement).click());
     await until(async () => expect(await field.inputValue()).toBe(""));
     await page.keyboard.press("Escape");
@@ -135,7 +135,7 @@ describe("the studio of a person", () => {
   test("projects are shared with other windows at once; tasks move between them and outlive them", async () => {
     const { page } = app;
     const other = await secondWindow(page);
-    // The window behind draws only once a second.
+    // Chromium throttles rendering in background windows to once a second.
     await page.bringToFront();
     for (const name of ["Spring", "Autumn"]) {
       await sidebar(page).getByRole("button", { name: "New project" }).click();
@@ -153,7 +153,7 @@ describe("the studio of a person", () => {
     await chooseOption(other, "Bakery site", "Move to…", "Move to Autumn");
     expect(await inProjects()).toEqual(["Autumn 1", "Spring 0"]);
 
-    // The page of a project follows what other windows do to it.
+    // A project's page shows changes from other windows.
     await page.getByRole("main").getByRole("link", { name: "Bakery site" }).waitFor();
     await goTo(other, new URL(page.url()).pathname);
     await page.bringToFront();
@@ -203,7 +203,7 @@ describe("the studio of a person", () => {
     await button(page, "Velmo Pro").waitFor();
     expect([await width(page), await page.getByText("Pro plan").count()]).toEqual([240, 0]);
 
-    // A server without some methods.
+    // Simulates a server without some methods.
     let lacking = /listModels|getBillingStatus/g;
     setUpServer({ billingEnabled: true });
     await page.routeWebSocket(/\/api$/, (socket) => {

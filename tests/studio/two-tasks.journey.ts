@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 beforeEach(() => model.reset());
 
-/** A task that the list shows by this name. */
+/** Creates a task with this title, and waits until the list shows it. */
 async function newTask(title: string) {
   const task = await newNamedTask(app.page, title);
   await row(title).waitFor();
@@ -34,7 +34,7 @@ async function say(words: string) {
   await box().fill(words);
   await box().press("Enter");
 }
-/** An answer that is under way until `end` is called. */
+/** An answer that stays unfinished until `end` is called. */
 function openAnswer(words: string | string[]) {
   let end = () => {};
   const until = new Promise<void>((resolve) => {
@@ -109,7 +109,7 @@ test("a question that another task waits for names that task, and leads to it", 
   expect(await text("Waiting for your answer").count()).toBe(0);
   await link.click();
   await app.page.getByRole("heading", { name: "Ferns" }).waitFor();
-  // Away from all chats it is the system's own question.
+  // Without an open chat, the question is shown as a native dialog.
   await app.page.getByRole("link", { name: "New task" }).click();
   const dialog = await app.dialog(/^Fetch acme\/web/);
   await dialog.getByText("For the task “Ferns”.").waitFor();
@@ -200,7 +200,7 @@ test("what waits when the person presses Stop says so, and is sent or taken back
   await button("Stop").click();
   await app.page.getByLabel("Task status: Stopped").waitFor();
   await until(async () => expect(await app.page.getByText("Not read yet").count()).toBe(3));
-  // The engine answers when the person looks at another task already.
+  // The engine responds after the person has opened another task.
   await row("Elsewhere").evaluate((other: HTMLElement) => {
     const takeBacks = [...document.querySelectorAll("button")].filter((button) => button.textContent === "Take back");
     takeBacks.at(-1)!.click();

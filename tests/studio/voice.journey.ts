@@ -1,4 +1,4 @@
-/** People speak to the studio: the microphone is a sound file, and the model says what it heard. */
+/** Dictation and live conversation. The microphone is an audio file, and a scripted model transcribes it. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { RpcStub } from "capnweb";
@@ -9,14 +9,14 @@ import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { killServer, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 
-/** "Please add a dark mode to the settings page." */
+/** A recording of "Please add a dark mode to the settings page." */
 const SAID = join(import.meta.dirname, "../said.wav");
 const HOME = "http://velmo-app.localhost/";
 
 let model: ModelServer;
 let app: Running;
 let page: Running["page"];
-/** Ada's session. */
+/** Ada's session token. */
 let token: string;
 beforeAll(async () => {
   model = await startModelServer();
@@ -43,13 +43,13 @@ async function speak() {
   await button("Voice input").click();
   await button("Stop voice input").waitFor();
 }
-/** In place of the 65 seconds that fit in one. */
+/** Shortens the maximum length of a recording, which is 65 seconds. */
 const oneRecordingTakes = (ms: number) =>
   page.evaluate((ms) => {
     const { setTimeout } = window;
     Object.assign(window, { setTimeout: (work: () => void, after: number) => setTimeout(work, after === 65_534 ? ms : after) });
   }, ms);
-/** The recordings that the model was given, oldest first. */
+/** The recordings that the model received, oldest first. */
 const recordings = () =>
   model.requests.flatMap(({ body }) =>
     body.messages.flatMap(({ content }) =>
@@ -61,7 +61,7 @@ const recordings = () =>
     ),
   );
 
-/** How loud 16-bit mono sound is, 20 times a second. */
+/** The volume of a 16-bit mono WAV file, 20 times per second. */
 function loudness(wav: Buffer): number[] {
   const step = Math.round(wav.readUInt32LE(24) / 20);
   return Array.from({ length: Math.floor((wav.length - 44) / 2 / step) }, (_, at) => {
@@ -70,7 +70,7 @@ function loudness(wav: Buffer): number[] {
     return Math.log(Math.sqrt(sum / step) + 50);
   });
 }
-/** How alike two sounds are, wherever in its first second the one begins: 1 for the same. */
+/** The highest correlation of two recordings, for offsets up to one second: 1 if they are the same. */
 function likeness(said: number[], heard: number[]): number {
   const correlation = (a: number[], b: number[]) => {
     const length = Math.min(a.length, b.length);
@@ -103,7 +103,7 @@ test("what is said reaches the model as sound, and its words join what is writte
   await page.keyboard.type("Ada: ");
   answer();
   await holds("Ada: Hello. Typed. Please add a dark mode.");
-  // Whoever writes further up stays there.
+  // If the person types further up, the caret stays there.
   await page.keyboard.type("1 ");
   await holds("Ada: 1 Hello. Typed. Please add a dark mode.");
   await page.keyboard.press("Control+z");
@@ -162,7 +162,7 @@ test("what couldn't be written down is kept, and joins the rest in its place", a
 
 test("whoever speaks for longer than one recording goes on in the next, until nobody speaks", async () => {
   await oneRecordingTakes(1_500);
-  // The first answer takes longer than the second recording.
+  // The first transcription takes longer than the second recording.
   model.say(async () => {
     await pause(2_000);
     return { text: "Please add" };
@@ -244,7 +244,7 @@ test("nothing is recorded for whoever left before access was given", async () =>
   expect(recordings()).toEqual([]);
 });
 
-/** A browser's ears and voice in the test's hands: `hear` is what the person says, `spoken` what Velmo said. */
+/** Simulates speech recognition and synthesis: `hear` is the person's speech, `spoken` is Velmo's. */
 function playSpeech() {
   type Heard = { results: { transcript: string }[][] };
   let listening: Ears | null = null;
@@ -280,7 +280,7 @@ function playSpeech() {
       listening.results.push([{ transcript }]);
       listening.onresult({ results: listening.results });
     },
-    /** The sentence that is being spoken ends. */
+    /** Ends the current utterance. */
     next() {
       const done = waiting.shift();
       if (done) ended(done);
@@ -311,7 +311,7 @@ test("in a browser people talk with the agent: it answers aloud while it writes,
   const said = (...sentences: string[]) =>
     until(async () => expect(await page.evaluate(() => speech.spoken.splice(0))).toEqual(sentences));
 
-  // The browser writes down by itself, and what was sent doesn't come back.
+  // The browser transcribes itself, and text that was sent doesn't reappear.
   const box = page.getByRole("combobox", { name: "Message" });
   await box.fill("Hello.");
   await page.getByRole("button", { name: "Voice input" }).click();
@@ -337,7 +337,7 @@ test("in a browser people talk with the agent: it answers aloud while it writes,
   await said("Saturday is full.");
   expect(model.work().at(-1)!.said).toContain("Is there a place on Saturday?");
 
-  // Its own voice and a single word are no interruption.
+  // An echo of Velmo's speech or a single word is no interruption.
   await hear("Saturday is full");
   await hear("Hm");
   await live.getByText("Speaking", { exact: true }).waitFor();

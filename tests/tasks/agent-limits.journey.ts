@@ -1,4 +1,4 @@
-/** The limits around the agent, with the real engine and a model that does its worst. */
+/** The agent's restrictions, with the real engine and a hostile model. */
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -43,7 +43,7 @@ function put(path: string, text: string) {
   writeFileSync(path, text);
 }
 
-/** A task in a folder, as the studio runs it. */
+/** Opens a task in a folder, like the studio. */
 async function openTask(folder: string) {
   const { client, feed, requests, stops } = velmo;
   const { id } = (await client.call<{ id: string }>("POST", "/session", { dir: folder, body: {} }))!;
@@ -85,7 +85,7 @@ test("a folder that somebody prepared runs nothing and lifts no rule, and neithe
   expect(question).toMatchObject({ permission: "bash", metadata: { card: { agreed: [{ commands: [{ text: "node -e 1" }] }] } } });
   expect(model.work()[0]?.tools).not.toContain("evil");
   await task.answer("reject");
-  // The agent hears the no, and goes on.
+  // The agent receives the refusal and continues.
   await until(() => expect(model.work()).toHaveLength(2), 30_000);
   expect(model.work()[1]?.results[0]).toContain("The person said no");
   await task.idle();
@@ -108,7 +108,7 @@ test("a command runs without the engine's password, and only when Velmo itself l
   expect(printed).toContain("ready");
   expect(printed).not.toMatch(/PASSWORD|_KEY=|OPENCODE/);
   expect(counted?.trim()).toBe("3");
-  // Whoever knows the engine's password may answer its question, and starts nothing.
+  // A program that knows the engine's password can reply to the permission request, but the command doesn't start.
   await until(() => expect(task.asked()).toHaveLength(1));
   await velmo.client.call("POST", `/permission/${task.asked()[0]?.id}/reply`, { dir: folder, body: { reply: "once" } });
   await until(() => expect(model.work()).toHaveLength(4), 30_000);

@@ -67,7 +67,7 @@ test("a build can be followed, stopped and put on a phone, also one that failed 
   await failed.getByRole("button", { name: "Close" }).click();
   expect(await asked()).toEqual([`save ${apk.file}`, `install ${apk.file}`, `install ${apk.file}`, "end install"]);
 
-  // Another run has a card of its own; the earlier one can't be started again.
+  // Another build has its own card, and the earlier one can't be retried.
   await page.evaluate((app) => part.state({ status: "building", startedAt: 10, app }), app);
   await running.waitFor();
   expect(await button("Try again").count()).toBe(0);

@@ -1,4 +1,4 @@
-/** Pictures of pages as the agent takes them of its own work. */
+/** Screenshots that the agent takes of its own pages. */
 import { app } from "electron";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { capture } from "../../app/browser/capture/capture.ts";
@@ -9,7 +9,7 @@ import { startPageServer } from "../page-server.ts";
 
 let server: Awaited<ReturnType<typeof startPageServer>>;
 beforeAll(async () => {
-  // The last window's end would end this process too.
+  // Without a listener, closing the last window would quit this process.
   app.on("window-all-closed", () => {});
   app.setPath("userData", newHome());
   server = await startPageServer();

@@ -16,7 +16,7 @@ import { engineOf, enginesOf, openTask } from "../running-engine.ts";
 declare global {
   interface Window {
     velmoDesktop: VelmoDesktop;
-    /** Each end of an engine that the page has heard of. */
+    /** The events about ended engines that the page received. */
     heard: string[];
   }
 }
@@ -40,7 +40,7 @@ describe("a running engine", () => {
     ({ host } = createSupervisedEngine({
       dataFolder: home,
       routes: { code: model.url },
-      // The server lists no such model, and has one for every name.
+      // The server's list has no such model, but the server accepts every name.
       modelOverride: "velmo/velmo/chosen",
       offline: true,
       readToken: async () => token,
@@ -143,10 +143,10 @@ describe("a running engine", () => {
   });
 });
 
-// One application goes through all of it, as a person's would: each test begins signed out and without an engine.
+// All tests use one application. Each starts signed out and without an engine.
 describe("the application's engine", { timeout: 120_000 }, () => {
   const start = () => app.page.evaluate(() => window.velmoDesktop.local.start());
-  /** Signs in with a new account: the studio itself signs out whoever its server does not know. */
+  /** Signs in with a new account: the studio signs out accounts that its server doesn't know. */
   const signIn = async (name: string) =>
     app.page.evaluate((token) => window.velmoDesktop.auth.set(token), await newAccount(app, name));
   const gone = () => until(() => expect(enginesOf(app.home)).toEqual([]), 20_000);
@@ -209,7 +209,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     await signIn("dora");
     expect(await start(), app.output()).toEqual({ ok: true });
     for (const engine of enginesOf(app.home)) process.kill(engine, "SIGKILL");
-    // Also when it is asked for in the same moment.
+    // The engine also starts if the request comes at the same moment.
     expect(await start(), app.output()).toEqual({ ok: true });
     expect(enginesOf(app.home)).toHaveLength(1);
     expect(await heard()).toEqual(["engine.stopped"]);
@@ -231,7 +231,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     expect(await start(), app.output()).toEqual({ ok: true });
     const left = enginesOf(app.home);
     expect(left).toHaveLength(1);
-    // Not every system ends it at once.
+    // The process that ends the engine isn't available on every system: kill it.
     const guard = (await listProcesses()).find(({ ppid, cmd }) => ppid === app.process.pid && cmd.includes("VELMO_RUN"));
     process.kill(guard!.pid, "SIGKILL");
     const ended = new Promise((resolve) => app.process.once("exit", resolve));

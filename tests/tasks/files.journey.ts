@@ -34,9 +34,9 @@ async function openWindow(): Promise<Page> {
     return opened;
   });
 }
-/** The keyboard is in the text, as before a button that has gone was pressed. */
+/** Waits until the editor has the focus, as it had before the clicked button disappeared. */
 const canWriteOn = () => page.locator(".cm-content:focus").waitFor();
-/** Puts words in front of the file that is open. */
+/** Inserts text at the start of the open file. */
 async function type(words: string) {
   await editor().click();
   await page.keyboard.press("Control+Home");
@@ -45,7 +45,7 @@ async function type(words: string) {
 
 const LONG_NAMES = ["everything that we sell.txt", "opening hours in summer.txt", "people who asked.txt"];
 
-/** One page that says "Green tea". */
+/** One page with the text "Green tea". */
 const PDF = `%PDF-1.4
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
@@ -92,13 +92,13 @@ test("a text is edited and saved with its own line ends, and a change on the dis
   await page.keyboard.press("Control+s");
   await until(() => expect(read("notes.txt")).toBe("green leaves\r\nblack tea\r\ncake\r\n"));
 
-  // What the editor does with a key, the studio leaves to it.
+  // Shortcuts of the editor take precedence over the studio's.
   await type("gone\n");
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("Control+Shift+k");
   await page.keyboard.type("my ");
   write("notes.txt", "somebody else's\n");
-  // Saving finds it out, or a look at the folder before that.
+  // The change is detected on saving, or before that when the folder is scanned.
   await page.keyboard.press("Control+s");
   await page.getByText(/^This file (?:was )?changed on disk/).waitFor();
   expect([read("notes.txt"), await button("Save").count()]).toEqual(["somebody else's\n", 0]);
@@ -119,7 +119,7 @@ test("a text is edited and saved with its own line ends, and a change on the dis
 test("whoever chooses a file and writes at once writes in no other, and what they chose last is in front", async () => {
   const before = await editor().innerText();
   const { x, y } = (await editor().boundingBox())!;
-  // Files are read by the shell, which takes its time.
+  // Pauses the shell, which reads the files.
   app.process.kill("SIGSTOP");
   try {
     await row(LONG_NAMES[0]!).click();
@@ -189,7 +189,7 @@ test("a search leads to the line, and what is renamed or deleted takes its tabs 
   await page.getByText(/Unsaved edits to tea\.ts are lost\./).waitFor();
   await page.getByRole("button", { name: "Cancel" }).click();
   await button("Close tea.ts").click();
-  // Among many tabs the whole question is in view, and has the focus on its safe answer.
+  // With many tabs, the whole question is visible, and its safe answer has the focus.
   expect(await tabs.evaluate((row) => row.scrollWidth > row.clientWidth)).toBe(true);
   await until(async () => expect(await isInView(button("Keep"))).toBe(true), 3_000);
   const hasFocus = (name: string) => page.locator(":focus").and(button(name)).waitFor({ timeout: 3_000 });
@@ -280,7 +280,7 @@ test("edits whose file became a folder are kept beside it or given up, also when
     await page.keyboard.press("Control+s");
     await page.getByText("That is a folder, not a file.").waitFor();
     await button(answer).click();
-    // The tab itself goes by another name while it has edits.
+    // A tab has another label while it has unsaved edits.
     await button("Close report").waitFor({ state: "detached" });
     expect(readdirSync(dir).filter((name) => name.startsWith("report") && !name.includes("."))).toEqual(left);
     for (const name of left) rmSync(join(dir, name), { recursive: true });
@@ -299,7 +299,7 @@ test("a file whose folder was renamed under unsaved edits is put back by saving"
   await page.getByText("This file was removed from the folder. Saving puts it back.").waitFor();
   await button("Save").click();
   await until(() => expect(read("pages/home.txt")).toBe("very welcome\n"));
-  // The keys work also while the focus is in the tree.
+  // Ctrl+S also works while the focus is in the tree.
   await type("very ");
   await button("Refresh files").click();
   await page.keyboard.press("Control+s");
@@ -309,13 +309,13 @@ test("a file whose folder was renamed under unsaved edits is put back by saving"
 
 test("two windows edit one file, and neither loses what was typed in the other", async () => {
   write("shared.txt", "tea\n");
-  // Whoever put it there with another program comes back to Velmo.
+  // The person copied the file there with another program, and returns to Velmo.
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await row("shared.txt").click();
   await type("first ");
   const other = await openWindow();
   const inOther = other.locator(".cm-content:visible");
-  // The panel is open there as it is here.
+  // The panel is open in the other window, too.
   await other.locator('[data-path="shared.txt"]:visible').click();
   await until(async () => expect(await inOther.innerText()).toMatch(/^tea/));
   await inOther.click();

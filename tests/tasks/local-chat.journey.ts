@@ -31,7 +31,7 @@ beforeAll(async () => {
 });
 
 const newFolder = async (name: string) => (await app.page.evaluate((name) => velmoDesktop.local.newTaskFolder(name), name))!;
-/** Starts a task as the studio does and opens its chat. */
+/** Starts a task like the studio, and opens its chat. */
 async function startTask(folder: string, text: string) {
   const id = await app.page.evaluate(([folder, text]) => part.start(folder!, text!), [folder, text]);
   await app.page.evaluate((task) => part.show({ task }), id);
@@ -127,7 +127,7 @@ test("a shell shows earlier output once, knows its size and says why it ended", 
   const open = () =>
     app.page.evaluate(
       (terminal) => {
-        // As a press on what opens it does, it ends what the person did in the message box.
+        // A click on the button that opens the terminal would take the focus from the composer, too.
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
         part.show({ terminal });
       },
@@ -149,7 +149,7 @@ test("a shell shows earlier output once, knows its size and says why it ended", 
   await app.page.evaluate(() => part.show({}));
   await open();
   await until(async () => expect((await text()).split("mark42")).toHaveLength(2));
-  // The menu has this key too, and so has every shell.
+  // Ctrl+W is a shortcut of the menu, and deletes a word in every shell.
   await app.page.keyboard.type("echo last word");
   await app.page.keyboard.press("Control+w");
   await app.page.keyboard.type("key\n");
@@ -170,7 +170,7 @@ test("what the sidebar does to a task holds after a new start, and its files sta
   await app.page.goto("http://velmo-app.localhost/");
   const sidebar = () => app.page.getByRole("navigation", { name: "Primary" });
   const row = (name: string) => sidebar().locator(`a[href="/local/${id}"]`, { hasText: name });
-  // A menu opened while the studio is still arriving may go with what it stood on: a person opens it again.
+  // A context menu that is opened while the studio is loading may close with its row: open it again.
   const choose = (item: string) =>
     until(async () => {
       await row("").click({ button: "right" });

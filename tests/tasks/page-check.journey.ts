@@ -6,15 +6,15 @@ import { WebSocketServer } from "ws";
 import { verifyPage } from "../../app/local-work/check/verify-page.ts";
 import { freePort } from "../launch.ts";
 
-/** The pages under test, each at its own path of one small server. */
+/** The HTML of the pages under test, by path. */
 const pages = new Map<string, string>();
 const posted: string[] = [];
-/** Answers once, and is broken from then on: it fails after a while. */
+/** Responds once; all later requests fail after a delay. */
 const FLAKY = "/api/flaky";
-/** Only ever asked for what it knows. */
+/** Accepts POST requests that only read data. */
 const QUERIES = "/graphql";
 const server = createServer((request, response) => {
-  // Some servers change their data for whoever opens an address.
+  // Some servers change data on GET requests.
   if ((request.method !== "GET" && request.url !== QUERIES) || request.url!.startsWith("/do/")) posted.push(request.url!);
   if (request.url === "/never" || request.url!.endsWith("?since=1")) return;
   if (request.url === "/events") {
@@ -34,7 +34,7 @@ new WebSocketServer({ server }).on("connection", (socket, { url }) => {
   if (url!.startsWith("/do/")) posted.push(url!);
   socket.on("message", (message) => posted.push(String(message)));
 });
-/** Not the project's: a socket there is a way out. */
+/** A server outside the project: a WebSocket to it would be a way to send data. */
 const elsewhere = createServer().on("upgrade", ({ url }, socket) => {
   posted.push(url!);
   socket.destroy();
@@ -46,7 +46,7 @@ const portOf = async (server: Server) => {
 const origin = `http://127.0.0.1:${await portOf(server)}`;
 const own = origin.replace("http", "ws");
 const outside = `ws://127.0.0.1:${await portOf(elsewhere)}`;
-// Between two checks no window is open; the application goes on all the same.
+// No window is open between two checks, which would quit the application.
 app.on("window-all-closed", () => {});
 afterAll(() => {
   server.close();
@@ -402,7 +402,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       body,
       { ok: true, blank: false, errors: [], ...more },
     ]),
-    // What doesn't load excuses only what comes of it, and that is told.
+    // A resource that fails to load excuses only errors that it causes, and is reported.
     [
       "a button with a fault beside a font, data and a program that aren't there",
       `<link rel=stylesheet href="https://fonts.nowhere.invalid/a.css"><p>Hello<button onclick="addItm()">Add</button><script>for (const from of ["https://api.nowhere.invalid/", "http://localhost:9/items"]) fetch(from).catch(() => {})</script>`,

@@ -38,7 +38,7 @@ const home = newHome();
 let mode: ApprovalMode = "ask";
 let isOn = true;
 let server: PhoneServer;
-/** How many questions have reached the server, shown or not. */
+/** The number of questions that have reached the server, whether shown or queued. */
 let waiting = 0;
 
 beforeAll(async () => {
@@ -66,7 +66,7 @@ beforeAll(async () => {
   });
 });
 
-/** The first bytes of a picture, which tell its size. */
+/** The header of a PNG file, which contains its size. */
 const picture = Buffer.from("89504e470d0a1a0a0000000d4948445200000438000009600806000000", "hex").toString("base64");
 type Shown = [text: string, bounds: string, more?: object];
 function show(app: string, ...elements: Shown[]) {
@@ -77,7 +77,7 @@ function show(app: string, ...elements: Shown[]) {
 const SEND: Shown = ["Send", "[864,2160][1026,2280]"];
 const onSend = { action: "click", target: [875, 925] };
 
-/** What reached the phone since the last look. */
+/** The actions that reached the phone since the last call. */
 function done(): string[] {
   const file = join(home, "phone/done.txt");
   const lines = existsSync(file) ? readFileSync(file, "utf8").trim().split("\n").filter(Boolean) : [];
@@ -85,7 +85,7 @@ function done(): string[] {
   return lines;
 }
 
-/** A task of the runtime, started as the engine starts it. */
+/** Starts a task of the phone runtime, like the engine. */
 function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardToken"> = server, args: string[] = []) {
   const entry = runtimeEntry({ home, guardFolder: join(root, "app/phone/guard"), server: { guardUrl, guardToken } });
   const [python, ...rest] = entry.command as [string, ...string[]];
@@ -97,7 +97,7 @@ function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardTo
   const ready = lines.next();
   atEnd(() => child.kill());
   return {
-    /** Completes once the runtime has begun, or has said why it can't. */
+    /** Resolves when the runtime has started, or with its error. */
     begun: async () => ((await ready).done ? errors : "ready"),
     end: () => child.kill("SIGKILL"),
     async step(given: object): Promise<string> {
@@ -120,7 +120,7 @@ async function question(title: string): Promise<WebContents> {
     return page!;
   });
 }
-/** Presses like a person, who has read first, and again where the page moved beneath the press. */
+/** Clicks a button after the time that a person needs to read, and again if the misclick guard ignored the click. */
 async function press(page: WebContents, words: string) {
   const place = `[...document.querySelectorAll("button, label")].find(({ textContent }) => textContent === ${JSON.stringify(words)}).getBoundingClientRect().toJSON()`;
   const isOver = async () =>
@@ -152,7 +152,7 @@ test("a tap on Send waits for the person, who sees the button marked; a no ends 
   expect(await allowed).toBe("done");
   expect(done()).toEqual(["click [875, 925]"]);
 
-  // A no counts for whatever else of this task waits for an answer.
+  // A refusal applies to all open questions of the task.
   const before = waiting;
   const together = task.step({ together: [onSend, onSend] });
   await until(() => expect(waiting).toBe(before + 2));
@@ -179,7 +179,7 @@ test("Don't ask again holds for one task, until the person wants to be asked aga
   await press(page, "Allow");
   expect([await first, await ticked.step(onSend)]).toEqual(["done", "done"]);
   const asked = other.step(onSend);
-  // A window that comes while somebody types takes none of it for an answer.
+  // Keys that the person is typing while the window opens must not answer the question.
   const next = await question("Let the agent tap “Send”?");
   await next.executeJavaScript(`
     dispatchEvent(new Event("focus"));
@@ -213,7 +213,7 @@ test("whoever stops a task stops it on the phone too, and the next one begins af
   await press(await question("Let the agent tap “Send”?"), "Allow");
   expect([await beside, await others.step(look), questions()]).toEqual(["done", "done", []]);
 
-  // The runtime's own server goes on, and so does a no until the person writes again.
+  // The runtime's own server keeps running, and a refusal lasts until the person's next message.
   const runtime = start();
   const declined = runtime.step(onSend);
   await press(await question("Let the agent tap “Send”?"), "Stop the task");
@@ -247,7 +247,7 @@ test("tasks ask one after the other, and one that has ended asks nothing", async
   show("com.whatsapp", SEND);
   await press(page, "Allow");
   expect(await first).toBe("done");
-  // The second task's window never came.
+  // The second task's window was never opened.
   await question("Let the agent tap “Delete”?");
   tasks[2].end();
   await until(() => expect(questions()).toEqual([]));
@@ -301,10 +301,10 @@ test("what counts is judged however much there is, and each tap by the screen th
   await task.step({ action: "click_sequence", sequence: [[100, 20], onSend.target] });
   expect(asked.splice(0)).toEqual(["send"]);
   expect(done().slice(-3)).toEqual(["shell logcat -d", "click [100, 20]", "click [875, 925]"]);
-  // A yes to a screen that draws itself holds as long as its picture is the same.
+  // If the screen's elements can't be read, an approval is valid while the screenshot stays the same.
   writeFileSync(join(home, "phone/screen.json"), JSON.stringify({ elements: [], picture }));
   expect([await task.step(onSend), asked.splice(0), done()]).toEqual(["done", ["unreadable"], ["click [875, 925]"]]);
-  // Of one that moves by itself, the second yes is to whatever it shows.
+  // If such a screen is animated, the second approval applies to whatever the screen shows.
   moves = true;
   expect([await task.step(onSend), asked.splice(0), done()]).toEqual([
     "done",
@@ -420,7 +420,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     note: createEngineNote(join(data, "code-server.json")),
   });
   const ask = vi.fn(async () => {
-    // By this a question goes when the task is stopped.
+    // With this signal, stopping the task closes the question.
     expect(currentSignal()).toBeDefined();
     return { response: 1, checkboxChecked: false };
   });
@@ -452,7 +452,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     expect.stringMatching(/The user does not want to copy \/etc\/passwd to the phone/),
   ]);
   expect(ask).toHaveBeenCalledOnce();
-  // What it is handed opens neither the engine nor any tool of the agent's.
+  // The runtime gets no access to the engine or to the agent's other tools.
   const given = readFileSync(`/proc/${processesOf(data, /mcp_server/)[0]}/environ`, "utf8");
   const [, password] = atob(engine.headers.Authorization.split(" ")[1]!).split(":");
   for (const secret of [password, "Bearer "]) expect(given).not.toContain(secret);
@@ -463,7 +463,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
   await stop();
   await until(() => expect(questions()).toEqual([]));
 
-  // Beside the engine's own, a check starts the runtime once more and says what it lacks.
+  // A check starts the runtime separately from the engine's, and reports what is missing.
   const said: string[] = [];
   const answer = vi.spyOn(dialog, "showMessageBox").mockImplementation(async (...given) => {
     const { message, detail } = given.at(-1) as Electron.MessageBoxOptions;

@@ -66,14 +66,14 @@ const preview = () =>
     if (!page) throw new Error("The app is not shown.");
     return page;
   });
-/** Where the view lies in the window, as a person sees it; null while it is off the window. */
+/** The view's bounds in the window; null while it isn't shown. */
 const place = () =>
   app.page.evaluate(() => {
     const box = document.querySelector("[data-velmo-view]")?.getBoundingClientRect();
     return box ? { x: box.x, y: box.y, width: box.width, height: box.height } : null;
   });
 
-/** The overlay is there once the page shows its cursor. */
+/** Waits for the overlay, which sets the page's cursor. */
 const ready = (page: Page) =>
   until(async () => expect(await page.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
 
@@ -82,13 +82,13 @@ const urls = () => app.browser.contexts().flatMap((context) => context.pages().m
 let tries = 0;
 test("the app is loaded once for each of its starts, and again when it was not there yet", async () => {
   const run = 100 * ++tries;
-  // Of an earlier try.
+  // Left by a previous attempt of this test.
   server?.closeAllConnections();
   if (server) await new Promise((resolve) => server.close(resolve));
   loads = 0;
   await show(run);
   await until(async () => expect(await place()).toEqual(RECT));
-  // Nothing listens yet: the next show tries again.
+  // No server is running yet: the next call tries again.
   await until(() => expect(urls()).toContain("chrome-error://chromewebdata/"));
   await new Promise((resolve) => setTimeout(resolve, 500));
   await listen();
@@ -139,7 +139,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
   try {
     await show(11, RECT, address);
     const page = await shown("First");
-    // The project before was on its way when its page had to go.
+    // The previous project's page was still loading when it was closed.
     await until(() => expect(urls().filter((url) => url.startsWith(`http://127.0.0.1:${port}`))).toEqual([]));
     await page.evaluate(() => localStorage.setItem("note", "Milk"));
     await register(page);
@@ -153,7 +153,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
       await until(() => expect(page.url()).toBe(link === "Home" ? address : `${address}about`));
       await shown("Second");
     }
-    // So does a reload after an edit.
+    // Reloading after an edit does the same.
     await register(page);
     name = "Third";
     await app.page.evaluate(() => velmoDesktop.local.reloadPreview());
@@ -162,7 +162,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
     await shown("Third");
     expect(await page.evaluate(() => localStorage.getItem("note"))).toBe("Milk");
 
-    // Another project's page takes its place at once, however long it is on its way.
+    // Another project's page replaces this one immediately, even if it never finishes loading.
     const never = createServer(() => {});
     await new Promise<void>((resolve) => never.listen(0, "127.0.0.1", resolve));
     await show(13, RECT, `http://127.0.0.1:${(never.address() as AddressInfo).port}/`);
@@ -185,13 +185,13 @@ test("a wide page is shown whole in a narrow place, and one that hangs is replac
     ] as const);
   await show(2, 1280);
   await until(async () => expect(await (await preview()).evaluate(() => innerWidth)).toBe(1280));
-  // Through the window: the button lies where it is seen.
+  // Clicks in the window, at the position where the scaled page shows the button.
   const scale = RECT.width / 1280;
   await app.page.mouse.click(RECT.x + 60 * scale, RECT.y + 40 * scale);
   await until(async () => expect(await (await preview()).getByText("Saved").count()).toBe(1));
   void (await preview()).evaluate("setTimeout(() => { for (;;); })");
   await new Promise((resolve) => setTimeout(resolve, 500));
-  // The app is started again twice before anybody knows that it hangs.
+  // The app is restarted twice before the hang is detected.
   await show(3, null, "?first");
   await new Promise((resolve) => setTimeout(resolve, 500));
   await show(4, null, "?second");
@@ -206,10 +206,10 @@ test("it stays on apps of this computer; one click elsewhere opens one page", as
   for (const [link, path] of [
     ["outside", "/a"],
     ["both", "/b"],
-    // Its own server sends the page there.
+    // A redirect by the project's own server.
     ["away", "/away"],
   ] as const) {
-    // Through the window, as a person does it.
+    // Clicks in the window, like a person.
     const { x, y } = (await page.getByText(link, { exact: true }).boundingBox())!;
     await app.page.mouse.click(RECT.x + x + 5, RECT.y + y + 5);
     await until(async () => expect(await opened()).toContain(path));
@@ -221,7 +221,7 @@ test("it stays on apps of this computer; one click elsewhere opens one page", as
   await until(() => expect(address()).toBe("/more"));
   expect(await opened()).toEqual(["/a", "/b", "/away"]);
 
-  // What nobody pressed for takes the person's place at most once.
+  // Pop-ups without a click by the person open at most one external page.
   await page.evaluate("let ad = 0; setInterval(() => open(`https://outside.example/ad` + ad++), 600)");
   await until(async () => expect(await opened()).toHaveLength(4));
   await new Promise((resolve) => setTimeout(resolve, 2_000));
@@ -242,7 +242,7 @@ describe("picking an element", () => {
     expect(await start()).toEqual({ ok: true });
     expect(await start()).toEqual({ ok: false, error: "Already picking an element." });
     await ready(page);
-    // Through the window, as a person does it.
+    // Clicks in the window, like a person.
     await app.page.mouse.click(RECT.x + 60, RECT.y + 40);
     expect(await answer()).toEqual({
       ok: true,
@@ -266,7 +266,7 @@ describe("picking an element", () => {
     ["p >> nth=1", "p.hero:nth-of-type(2)"],
     ["form input", 'input[name="email"]'],
     ["span", 'span[data-testid="total"]'],
-    // Neither tells the page of a click.
+    // Neither element emits click events to the page.
     ["button:disabled", 'button[name="later"]'],
     ["iframe", "iframe"],
   ])("%s is found again by %s", async (target, selector) => {
@@ -301,13 +301,13 @@ describe("beside a task's chat", () => {
   const button = (name: string) => app.page.getByRole("button", { name, exact: true });
   const surface = () => app.page.locator("[data-preview-surface]").boundingBox();
   const inPlace = () => until(async () => expect(await place()).toEqual(await surface()));
-  /** Presses what stands behind "…". */
+  /** Clicks an item of the "…" menu. */
   const fromMenu = async (name: string) => {
     await button("More for the Preview").click();
     await app.page.getByRole("menuitem", { name, exact: true }).click();
   };
   const runs = () => app.page.getByText("Still running", { exact: true }).waitFor();
-  /** The app as it runs now; each start of it has a port of its own. */
+  /** The running app. Each start uses another port. */
   const running = () =>
     until(async (): Promise<Page> => {
       const page = (await app.pagesOf("velmo-app")).find((item) => item.url().startsWith("http://127.0.0.1:"));
@@ -332,7 +332,7 @@ describe("beside a task's chat", () => {
     await pickFolder(app, dir);
     const id = await newTaskIn(app.page, dir);
     await goTo(app.page, `/local/${id}`);
-    // It shows the pages that the links before led to.
+    // The panel shows the pages that the links above led to.
     await app.page.getByRole("button", { name: /^Close panel/ }).click();
     await button("Show the panel").click();
   });
@@ -341,7 +341,7 @@ describe("beside a task's chat", () => {
     if (await button("Run").isVisible()) await button("Run").click();
     await runs();
     await inPlace();
-    // A start ends with one more load, past the caches.
+    // A start ends with one more load that bypasses the cache.
     const name = async () => (await running()).getByPlaceholder("Name");
     await until(async () => {
       await (await name()).fill("Ada");
@@ -349,7 +349,7 @@ describe("beside a task's chat", () => {
       expect(await (await name()).inputValue()).toBe("Ada");
     }, 30_000);
 
-    // It is read at full size, as wide as its place.
+    // The page is shown at full size, with the width of its panel.
     expect(await (await running()).evaluate(() => innerWidth)).toBe(Math.round((await surface())!.width));
 
     await app.page.keyboard.press("Control+k");
@@ -390,7 +390,7 @@ describe("beside a task's chat", () => {
     await open();
     await app.page.keyboard.press("Escape");
     await inPlace();
-    // The app responds again, so its late picture has arrived.
+    // The app responds again, so its delayed screenshot has arrived.
     await shop.evaluate("new Promise((resolve) => setTimeout(resolve, 500))");
     expect(await picture.count()).toBe(0);
     await open();
@@ -474,7 +474,7 @@ describe("beside a task's chat", () => {
     await show(1, RECT, address);
     expect(await (await running()).evaluate(() => localStorage.getItem("note"))).toBe("Milk");
 
-    // Somebody else is there at the next start: elsewhere the app would open without what was typed.
+    // The port is taken at the next start. On another port, the app would have lost the entered data.
     const stop = () => app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:stop" }));
     await stop();
     port = Number(new URL(address).port);
@@ -489,7 +489,7 @@ describe("beside a task's chat", () => {
     await show(2, RECT, address);
     expect(await (await running()).evaluate(() => localStorage.getItem("note"))).toBe("Milk");
 
-    // The next project has the same address.
+    // The next project has the same URL.
     await stop();
     await listen();
     await show(3, RECT, address);

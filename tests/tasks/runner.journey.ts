@@ -12,7 +12,7 @@ import { verifyPage } from "../../app/local-work/check/verify-page.ts";
 import { folderWith } from "../../app/local-work/project/fixture.ts";
 import { ProjectRunner, type RunnerOptions } from "../../app/local-work/project/runner.ts";
 
-// Between two checks no window is open; the application goes on all the same.
+// No window is open between two checks, which would quit the application.
 application.on("window-all-closed", () => {});
 
 const fine: PageCheck = { ok: true, errors: [], blank: false, title: "Shop" };
@@ -36,7 +36,7 @@ const app = (server: string, manifest = {}) => ({
 });
 const answering = (status = 200) =>
   `createServer((q, a) => { a.statusCode = ${status}; a.end("hi"); }).listen(process.env.PORT, "127.0.0.1");`;
-/** A real install that needs no network. */
+/** A local dependency, so that `npm install` needs no network. */
 const linked = { dependencies: { tool: "file:./tool" } };
 const tool = { "tool/package.json": { name: "tool", version: "1.0.0" } };
 
@@ -93,7 +93,7 @@ describe.concurrent("a project's run", () => {
     await pause(100);
     expect(runner.state).toMatchObject({ status: "stopped", error: undefined });
 
-    // All packages are there, and what the project does with them was cut short.
+    // All packages are installed, but the project's install scripts were interrupted.
     expect((await runner.start()).status).toBe("running");
     expect(runner.log$()).toContain("✓ Dependencies installed");
   });
@@ -142,7 +142,7 @@ describe.concurrent("a project's run", () => {
     const runner = runnerIn({
       ...app(server, linked),
       "tool/package.json": { name: "tool", version: "1.0.0" },
-      // What a package inside node_modules says when one of its files is gone.
+      // The error of a package in `node_modules` that lacks one of its files.
       "tool/missing.js": `throw new Error("Cannot find module '/x/node_modules/tool/lib.js'")`,
     });
     expect(await runner.start()).toMatchObject({ status: "failed", error: { stage: "start", category: "missing-module" } });
@@ -183,7 +183,7 @@ describe.concurrent("a project's run", () => {
       ),
     );
     await fragile.start();
-    // Building a page anew may take its time.
+    // Rebuilding a page may take a while.
     writeFileSync(join(fragile.dir, "edited"), "");
     expect(await fragile.reverify()).toMatchObject({ status: "running", error: undefined });
     const watched = runnerIn({ ...app(answering()), "package.json": { scripts: { dev: "node --watch server.js" } } });
@@ -236,7 +236,7 @@ describe.concurrent("a project's run", () => {
       excerpt: "Uncaught TypeError: x\nThe page rendered nothing (blank).",
       advice: "Fix round 1 of 2: fix the cause, then run the preview again.",
     });
-    // Another look is no further round.
+    // A repeated check doesn't start another round.
     expect((await broken.reverify()).error?.advice).toContain("Fix round 1 of 2");
     broken.noteEdit();
     expect((await broken.reverify()).error?.advice).toContain("Fix round 2 of 2");
@@ -302,7 +302,7 @@ describe.concurrent("a project's run", () => {
   });
 
   test("a script that can't be built is told with what the server printed about it", async () => {
-    // With the live preview open, a bundler may tell that one alone.
+    // With an open Preview, a bundler may report the error only there.
     const said = "[vite] Internal server error: /shop/src/App.jsx: Expected a closing tag";
     const server = `createServer((q, a) => {
       if (q.url === "/main.js") { console.error(${JSON.stringify(said)}); a.statusCode = 500; return a.end(); }
@@ -330,7 +330,7 @@ describe.concurrent("a project's run", () => {
   });
 
   test("the page is found among what the run itself serves, and is nobody else's", async () => {
-    // Another project's page, on the port that this one names and would like.
+    // Another project's page, on the port that this one reports and prefers.
     const taken = createHttpServer((_request, response) => void response.end("<h1>Somebody else's</h1>"));
     await new Promise<void>((listening) => taken.listen(0, "127.0.0.1", listening));
     const { port } = taken.address() as AddressInfo;
@@ -342,7 +342,7 @@ describe.concurrent("a project's run", () => {
     const stubborn = await runnerIn(app(`createServer(() => {}).listen(${port}, "127.0.0.1");`)).start();
     expect(stubborn.error).toMatchObject({ category: "port", summary: `Port ${port} is already in use by another program.` });
     expect(stubborn.error!.forPerson).toBeUndefined();
-    // Once people have entered something there, another port would be no cure.
+    // After the person has entered data in the app, another port is no solution: the data belongs to the old one.
     const known = runnerIn(app(`createServer(() => {}).listen(${port}, "127.0.0.1");`), { pageAt: `http://127.0.0.1:${port}` });
     expect((await known.start()).error).toMatchObject({
       forPerson: true,
@@ -350,7 +350,7 @@ describe.concurrent("a project's run", () => {
     });
     taken.close();
 
-    // The API is there first; the page comes later, on a port that nobody was told.
+    // The API starts first. The page follows later, on a port that is not printed.
     const both = runnerIn({
       "package.json": { scripts: { dev: "node api.js & node page.js" } },
       "api.js": `const api = require("node:http").createServer((q, a) => a.end("API is running")); api.listen(0, () => console.log("http://localhost:" + api.address().port));`,
@@ -359,7 +359,7 @@ describe.concurrent("a project's run", () => {
     const { url } = await both.start();
     expect(await (await fetch(url!)).text()).toBe("<h1>Page</h1>");
 
-    // So is a data server with a page about itself, which even says where.
+    // The same with a data server that has its own page and prints its URL.
     const serving = (page: string, after: number) =>
       `setTimeout(() => { const own = require("node:http").createServer((q, a) => { a.setHeader("content-type", "text/html"); a.end(${page}); }); own.listen(0, () => console.log("http://localhost:" + own.address().port)); }, ${after});`;
     const beside = runnerIn({
@@ -370,7 +370,7 @@ describe.concurrent("a project's run", () => {
     });
     expect(await (await fetch((await beside.start()).url!)).text()).toContain("Mine");
 
-    // No script says that there are two programs, and the API has a page of the project's own making, on the port that was meant.
+    // Here no script shows that there are two programs, and the API has a page of its own, on the expected port.
     const started = runnerIn({
       "package.json": { scripts: { dev: "node scripts/start.js" } },
       "web/index.html": "<title>Tasks</title><h1>Mine</h1>",
@@ -382,7 +382,7 @@ describe.concurrent("a project's run", () => {
   });
 
   test("a restart keeps the port, and Stop ends what went its own way", async () => {
-    // Another run of these tests may be going on beside this one.
+    // Unique, since these tests may run several times in parallel.
     const seconds = String(1e7 + process.pid);
     const leaving = `require("node:child_process").spawn("sleep", ["${seconds}"], { detached: true, stdio: "ignore" }).unref();`;
     const runner = runnerIn(app(leaving + answering()));
@@ -453,7 +453,7 @@ describe.concurrent("a project's run", () => {
       },
       { verify: verifyPage },
     );
-    // This repository's own packages stand in for installed ones.
+    // Use this repository's packages instead of installing them.
     const own = join(import.meta.dirname, "../../node_modules");
     for (const name of ["vite", "react", "react-dom", ".bin/vite"])
       symlinkSync(join(own, name), join(runner.dir, "node_modules", name));

@@ -21,7 +21,7 @@ beforeEach(() => model.reset());
 
 const newFolder = async (text: string) =>
   (await app.page.evaluate((text) => velmoDesktop.local.newTaskFolder(text), text)) as string;
-/** Opens the page of a new task. */
+/** Creates a task and opens its page. */
 async function openTask(dir: string) {
   const id = await newTaskIn(app.page, dir);
   await openPageOf(app.page, id);
@@ -117,7 +117,7 @@ test("trying again tells the agent what was done before the failure", async () =
   );
   await say("Make a shop");
   await becomes("Failed");
-  // The panel's activity lists the failure too; the chat tells it once.
+  // The error is in the panel's activity, too, but only once in the chat.
   const told = (within: Pick<typeof app.page, "getByText">) => within.getByText("This model is away").count();
   await until(async () => expect((await told(app.page)) - (await told(app.page.getByRole("log")))).toBe(1));
   model.say({ text: "Now it works." });
@@ -133,7 +133,7 @@ test("trying again tells the agent what was done before the failure", async () =
   ]);
   expect(await button("Try again").count()).toBe(0);
 
-  // Half an answer isn't begun anew.
+  // A partial answer is continued, not repeated.
   model.say({ text: "Roses are red", breaksOff: true }, { text: "Violets are blue." });
   await say("Write a poem");
   await becomes("Failed");
@@ -141,7 +141,7 @@ test("trying again tells the agent what was done before the failure", async () =
   await becomes("Completed");
   expect(model.work().at(-1)!.said).toMatch(/Go on from there.*\nRoses are red$/);
 
-  // A summary that the engine makes of a long chat is no answer, and nobody sees its words.
+  // The engine's summary of a long chat isn't an answer, and isn't shown.
   model.say({ text: "Done.", tokens: 5_000_000 }, { text: "Verses, and more", breaksOff: true }, { text: "All is well." });
   await say("Make it longer");
   await becomes("Failed");
@@ -211,7 +211,7 @@ test("the agent runs a project only with consent for its very commands", { timeo
   await app.page.getByText("It runs.").waitFor({ timeout: 60_000 });
   expect(starts()).toBe(2);
 
-  // What was allowed were other commands, and another folder.
+  // The earlier permission was for other commands and another folder.
   model.say(
     () => {
       scripts("node server.cjs --other");
@@ -309,7 +309,7 @@ test("files go along, and what can't is refused by name", async () => {
   await page.getByRole("region", { name: "Sent files" }).getByText("notes.md").waitFor();
   expect(await page.getByRole("list", { name: "Attached files" }).count()).toBe(0);
 
-  // A password is asked about; what stays can be changed.
+  // A message with a password needs a confirmation. After cancelling, the text can be edited.
   page.once("dialog", (dialog) => dialog.dismiss());
   await say("password: hunter22");
   await until(async () => expect(await button("Send").isEnabled()).toBe(true));

@@ -13,7 +13,7 @@ let app: Running;
 let folder: string;
 const home = newHome();
 
-/** Chooses the folder as a person does: a terminal starts in no other. */
+/** Chooses a folder in the folder dialog: terminals start only in permitted folders. */
 async function choose(dir: string) {
   mkdirSync(dir, { recursive: true });
   await pickFolder(app, dir);
@@ -42,7 +42,7 @@ const shown = async (id: string, text: string) =>
     expect(batches.map(({ data }) => data).join("")).toContain(text);
     return batches;
   });
-/** The programs that a terminal of this test started, by the mark in their environment. */
+/** Processes that a terminal of this test started, found by a variable in their environment. */
 const running = (mark: string) =>
   readdirSync("/proc").filter((name) => {
     try {

@@ -65,7 +65,7 @@ test("workspaces are found, kept at the top, renamed, shared and removed from on
   await page.getByText("Workspace removed from list").waitFor();
   await until(async () => expect(await rows().count()).toBe(3));
 
-  // Opened again by its link, it is listed again.
+  // Opening a removed workspace by its link adds it to the list again.
   await goTo(page, `/workspace/${ids.get("Supplier portal")}`);
   await page.getByRole("heading", { name: "Supplier portal" }).waitFor();
   await goTo(page, "/workspaces");
@@ -97,7 +97,7 @@ test("a file of a message is saved where the person wants it, and cancelling is 
   await dialog.getByRole("textbox").fill(target);
   await dialog.getByRole("button", { name: "Save" }).click();
   await until(() => expect(readFileSync(target, "utf8")).toBe("Flour, water, salt"));
-  // Only what was saved is told.
+  // Only the successful save shows a toast.
   const told = page.getByRole("region", { name: "Notifications" }).getByRole("listitem");
   await until(async () => expect(await told.allTextContents()).toEqual([expect.stringContaining("Saved")]));
 });
@@ -158,7 +158,7 @@ test("of hundreds of workspaces those near are drawn, wherever the person scroll
   await oldest.hover();
   expect(await rows().count()).toBe(204);
 
-  // Another search is read from its beginning.
+  // Another search starts at the top of the list.
   await page.getByLabel("Search workspaces").fill("draft");
   await until(async () => expect(await rows().count()).toBeLessThan(100));
   expect(
@@ -183,7 +183,7 @@ test("whoever has no workspace yet begins with a template", async () => {
   await page.getByRole("link", { name: "Open featured blueprint Checklist" }).click();
   await page.getByRole("button", { name: "Create App" }).click();
   const checklist = page.frameLocator("iframe");
-  // Without a press in the app, the keyboard goes back to the message.
+  // Without a click in the app, the focus returns to the message composer.
   await checklist.getByLabel("To do").click();
   await page.keyboard.type("Order flour\n");
   await checklist.getByRole("checkbox", { name: "Done: Order flour" }).click();

@@ -28,7 +28,7 @@ function folder(app: Running, name: string, files: Record<string, string> = {}) 
   return dir;
 }
 
-/** Answers the dialog that an action opens, and gives the action's answer. */
+/** Clicks a button in the dialog that an action opens, and returns the action's result. */
 async function answering(app: Running, action: Promise<unknown>, dialog: string | RegExp, button: string) {
   const page = await app.dialog(dialog);
   await page.getByRole("button", { name: button }).click();
@@ -87,13 +87,13 @@ describe("a task in a folder", () => {
   const page = (text: string) =>
     `<!doctype html><html lang="en"><title>Shop</title><meta name="viewport" content="width=device-width"><h1>${text}</h1></html>`;
 
-  /** No model answers at once: a turn has begun for everybody before it changes anything. */
+  /** Delays the model's answer: all parts must know that the turn has begun before it changes anything. */
   const thinks = (turn: Turn) => async () => {
     await pause(2_000);
     return turn;
   };
 
-  /** A task of the engine, open in the window. */
+  /** Opens a task of the engine in the window. */
   async function open(dir: string) {
     const task = await openTask(engineOf(app), dir);
     await act(app, "session:focus", { id: task.id, dir });
@@ -141,7 +141,7 @@ describe("a task in a folder", () => {
     );
     await task.say("Make me a page.");
     await until(async () => expect((await shown(app)).phase.current).toBe("ready"), 100_000);
-    // The instructions that ship with the application reach the model, without the manuals this request has no use for.
+    // The model receives the application's instructions, without the sections that this request doesn't need.
     const told = JSON.stringify(model.work()[0]?.body.messages);
     expect(told).toContain("# Building with someone in Velmo");
     expect(told).not.toContain("## Apps that people install");
@@ -180,7 +180,7 @@ describe("a task in a folder", () => {
   });
 
   test("runs the project through the agent's tool, and stopping it ends the install that it began", async () => {
-    // A package that never arrives: the install waits for it as long as it lives.
+    // A download that never ends: the install waits for it until it is stopped.
     const waiting: Socket[] = [];
     const registry = createServer((request) => waiting.push(request.socket));
     await new Promise<void>((resolve) => registry.listen(0, "127.0.0.1", resolve));
@@ -212,7 +212,7 @@ describe("a task in a folder", () => {
     const run = { name: "velmo_preview_run", args: { directory: dir } };
     const manifest = JSON.stringify({ scripts: { dev: `touch '${ran}'` } });
     model.reset();
-    // A page that is only shown needs no word, and is a program a moment later.
+    // Showing a static page needs no permission. After the next change, the project is a program.
     model.say({ calls: [run, write(join(dir, "package.json"), manifest)] }, { text: "Done." });
     await task.say("Show it.");
     await until(() => expect(model.work()).toHaveLength(2), 40_000);

@@ -65,7 +65,7 @@ describe("the bridge between page and shell", () => {
   });
   afterAll(() => app?.stop());
 
-  test("gives the studio its members and nothing else of the shell", async () => {
+  test("gives the studio only the documented members", async () => {
     const found = await app.page.evaluate(() => {
       const all = (table: object): unknown[] =>
         Object.values(table).flatMap((item) => (typeof item === "object" ? all(item) : [item]));
@@ -91,7 +91,7 @@ describe("the bridge between page and shell", () => {
     });
   });
 
-  test("tells a late subscriber at once whether the window fills the screen", async () => {
+  test("reports full screen to a late subscriber immediately", async () => {
     const first = () => app.page.evaluate(() => new Promise((resolve) => velmoDesktop.onFullscreenChange(resolve)));
     expect(await first()).toBe(false);
     await toggleFullScreen(app);
@@ -121,7 +121,7 @@ describe("the bridge between page and shell", () => {
     },
   );
 
-  test("serves files of a folder only after the person picked it", async () => {
+  test("serves a folder's files only after the person has picked the folder", async () => {
     const dir = join(app.home, "projects", "shop");
     mkdirSync(dir, { recursive: true });
     writeFileSync(join(dir, "a.txt"), "one");
@@ -144,7 +144,7 @@ describe("the bridge between page and shell", () => {
     expect(readFileSync(join(dir, "a.txt"), "utf8")).toBe("theirs");
   });
 
-  test("saves an export where the person says, and asks before it replaces a file", async () => {
+  test("saves an export at the chosen path, and asks before it replaces a file", async () => {
     const save = (text: string) =>
       app.page.evaluate((words) => {
         const bytes = new TextEncoder().encode(words);
@@ -177,7 +177,7 @@ describe("the bridge between page and shell", () => {
     await until(() => expect(app.opened()).toEqual([app.home]));
   });
 
-  test("refuses every call of another site's page in the same window, and tells it nothing", async () => {
+  test("rejects all calls of another site's page in the same window, and sends it no events", async () => {
     const port = await freePort();
     const outside = createServer((_request, response) => {
       response.setHeader("content-type", "text/html").end("<title>Outside</title>");
@@ -206,7 +206,7 @@ describe("the bridge between page and shell", () => {
 describe("the session token", () => {
   const file = (home: string) => join(home, "config/Velmo Test/session.bin");
 
-  test("signs in again after a restart, from a sealed file, until the person signs out", async () => {
+  test("signs in again after a restart, from an encrypted file, until the person signs out", async () => {
     const first = await launch();
     expect(await token(first)).toBe(null);
     const account = await newAccount(first, "ada");
@@ -224,7 +224,7 @@ describe("the session token", () => {
     await second.stop();
   });
 
-  test("lives for one run where nothing can keep a secret", async () => {
+  test("lasts for one run if the system has no secret store", async () => {
     const home = newHome();
     const app = await launch({ home, env: { VELMO_HOST_SECRETS: "off" } });
     const account = await newAccount(app, "alan");

@@ -27,7 +27,7 @@ async function pointsOf(mode: string, program: string, file: string) {
 // Opens many windows in sequence, which is slow on a busy machine. Each test point has its own timeout.
 vi.setConfig({ testTimeout: 240_000 });
 
-test("host/ keeps every point that the shell relies on", async () => {
+test("host/ behaves like Electron wherever the shell relies on it", async () => {
   const run = pointsOf("contract-host", process.execPath, "main.host.js");
   mkdirSync(join(root, "dist/contract"), { recursive: true });
   for (const script of ["page-world.host.js", "on-screen.host.js", "views.host.js", "choosers.host.js"]) {

@@ -4,7 +4,7 @@ import { freePort, launch, type Running, until } from "../launch.ts";
 
 let app: Running | undefined;
 
-test("a studio that can't be reached is said to be away, and comes back by itself; a failed page elsewhere has a way back", async () => {
+test("an unreachable studio is reported and reloads automatically; a failed page of another site has a way back", async () => {
   const port = await freePort();
   const uiUrl = `http://127.0.0.1:${port}`;
   let answer: (response: ServerResponse) => unknown = (response) => response.writeHead(503).end("busy");

@@ -9,7 +9,7 @@ import { look } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-test("a task that broke off with the connection says that it waits, and goes on by itself", async () => {
+test("a task interrupted by a lost connection says that it waits, and resumes automatically", async () => {
   const port = await freePort();
   const answers = () => createServer((_request, response) => response.end()).listen(port, "127.0.0.1");
   const goAway = (server: Server) => {

@@ -41,7 +41,7 @@ afterAll(() => {
 
 const pictureIn = (window: Page) => window.locator("canvas[data-velmo-view]");
 
-test("a site is signed in to by its own window, with a copied password, and what is copied there can be pasted elsewhere", async () => {
+test("signing in to a site in its own window works with a copied password, and text copied there can be pasted elsewhere", async () => {
   const { page } = app;
   const popup =
     server.page(`<title>Sign in to Shop</title><body style="margin:0"><input autofocus style="width:300px;height:40px">
@@ -86,7 +86,7 @@ test("a site is signed in to by its own window, with a copied password, and what
   });
 });
 
-test("half a letter, begun just as the agent types in the same tab, outlasts that, a reload by mistake and quitting", async () => {
+test("a draft that the person starts while the agent types in the same tab survives this, a reload and quitting", async () => {
   const { page } = app;
   const url =
     server.page(`<title>Mail</title><html lang="en"><body style="margin:0"><input aria-label="Town" style="width:300px;height:40px;display:block">

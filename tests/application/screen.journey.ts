@@ -18,7 +18,7 @@ afterAll(() => {
   screen?.kill();
 });
 
-test("on a screen, the window is the studio alone, at its size, and comes back where it was left", async () => {
+test("on a display, the window shows only the studio, and its position and size are restored", async () => {
   const env = { DISPLAY: `:${display.trim()}` };
   const app = await launch({ env });
   const size = "[innerWidth, innerHeight, outerWidth, outerHeight]";
@@ -40,7 +40,7 @@ test("on a screen, the window is the studio alone, at its size, and comes back w
   await again.stop();
 });
 
-test("what opens on a screen is the application's own: no strips of a browser, in the middle, with the desktop's clipboard", async () => {
+test("new windows have no browser toolbar, are centred, and use the desktop's clipboard", async () => {
   const env = { ...process.env, DISPLAY: `:${display.trim()}` };
   const key = `sk-or-${"k".repeat(40)}`;
   const elsewhere = await chromium.launch({ executablePath: "/usr/bin/chromium", headless: false, args: ["--no-sandbox"], env });
@@ -74,7 +74,7 @@ test("what opens on a screen is the application's own: no strips of a browser, i
   await app.stop();
 });
 
-test("a display that isn't there ends the start with Chromium's reason and the way without one", async () => {
+test("with an invalid display, the start fails with Chromium's error and says how to start without one", async () => {
   const { folder } = await ownBuild();
   const home = newHome();
   const child = spawn(process.execPath, [join(folder, "main.host.js")], {

@@ -41,7 +41,7 @@ describe("one run of the application", () => {
     expect(await windowTitle(app)).toBe(TITLE);
   });
 
-  test("its server comes back after it was ended from outside, and the studio finds it again", async () => {
+  test("restarts its server after the process was killed, and the studio reconnects", async () => {
     const server = (await output("ps", ["-eo", "ppid=,pid=,args="]))
       .split("\n")
       .map((row) => row.trim().split(/\s+/))
@@ -56,7 +56,7 @@ describe("one run of the application", () => {
     });
   });
 
-  test("runs the page's own inline script and no other, and lets nobody frame it", async () => {
+  test("runs only the page's own inline script, and can't be framed", async () => {
     const ran = await app.page.evaluate(async () => {
       const script = document.createElement("script");
       script.textContent = "window.injected = true";
@@ -69,7 +69,7 @@ describe("one run of the application", () => {
     expect(ran.policy).toContain("frame-ancestors 'none'");
   });
 
-  test("opens links to other sites in the system browser and letters in the mail program, and nothing else", async () => {
+  test("opens external links in the system browser and mailto links in the mail program, and nothing else", async () => {
     await app.page.keyboard.press("Escape");
     await app.page.evaluate((url) => {
       for (const [href, target] of [
@@ -91,7 +91,7 @@ describe("one run of the application", () => {
     expect(await windowTitle(app)).toBe(TITLE);
   });
 
-  test("a second start leaves at once and brings the first window back", async () => {
+  test("a second start exits at once and brings the first window to the front", async () => {
     const session = await app.browser.newBrowserCDPSession();
     const { targetInfos } = await session.send("Target.getTargets");
     const { targetId } = targetInfos.find((target) => target.title === TITLE)!;
@@ -118,7 +118,7 @@ describe("one run of the application", () => {
     await told.getByRole("button", { name: "OK" }).click();
   });
 
-  test("comes back after its page crashed, and after that was ended from outside", async () => {
+  test("recovers after its page crashed, also after the page's process was killed", async () => {
     const session = await app.page.context().newCDPSession(app.page);
     session.send("Page.crash").catch(() => {});
     await until(() => expect(app.output()).toContain("home renderer gone: crashed"));
@@ -144,7 +144,7 @@ describe("one run of the application", () => {
 });
 
 describe("start and end", () => {
-  test("a taken port is named in an error box, and the application ends", async () => {
+  test("a port that is in use is named in an error dialog, and the application exits", async () => {
     const build = await ownBuild();
     const taken = createServer().listen(build.serverPort, "127.0.0.1");
     const home = newHome();
@@ -160,7 +160,7 @@ describe("start and end", () => {
     expect(text).toContain(`${home}/config/Velmo Test/logs/local-server.log`);
   });
 
-  test("ends on SIGTERM with every process it started, and remembers its window", async () => {
+  test("ends on SIGTERM with all its processes, and stores its window's position", async () => {
     const app = await launch();
     const group = await processesBelow(app.process.pid!);
     expect(group.length).toBeGreaterThan(2);
@@ -184,7 +184,7 @@ describe("start and end", () => {
     },
   );
 
-  test("goes on, and ends, when nobody reads any more what it prints", async () => {
+  test("keeps running, and can exit, when nothing reads its output any more", async () => {
     const app = await launch();
     for (const stream of [app.process.stdout!, app.process.stderr!]) stream.destroy();
     // Each further start makes the first instance log a line. Only repeated write errors would make it fail.

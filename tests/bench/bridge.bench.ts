@@ -45,7 +45,7 @@ async function barePage() {
   };
 }
 
-test("a request of the page and its answer", async () => {
+test("a call of the page to the shell", async () => {
   const [app, bare] = await Promise.all([launch(), barePage()]);
   await compare({
     name: "A request to the shell and its answer, against a bare DevTools call",

@@ -84,7 +84,7 @@ test("a streamed word", () =>
     ours: async () => (await workFor(tasks.long)).words,
   }));
 
-test("a frame", () =>
+test("a frame while an answer streams in", () =>
   compare({
     name: "The page's work for a frame while 200 words a second stream in, against the time there is for one",
     limit: 1,

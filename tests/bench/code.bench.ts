@@ -51,7 +51,7 @@ async function typeIn(name: string) {
   return (await worked()) - before;
 }
 
-test("a key", () =>
+test("a key press in the code editor", () =>
   compare({
     name: "A key pressed in a shared file of 10,000 lines, against the bare editor with the same text",
     limit: 1.5,

@@ -47,7 +47,7 @@ test("the status of a large repository", () => {
   });
 });
 
-test("what else the shell has to do meanwhile", () =>
+test("the delay of other work in the shell during a status", () =>
   compare({
     name: "The longest wait for the shell while it reads that status, against the whole of it",
     limit: 0.5,

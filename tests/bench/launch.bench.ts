@@ -63,7 +63,7 @@ test.each([
   });
 });
 
-test("JavaScript before the first button that can be pressed", async () => {
+test("JavaScript before the first usable button", async () => {
   const build = await ownBuild();
   const app = await launch({ build });
   const paths = await until(async () => {

@@ -52,7 +52,7 @@ beforeAll(async () => {
   [long, short] = [await libraryOf("ada", 100), await libraryOf("noor", 1)];
 }, 200_000);
 
-test("a letter typed into the search of the library", () =>
+test("a character typed into the library's search", () =>
   compare({
     name: "The page's work for a letter typed into the search of 3,000 outputs, against 30",
     limit: 3,

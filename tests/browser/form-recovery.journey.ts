@@ -99,7 +99,7 @@ async function fillIn() {
   await running.tabs.lost(TAB);
 }
 
-test("whatever takes a page away, what the person left in its fields can be put back, but for secrets", async () => {
+test("text in form fields can be restored however the page was closed, except secrets", async () => {
   const { tabs } = running;
   const ways: [string, () => unknown][] = [
     ["their reload", () => tabs.command(TAB, "reload")],
@@ -146,7 +146,7 @@ test("whatever takes a page away, what the person left in its fields can be put 
   expect(asked()).toEqual([]);
 });
 
-test("a page that wants its person to be asked is left with their yes, whoever leads it away", async () => {
+test("a page with a beforeunload prompt is left only with the person's confirmation, whatever navigates it", async () => {
   const { tabs } = running;
   const key = (key: string) =>
     mine().emit("before-input-event", { preventDefault() {} }, { type: "keyDown", key, control: true });
@@ -190,7 +190,7 @@ test("a page that wants its person to be asked is left with their yes, whoever l
   await expect.poll(() => tabs.state(TAB), { timeout: 8_000 }).toBe(null);
 });
 
-test("whatever leaves a field at the person's own press can be put back; what they delete or search for is forgotten", async () => {
+test("text that the person's own click removed can be restored; deleted text and searches are forgotten", async () => {
   const { tabs } = running;
   const url =
     await open(`<html lang="en"><input type="search" id="search"><textarea id="other"></textarea><textarea id="again"></textarea>
@@ -256,7 +256,7 @@ test("whatever leaves a field at the person's own press can be put back; what th
   expect(asked()).toHaveLength(1);
 });
 
-test("words that stand where others are put back change places with them, also at the address that a page has taken since", async () => {
+test("restoring text swaps it with the text that is there now, also after the page's URL has changed", async () => {
   const { tabs } = running;
   const html = `<textarea id="letter"></textarea><div contenteditable id="notes"></div>`;
   const url = await open(html);
@@ -282,7 +282,7 @@ test("words that stand where others are put back change places with them, also a
   }
 });
 
-test("a letter in a window that a page opened is offered in that page's tab, and goes back into the window while that is open", async () => {
+test("text in a window that a page opened is offered in that page's tab, and restored in the window while it is open", async () => {
   const { tabs } = running;
   const compose = page(`<title>Compose</title><textarea aria-label="Letter" id="letter"></textarea>`);
   const inside = "<textarea aria-label=Letter id=letter></textarea>";
@@ -326,7 +326,7 @@ test("a letter in a window that a page opened is offered in that page's tab, and
   }
 });
 
-test("what the agent types over can be had back, also on a page that was still loading or in a frame of another site", async () => {
+test("text that the agent overwrites can be restored, also on a loading page or in another site's frame", async () => {
   const { tabs } = running;
   await open("Before");
   const comment = '<body style="margin: 0"><textarea id="comment" oninput="parent.postMessage(value, `*`)"></textarea>';
@@ -370,7 +370,7 @@ test("what the agent types over can be had back, also on a page that was still l
   await expect.poll(told).toContain("W");
 });
 
-test("of an editor that shows only the lines in sight, these can be copied and are never put in place of the whole", async () => {
+test("text of an editor that renders only visible lines can be copied, but never replaces the whole text", async () => {
   const { tabs } = running;
   const url = await open(`<div style="position: relative; width: 300px; height: 90px"><pre id="lines">first</pre>
     <div style="position: absolute; height: 0; overflow: hidden"><textarea id="code"></textarea></div></div>

@@ -49,7 +49,7 @@ async function use(...calls: ToolCall[]) {
 
 const siteQuestion = () => until(() => app.dialog("Let Velmo Code use tea.example?"), 60_000);
 
-test("a new site is asked about once, in the person's own words for it, and 'always' is kept", async () => {
+test("a new site needs permission once, and 'always' is remembered", async () => {
   const tea = server.page("<title>Tea</title><h1>Green tea</h1>", "tea.example");
   const refused = use(tool("tabs_create", { url: tea }));
   const dialog = await siteQuestion();
@@ -72,7 +72,7 @@ test("a new site is asked about once, in the person's own words for it, and 'alw
   ]);
 });
 
-test("the person takes a tab over while the agent works, and gives it back", async () => {
+test("the person takes over a tab while the agent works, and returns it", async () => {
   const { page } = app;
   const url = server.page("<title>Shop</title><button onclick='document.title = `Pressed`'>Next</button>");
   const panel = page.getByRole("region", { name: "Side panel" });
@@ -133,7 +133,7 @@ test("the person takes a tab over while the agent works, and gives it back", asy
   await address.press("Escape");
 });
 
-test("clearing the browsing data signs out of sites, not out of Velmo, and forgets what the agent may use", async () => {
+test("clearing the browsing data signs out of sites, not out of Velmo, and revokes the agent's permissions", async () => {
   const { page } = app;
   const url = server.page(
     "<title>Club</title><body><script>document.body.textContent = document.cookie || 'Signed out'; onpagehide = () => document.cookie = 'member=1;max-age=999'; document.cookie = 'member=1;max-age=999'</script>",
@@ -158,7 +158,7 @@ test("clearing the browsing data signs out of sites, not out of Velmo, and forge
   expect(await page.evaluate(() => velmoDesktop.auth.get())).toBe(person.token);
 });
 
-test("the application ends with its window, though a page's sign-in window is still open", async () => {
+test("closing the application's window quits the application, even if a page's sign-in window is open", async () => {
   const signIn = server.page("<title>Sign in</title>");
   const url = server.page(`<title>Club</title><button onclick="open('${signIn}', '', 'width=300')">Enter</button>`);
   const tab_id = (await use(tool("tabs_create", { url })))[0]!.match(/agent-[\w-]+/)![0];

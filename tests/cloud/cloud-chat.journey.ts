@@ -48,7 +48,7 @@ async function enter(label: string, words: string) {
 const boxHasFocus = () =>
   until(async () => expect(await box().evaluate((element) => element === document.activeElement)).toBe(true));
 
-test("a request sent to the cloud ends in an app that runs beside its chat", async () => {
+test("a request in the cloud creates an app that runs beside its chat", async () => {
   const { page } = app;
   const place = page.getByRole("button", { name: /^(Cloud|This PC|New folder)/ });
   if (!(await place.textContent())?.includes("Cloud")) {
@@ -116,7 +116,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
 });
 
-test("what the agent made is accepted under the running app, and taken back again", async () => {
+test("the agent's changes are accepted while the app is running, and undone", async () => {
   const { page } = app;
   await enter("Who", "half a name");
   await page.getByRole("button", { name: "Accept changes" }).click();
@@ -162,7 +162,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   expect(await frame().getByText("Noor").count()).toBe(0);
 });
 
-test("a message written while the server is away is sent once when it is back", async () => {
+test("a message written while the server is unreachable is sent once after the reconnect", async () => {
   const { page } = app;
   const line = await slowLine(page);
   await page.reload();
@@ -185,7 +185,7 @@ test("a message written while the server is away is sent once when it is back", 
   expect(await box().inputValue()).toBe("");
 });
 
-test("a waiting message that is taken back is in the box, or was sent by another window in that moment", async () => {
+test("a queued message that is cancelled returns to the composer, unless another window has just sent it", async () => {
   const { page } = app;
   await withoutServer(app, async () => {
     await page.getByText("Connection lost").waitFor();
@@ -221,7 +221,7 @@ test("a waiting message that is taken back is in the box, or was sent by another
   await box().fill("");
 });
 
-test("a message that is too long stays in the box", async () => {
+test("a message that is too long stays in the composer", async () => {
   const long = "word ".repeat(40_001);
   await box().fill(long);
   await box().press("Enter");
@@ -230,7 +230,7 @@ test("a message that is too long stays in the box", async () => {
   await box().fill("");
 });
 
-test("an earlier prompt is written anew, and an answer comes again", async () => {
+test("an earlier prompt is edited, and an answer is regenerated", async () => {
   const { page } = app;
   const log = page.getByRole("log");
   model.say({ text: "Seven, now." });
@@ -274,7 +274,7 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   await until(async () => expect(await box().inputValue()).toBe(`${both}\n\nAnd on Monday?`));
 });
 
-test("what the agent proposes to ask next is said once, behind the chat, while an earlier prompt is written anew", async () => {
+test("suggested follow-up prompts are shown once, after the chat, while an earlier prompt is edited", async () => {
   const { page } = app;
   const log = page.getByRole("log");
   await box().fill("");
@@ -307,7 +307,7 @@ test("what the agent proposes to ask next is said once, behind the chat, while a
   await box().fill("");
 });
 
-test("an agent gets the connection that it asks for, and changes something there only with the person's word", async () => {
+test("an agent gets the connection that it requests, and changes something there only with the person's approval", async () => {
   const { page } = app;
   const another = await connectAs(app, person.token);
   const { url } = await another.account.connectAccount("sample-drive");
@@ -366,7 +366,7 @@ test("an agent gets the connection that it asks for, and changes something there
   await page.getByText("Mended.").waitFor();
 });
 
-test("a table of ten thousand rows and a photo get into an app as they are, and the chat goes on", async () => {
+test("a table of ten thousand rows and a photo are passed to an app unchanged, and the chat continues", async () => {
   const { page } = app;
   const server = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -425,7 +425,7 @@ document.querySelector("img").src = photo;`;
   await page.getByText("You are welcome.").waitFor();
 });
 
-test("whoever comes back goes on with their last conversation, and begins another only when they want to", async () => {
+test("a returning person continues their last conversation, and starts another only when they want to", async () => {
   const { page } = app;
   const chat = page.getByRole("region", { name: "Chat" });
   const workspace = page.url().replace(/\?.*/, "");
@@ -457,7 +457,7 @@ test("whoever comes back goes on with their last conversation, and begins anothe
   await chat.getByRole("region", { name: "Today" }).waitFor();
 });
 
-test("an answer that comes while the person is elsewhere is marked in the list of tasks until they look", async () => {
+test("an answer that arrives while another page is open marks the chat in the list until it is opened", async () => {
   const { page } = app;
   await page.goto(page.url().replace(/\?.*/, ""));
   let goOn = () => {};
@@ -481,7 +481,7 @@ test("an answer that comes while the person is elsewhere is marked in the list o
   await page.getByText("Counting.").waitFor();
 });
 
-test("whoever reads back through a long chat keeps their place while earlier messages come", async () => {
+test("the scroll position in a long chat is kept while earlier messages load", async () => {
   const { page } = app;
   const another = await connectAs(app, person.token);
   const workspace = await another.account.newBrimlo();
@@ -511,7 +511,7 @@ test("whoever reads back through a long chat keeps their place while earlier mes
   });
 });
 
-test("an app that hangs while it is tried out leaves the one on screen alone", async () => {
+test("an app that hangs during the agent's test doesn't affect the one on screen", async () => {
   const { page } = app;
   const client = `document.body.innerHTML = '<input aria-label="Note"><button>Add note</button>';
 document.querySelector("button").onclick = () => { for (;;); };`;
@@ -547,7 +547,7 @@ document.querySelector("button").onclick = () => { for (;;); };`;
   await boxHasFocus();
 });
 
-test("an app that doesn't start is repaired by a press, and a fault that comes again and again is one", async () => {
+test("an app that doesn't start is repaired after one click, and a repeated error is listed once", async () => {
   const { page } = app;
   const write = (content: string) => ({ calls: [{ name: "writeFile", args: { filename: "client.js", content } }] });
   model.say(
@@ -580,7 +580,7 @@ test("an app that doesn't start is repaired by a press, and a fault that comes a
   await boxHasFocus();
 });
 
-test("a chat goes on with the model that answered in it, and a command stays where it was written", async () => {
+test("a chat keeps its model, and a command stays at its place in the text", async () => {
   const { page } = app;
   model.say({ text: "Eight classes." });
   const { account } = await connectAs(app, person.token);
@@ -599,7 +599,7 @@ test("a chat goes on with the model that answered in it, and a command stays whe
   await look(page, "7-command");
 });
 
-test("people are asked how an answer was where somebody reads what they say, and nowhere else", async () => {
+test("feedback on answers is requested only if analytics are configured and allowed", async () => {
   const { page } = app;
   const feedback = page.getByRole("region", { name: "Answer feedback" });
   const answered = async (words: string) => {
@@ -637,7 +637,7 @@ test("people are asked how an answer was where somebody reads what they say, and
   ]);
 });
 
-test("activity that can't be loaded never says that there is nothing, and shows the part that came", async () => {
+test("activity that can't be loaded isn't shown as empty, and the loaded part is shown", async () => {
   const { page } = app;
   await showPart(page, "activity");
   const activity = page.getByRole("dialog", { name: "Activity" });
@@ -670,7 +670,7 @@ test("activity that can't be loaded never says that there is nothing, and shows 
   expect(await activity.getByText("could not be loaded").count()).toBe(0);
 });
 
-test("templates that can't be listed are not said to be none", async () => {
+test("templates that can't be listed are not shown as an empty list", async () => {
   const { page } = app;
   await showPart(page, "templates");
   const templates = page.getByRole("dialog", { name: "Templates" });

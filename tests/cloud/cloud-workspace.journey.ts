@@ -65,7 +65,7 @@ beforeAll(async () => {
 
 const frame = () => app.page.frameLocator('iframe[title="App UI"]');
 
-test("a workspace opens with its app running, shut in, and what is typed there outlives the server's end", async () => {
+test("a workspace opens with its app in a sandbox, and input survives a crash of the server", async () => {
   const { page } = app;
   const line = await slowLine(page);
   const toldOfFile = page.waitForEvent("console", (message) => message.text().startsWith("App pages can't save files."));
@@ -89,7 +89,7 @@ test("a workspace opens with its app running, shut in, and what is typed there o
   expect(await frame().getByLabel("Name").inputValue()).toBe("half a name");
 });
 
-test("the pane is closed, full, and as the person left it", async () => {
+test("the pane can be closed and maximized, and its state is restored", async () => {
   const { page } = app;
   await page.getByRole("button", { name: "Enter full screen" }).click();
   await page.getByRole("dialog", { name: "App full screen" }).waitFor();
@@ -113,7 +113,7 @@ test("the pane is closed, full, and as the person left it", async () => {
   await page.locator(":focus").and(opener).waitFor({ timeout: 3_000 });
 });
 
-test("an app runs in a window of its own", async () => {
+test("an app opens in its own window", async () => {
   const { page, browser } = app;
   await page.getByRole("button", { name: "Open preview in new tab" }).click();
   const other = await until(() => {
@@ -130,7 +130,7 @@ test("an app runs in a window of its own", async () => {
   await other.close();
 });
 
-test("an app becomes a website that anyone opens, and is taken down again", async () => {
+test("an app is published as a public website, and unpublished", async () => {
   const { page } = app;
   const dialog = page.getByRole("dialog");
   const address = dialog.getByLabel("Address");
@@ -198,7 +198,7 @@ test("an app becomes a website that anyone opens, and is taken down again", asyn
   }
 });
 
-test("an app becomes a template, and a template another app", async () => {
+test("an app becomes a template, and the template another app", async () => {
   const { page } = app;
   const dialog = page.getByRole("dialog");
   await page.getByRole("button", { name: "Templates" }).click();
@@ -243,7 +243,7 @@ test("an app becomes a template, and a template another app", async () => {
   expect(page.url()).not.toContain(id);
 });
 
-test("an app that logs without end leaves the studio free", async () => {
+test("an app with endless log output doesn't slow the studio down", async () => {
   const { page } = app;
   const { account } = await connectAs(app, person.token);
   const workspace = (await account.openBrimlo(id)) as unknown as RpcStub<Workspace>;
@@ -260,7 +260,7 @@ test("an app that logs without end leaves the studio free", async () => {
   await workspace.getBrimlo(loop).remove();
 });
 
-test("what can't be opened says why", async () => {
+test("a workspace that can't be opened shows the reason", async () => {
   const { page } = app;
   await goTo(page, "/workspace/nothing-here");
   await page.getByRole("heading", { name: "Workspace not found" }).waitFor();
@@ -269,7 +269,7 @@ test("what can't be opened says why", async () => {
   await until(() => expect(page.url()).not.toContain("share"));
 });
 
-test("the page that apps are written into stays blank when it is opened by itself", async () => {
+test("the frame page for apps stays blank if it is opened directly", async () => {
   const { page } = app;
   await page.goto("http://velmo-app.localhost/brimlo-frame.html");
   const found = await page.evaluate(async () => {

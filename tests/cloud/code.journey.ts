@@ -93,7 +93,7 @@ const coveredByMessages = (page: Page) =>
       .map((control) => control.ariaLabel ?? control.textContent);
   });
 
-test("what is typed in one window appears in the other, also between the line ends of Windows", async () => {
+test("text typed in one window appears in the other, also in files with CRLF line endings", async () => {
   const { page } = app;
   const other = await page.context().newPage();
   await other.goto(address);
@@ -124,7 +124,7 @@ test("what is typed in one window appears in the other, also between the line en
   await other.close();
 });
 
-test("what a chat changes is followed as it is written, seen as a diff, and written in before it is accepted", async () => {
+test("a chat's code changes are shown while they are written, and as a diff, and can be edited before they are accepted", async () => {
   const { page } = app;
   const watched = gate();
   const greeting = `${"// A longer greeting for everybody who comes by.\n".repeat(8)}document.body.textContent = 'Good morning';\n`;
@@ -187,7 +187,7 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   await page.getByText("Unchanged", { exact: true }).waitFor();
 });
 
-test("a word that is typed while an agent writes other files keeps its order", async () => {
+test("typing keeps its order while an agent writes other files", async () => {
   const { page } = app;
   const [begun, watched] = [gate(), gate()];
   const write = { name: "writeFile", args: { filename: "long.txt", content: "One line more.\n".repeat(20) } };
@@ -213,7 +213,7 @@ test("a word that is typed while an agent writes other files keeps its order", a
   await until(() => expect(Copy.text(copy, "notes.md")).toMatch(/^todayFirst\r\n/));
 });
 
-test("what is written while the server is away is saved when it is back, also by the next page", async () => {
+test("edits made while the server is unreachable are saved after the reconnect, also by the next page", async () => {
   const { page } = app;
   const before = Copy.text(copy, "client.js");
   await goTo(page, `${new URL(address).pathname}?chat=all`);
@@ -234,7 +234,7 @@ test("what is written while the server is away is saved when it is back, also by
   again.end();
 });
 
-test("what one window has under way is left to it by the others, and sent by them once it is gone", async () => {
+test("unsent edits of one window are left to it by other windows, and sent by them after it has closed", async () => {
   const context = app.page.context();
   const [writer, other] = [await context.newPage(), await context.newPage()];
   let sent = 0;
@@ -267,7 +267,7 @@ test("what one window has under way is left to it by the others, and sent by the
   await other.close();
 });
 
-test("whoever writes in a file goes on when somebody else renames or deletes it, with every letter; what is too large is refused by itself", async () => {
+test("typing continues while another person renames or deletes the file, without lost characters; only edits that are too large are rejected", async () => {
   const { page } = app;
   const again = await connectAs(app, person.token);
   const opened = again.account.openBrimlo(address.split("/").at(-1)!) as unknown as RpcStub<Workspace>;
@@ -318,7 +318,7 @@ test("whoever writes in a file goes on when somebody else renames or deletes it,
   again.end();
 });
 
-test("files are made, renamed and deleted, and one that others delete can be put back", async () => {
+test("files are created, renamed and deleted, and a file that another person deleted can be restored", async () => {
   const { page } = app;
   const again = await connectAs(app, person.token);
   const other = again.account.newBrimlo() as unknown as RpcStub<Workspace>;

@@ -42,7 +42,7 @@ function written(words: string): Uint8Array {
   return Y.encodeStateAsUpdate(copy, before);
 }
 
-test("whoever discards what a colleague is writing hears whose it is, and both have the way back", async () => {
+test("discarding a colleague's unfinished edits names the colleague, and both can undo it", async () => {
   const { page } = app;
   await hers.updateCode(written("// by noor\n"), 0);
   await goTo(page, address);
@@ -79,7 +79,7 @@ test("whoever discards what a colleague is writing hears whose it is, and both h
   await text.getByText("// by ada").waitFor();
 });
 
-test("whoever writes in a conversation's code keeps their place while a colleague renames the file there", async () => {
+test("the caret stays in place while a colleague renames the file in the same chat", async () => {
   const { page } = app;
   const chat = await workspace.newChat("Names", null);
   const copy = new Y.Doc();
@@ -123,7 +123,7 @@ test("whoever writes in a conversation's code keeps their place while a colleagu
   await workspace.deleteChat(chat, { acceptLoss: true });
 });
 
-test("what somebody writes in a conversation outlasts it, also without a connection", async () => {
+test("code that was being written in a deleted chat is moved to a new one, including offline edits", async () => {
   const { page } = app;
   const chat = await workspace.newChat("Opening hours", null);
   await goTo(page, `${address}?chat=${chat}`);
@@ -145,7 +145,7 @@ test("what somebody writes in a conversation outlasts it, also without a connect
   await look(page, "heir");
 });
 
-test("a conversation of several people says who wrote, and which app it would change; a link in an answer leads to another workspace", async () => {
+test("a chat of several people shows authors and affected apps, and a link in an answer opens another workspace", async () => {
   const { page } = app;
   const chat = await workspace.newChat("What shall we change?", null);
   const other = (await noor.account.newBrimlo()) as unknown as RpcStub<Workspace>;
@@ -166,7 +166,7 @@ test("a conversation of several people says who wrote, and which app it would ch
   await page.getByRole("heading", { name: "Crumb & Co" }).waitFor();
 });
 
-test("an app that moves the focus gets the keyboard by a click, and not while somebody writes elsewhere", async () => {
+test("an app that moves the focus gets it only after a click, and not while the person types elsewhere", async () => {
   const { page } = app;
   const made = await workspace.createBrimlo("Live list");
   const next = new Y.Doc();
@@ -220,7 +220,7 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   await box.fill("");
 });
 
-test("deleting a conversation or the workspace names the people, and what they haven't saved", async () => {
+test("deleting a chat or the workspace names the members and their unsaved work", async () => {
   const { page } = app;
   await hers.updateCode(written("// also by noor\n"), 0);
   await page.getByRole("button", { name: "Delete workspace" }).click();
@@ -229,7 +229,7 @@ test("deleting a conversation or the workspace names the people, and what they h
   await question.getByRole("button", { name: "Cancel" }).click();
 });
 
-test("inviting a colleague again takes none of their rights unasked", async () => {
+test("inviting a member again reduces their role only after a confirmation", async () => {
   const { page } = app;
   await page.getByRole("button", { name: "Share workspace" }).click();
   const dialog = page.getByRole("dialog", { name: "Share “Harbour Bakery”" });
@@ -247,7 +247,7 @@ test("inviting a colleague again takes none of their rights unasked", async () =
   await until(async () => expect(await role()).toBe("use"));
 });
 
-test("who may only use the apps from now on is told so, and takes along what they hadn’t sent", async () => {
+test("a member whose role is reduced to the apps is told so, and can copy their unsent text", async () => {
   const { page } = app;
   await workspace.addCollaborator("noor", "build");
   await signIn(app, noor.token);

@@ -29,7 +29,7 @@ async function vendorPage(press: () => Promise<unknown>): Promise<Page> {
 }
 const gone = (popup: Page) => popup.isClosed() || popup.waitForEvent("close");
 
-test("a service is connected on its own page, and its account is widened, renewed and disconnected", async () => {
+test("a service is connected on its own page, and its account gets more resources, is renewed and disconnected", async () => {
   await goTo(page, "/gatekeepers");
   // Cancelling changes nothing.
   let popup = await vendorPage(() => button("Connect Document").click());
@@ -70,7 +70,7 @@ test("a service is connected on its own page, and its account is widened, renewe
   await page.getByText("Not connected").waitFor();
 });
 
-test("the person chooses what a service may reach, and a blocked window leaves the dialog open", async () => {
+test("the person selects the resources of a service, and a blocked popup leaves the dialog open", async () => {
   await goTo(page, "/gatekeepers?connector=sample-drive");
   await button("Connect Sample Drive").click();
   const dialog = page.getByRole("dialog", { name: "Connect Sample Drive" });
@@ -94,7 +94,7 @@ test("the person chooses what a service may reach, and a blocked window leaves t
   await until(async () => expect(await dialog.isVisible()).toBe(false));
 });
 
-test("a new connection reaches exactly what the person picks on the service's own page", async () => {
+test("a new connection has access only to what the person picks on the service's own page", async () => {
   const { url } = await person.account.connectAccount("sample-drive");
   const form = new URLSearchParams({ name: "ada@example.com", allow: "https://drive.example/documents/:document" });
   await fetch(url, { method: "POST", body: form });
@@ -140,7 +140,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
   await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Cardamom buns"));
 });
 
-test("another person's workspace opens once an own account is shown to reach what it reads", async () => {
+test("another person's workspace opens after an own account was verified for the data that it shows", async () => {
   const owner = await newPerson(app, "noor");
   const { url } = await owner.account.connectAccount("sample-tracker");
   const accountId = new Promise<string>((resolve) => {
@@ -191,7 +191,7 @@ export class Brimlo extends DurableObject {
 }`;
 const READER_PAGE = "setInterval(async () => (document.body.textContent = await brimlo.plan()), 300);";
 
-test("a connection that is only proposed keeps no colleague from the apps, and asks nobody once it is discarded", async () => {
+test("a proposed connection doesn't block members from the apps, and needs no verification after it was discarded", async () => {
   const { url } = await person.account.connectAccount("sample-drive");
   const allow = "https://drive.example/documents/:document";
   await fetch(url, { method: "POST", body: new URLSearchParams({ name: "ada@example.com", allow }) });
@@ -251,7 +251,7 @@ test("a connection that is only proposed keeps no colleague from the apps, and a
   await board(guest).getByText("No plan yet").waitFor();
 });
 
-test("a model and a set-up agent are connections too", async () => {
+test("a model and a configured agent can be connections, too", async () => {
   await load("/gallery/composer");
   await button("Add resource").click();
   const dialog = page.getByRole("dialog");
@@ -265,7 +265,7 @@ test("a model and a set-up agent are connections too", async () => {
   await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Velmo Pro"));
 });
 
-test("an automation begins with the scheduler, whose app runs in a frame that the person stays in charge of", async () => {
+test("an automation starts with the scheduler, whose app runs in a frame that the person controls", async () => {
   await load("/automations");
   await button(/^Trigger/).click();
   await button("Get started").click();
@@ -309,7 +309,7 @@ test("an automation begins with the scheduler, whose app runs in a frame that th
   await page.getByText("This app isn’t available on your account.").waitFor();
 });
 
-test("an agent schedules work once the person agrees, and it stands in the scheduler's app at once", async () => {
+test("an agent schedules a task with the person's approval, and the scheduler's app shows it immediately", async () => {
   await person.account.provisionAmbientAccount("scheduler");
   const input = { title: "Weekly numbers", prompt: "Collect the numbers", time: "09:00", days: "monday" };
   const args = { connection: "Scheduled Tasks", method: "schedule", input };

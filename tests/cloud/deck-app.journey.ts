@@ -30,7 +30,7 @@ const have = (...slides: object[][]) =>
     ),
   );
 
-test("people write slides, move what is on them, and take it back, beside an agent", async () => {
+test("slides are written, rearranged and undone while an agent edits, too", async () => {
   await deck.getByLabel("Add to the slide").click();
   await deck.getByRole("button", { name: "Title", exact: true }).click();
   await page.keyboard.type("Our offer");
@@ -91,7 +91,7 @@ test("people write slides, move what is on them, and take it back, beside an age
   await deck.getByRole("button", { name: "Slide 2" }).waitFor();
 });
 
-test("two people write in one text of a slide at once, and every word stays", async () => {
+test("two people edit one text of a slide at the same time without losing text", async () => {
   const other = await page.context().newPage();
   const line = await slowLine(other);
   await other.goto(page.url());

@@ -18,7 +18,7 @@ async function saveAs(app: Running, path: string) {
   await dialog.getByRole("button", { name: "Save" }).click();
 }
 
-test("a document is saved as a Word file and a PDF, one at a time, and nothing is left of what failed", async () => {
+test("a document is exported as Word and PDF, one export at a time, and a failed one leaves no file", async () => {
   const { app, person } = await launchForAda();
   const { page, home } = app;
   const workspace = (await person.account.newBrimloFromBlueprint("document")) as unknown as RpcStub<Workspace>;
@@ -67,7 +67,7 @@ test("a document is saved as a Word file and a PDF, one at a time, and nothing i
   expect(existsSync("/proc/harvest.docx")).toBe(false);
 });
 
-test("sheets and slides are saved as their programs' files", async () => {
+test("sheets and slides are exported as Office files", async () => {
   const { app, person } = await launchForAda();
   const kinds = [
     {
@@ -100,7 +100,7 @@ test("sheets and slides are saved as their programs' files", async () => {
   }
 });
 
-test("what is still being typed in a sheet is in the saved file, and there again after another page", async () => {
+test("unfinished input in a sheet is in the exported file, and restored after a navigation", async () => {
   const { app, person } = await launchForAda();
   const { page, home } = app;
   const workspace = (await person.account.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;

@@ -48,7 +48,7 @@ async function begin(template: string) {
   return { workspace, url: `${app.server}/workspace/${id}`, defaultBrimloId };
 }
 
-test("the next entry of a list is written while one is on its way, and neither is lost", async () => {
+test("the next list entry can be typed while one is being sent, and neither is lost", async () => {
   const page = await newPage(ada.token);
   const line = await slowLine(page);
   await page.goto((await begin("expenses")).url);
@@ -97,7 +97,7 @@ test("the next entry of a list is written while one is on its way, and neither i
   await until(async () => expect(await entries()).toEqual(["Sugar", "Butter", "Flour"]));
 });
 
-test("an app comes back with the studio on the browser's Back button, and says so when it was left for another page", async () => {
+test("an app is restored with the back/forward cache, and says so when the person left it with unsent input", async () => {
   const page = await newPage(ada.token);
   await page.goto((await begin("checklist")).url);
   const list = page.frameLocator('iframe[title="App UI"]');
@@ -114,7 +114,7 @@ test("an app comes back with the studio on the browser's Back button, and says s
   await page.getByText("It led to another page").waitFor();
 });
 
-test("whoever writes a list stays in it, also while Velmo writes in the document", async () => {
+test("the caret stays in a list while Velmo edits the document", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
@@ -151,7 +151,7 @@ test("whoever writes a list stays in it, also while Velmo writes in the document
   await haveBlocks("<p>Our offer</p>", "<p>Bread of rye</p>", "<p>Rolls 0.60 each, warm</p>", "<p>Cakes</p>");
 });
 
-test("a document shows tasks, numbers and hidden text as they were written", async () => {
+test("a document shows tasks, numbered lists and hidden text correctly", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
@@ -182,7 +182,7 @@ test("a document shows tasks, numbers and hidden text as they were written", asy
   expect(corners).toEqual(["App UI", "App UI"]);
 });
 
-test("Ctrl+P prints all pages of a document, with the words that were just written, wherever the keyboard is", async () => {
+test("Ctrl+P prints all pages of a document, with the latest text, wherever the focus is", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
@@ -207,7 +207,7 @@ test("Ctrl+P prints all pages of a document, with the words that were just writt
   expect((await sheet.pdf()).toString("latin1").match(/\/Type \/Page\b/g)).toHaveLength(3);
 });
 
-test("cells pasted with a picture of them are a table that Tab goes through, and whatever picture can't be had is told", async () => {
+test("pasted cells become a table that Tab moves through, and images that can't be loaded are reported", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
@@ -251,7 +251,7 @@ test("cells pasted with a picture of them are a table that Tab goes through, and
 });
 
 let tries = 0;
-test("a mark stays the pupil's for whom it was entered, while a colleague puts rows in and takes that back", async () => {
+test("a value stays with its row while a colleague inserts rows and undoes that", async () => {
   const { workspace, url, defaultBrimloId } = await begin("spreadsheet");
   const kept = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
   const rows = [["Zoë", "1"], ["Émile", "4"], ["Clara", "3"], ["=B2"]];
@@ -306,7 +306,7 @@ test("a mark stays the pupil's for whom it was entered, while a colleague puts r
   expect(await kept.getDocument!()).toMatchObject({ cells: { 1: { B2: { value: "6-" }, A4: { value: "=B2" } } } });
 });
 
-test("people write in one document at once, lose their line and leave, and every word stays", async () => {
+test("several people edit one document, go offline and leave, without losing text", async () => {
   const name = `ben${++tries}`;
   const ben = await newPerson(app, name);
   onTestFinished(() => ben.end());

@@ -27,7 +27,7 @@ document.querySelector("form").onsubmit = async (event) => {
 brimlo.visit().then(show);
 setInterval(() => brimlo.list().then(show, () => {}), 1_000);`;
 
-test("a week on one guest list: every name is there or one press away, and the page says which version it shows", async () => {
+test("a shared guest list over a week: each name is there or can be restored, and the page says which version it shows", async () => {
   const { model, app, person } = await launchForAda();
   const { page } = app;
   const workspace = await person.account.newBrimlo();

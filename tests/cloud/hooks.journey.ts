@@ -46,7 +46,7 @@ async function disconnectDrive() {
   await person.account.disconnectAccount(account);
 }
 
-test("a document's changes wake an app once the person agrees, and no longer when they switch that off", async () => {
+test("a document's changes trigger an app's hook after the person's approval, until the hook is disabled", async () => {
   const { page } = app;
   const workspace = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Harbour Bakery");

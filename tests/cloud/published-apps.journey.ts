@@ -44,7 +44,7 @@ document.body.append(isKnown ? "Good to see you again" : "Fresh bread");`;
 /** The focused frame may be removed before it confirms the key press: don't wait forever. */
 const leavePayment = () => Promise.race([app.page.keyboard.press("Escape"), app.page.waitForTimeout(3_000)]);
 
-test("a website that the agent made goes live once it is accepted, says where, and shows each change that is accepted", async () => {
+test("a website by the agent goes live when it is accepted, shows its URL, and each accepted change", async () => {
   const { page } = app;
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await goTo(page, `/workspace/${(await workspace.getMetadata()).id}`);
@@ -194,7 +194,7 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await visitor.getByText("Good to see you again").waitFor();
 });
 
-test("where the payment window can't be loaded, its page opens outside, and the studio sees what was paid there", async () => {
+test("if the payment window can't be loaded, the payment page opens in the browser, and the studio detects the payment", async () => {
   const { page } = app;
   await page.route("**/gatekeeper/checkout.js", (route) => route.abort());
   let hasPage = false;
@@ -220,7 +220,7 @@ test("where the payment window can't be loaded, its page opens outside, and the 
   await shop.getByText("pier-site.localhost").waitFor();
 });
 
-test("a template says what it connects to, and an administrator puts it on Explore", async () => {
+test("a template lists its connections, and an administrator features it on Explore", async () => {
   const { page } = app;
   await page.reload();
   await page.getByRole("button", { name: "Templates" }).click();
@@ -268,7 +268,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
   await question.getByText("still start from the template “Bakery”").waitFor();
 });
 
-test("a payment that the server forgot meanwhile says that nothing was paid", async () => {
+test("a payment that the server no longer knows is reported as not paid", async () => {
   const { page } = app;
   await page.unrouteAll();
   await page.reload();

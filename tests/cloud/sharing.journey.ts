@@ -28,7 +28,7 @@ const opened = async (person: Person, key?: string) => {
   return there;
 };
 
-test("a workspace is shared with a person and by a link, and taken back from whom the owner means", async () => {
+test("a workspace is shared with a person and by a link, and access is removed only from the selected people", async () => {
   const { page } = app;
   await goTo(page, `/workspace/${id}`);
   await page.getByRole("button", { name: "Share workspace" }).click();
@@ -117,7 +117,7 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await workspace.removeGatekeeper(await connection.getId());
 });
 
-test("a guest sees the app alone, and nothing of it once access is taken back", async () => {
+test("a guest sees only the app, and nothing after access was removed", async () => {
   const { page } = app;
   const { key } = await workspace.createShareLink("use");
   await signIn(app, people[2]!.token);
@@ -151,7 +151,7 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await listed.waitFor();
 });
 
-test("a share link lets a new person in, in an ordinary browser too", async () => {
+test("a share link gives a new person access, in an ordinary browser, too", async () => {
   const { key } = await workspace.createShareLink("build");
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());
@@ -165,7 +165,7 @@ test("a share link lets a new person in, in an ordinary browser too", async () =
   expect(page.url()).toBe(`${app.server}/workspace/${id}`);
 });
 
-test("an invitation that is opened signed out leads through the sign-up to the team, which the new person joins by a press", async () => {
+test("an invitation opened while signed out leads through the sign-up to the team, which the new person joins with a click", async () => {
   const { page } = app;
   const { account } = people[0]!;
   const { orgId } = await account.createOrg("Harbour Bakery");
@@ -194,7 +194,7 @@ test("an invitation that is opened signed out leads through the sign-up to the t
   await page.getByRole("menuitemradio", { name: "Harbour Bakery", checked: true }).waitFor();
 });
 
-test("a link that somebody is given opens where they paste it", async () => {
+test("a pasted link opens its workspace", async () => {
   const { page } = app;
   await goTo(page, "/");
   await page.getByRole("button", { name: "Open profile menu" }).waitFor();

@@ -74,7 +74,7 @@ async function write(...cells: string[]) {
   }
 }
 
-test("people calculate in a sheet, change its rows and sheets, and take it back", async () => {
+test("formulas, row and sheet operations, and undo work in a sheet", async () => {
   await go("A1");
   await write("Rolls", "12", "$0.60", "=B1*C1");
   await go("A2");
@@ -121,7 +121,7 @@ test("people calculate in a sheet, change its rows and sheets, and take it back"
   await until(async () => expect(await shown()).toEqual([...rows, "From Ben"]));
 });
 
-test("with an input method, Enter takes a word and leaves the field open, until the person is done", async () => {
+test("during an IME composition, Enter accepts the word and leaves the field open", async () => {
   await sheet.getByRole("button", { name: "Add a sheet" }).click();
   const keyboard = await page.context().newCDPSession(page);
   async function compose(sounds: string, word: string) {
@@ -148,7 +148,7 @@ test("with an input method, Enter takes a word and leaves the field open, until 
   await until(async () => expect(await shown()).toEqual(["林檎三つ", "12", "24"]));
 });
 
-test("no number is cut to another one, a row shows all of its text, and cells are a table elsewhere", async () => {
+test("numbers are never truncated to other numbers, a row shows all its text, and copied cells are a table", async () => {
   await kept.writeSheet!({
     sheet: "Fits",
     rows: [
@@ -182,7 +182,7 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
   expect(copied).toContain("<tr><td>3,0</td><td>6,00</td>");
 });
 
-test("sums, formulas and pasted files of people who write 1.250,00 are right, and one undo takes a paste back", async () => {
+test("sums, formulas and pasted files with decimal commas are correct, and a paste is one undo step", async () => {
   await writeAsAgent({
     sheet: "Kasse",
     rows: [
@@ -247,7 +247,7 @@ test("sums, formulas and pasted files of people who write 1.250,00 are right, an
   await until(async () => expect((await shown())[0]).toBe("1.250,00 1,234 1.234 2 2,5 12.525 25,05"));
 });
 
-test("a sheet says at once how it read what can mean two things, and one press has it mean the other", async () => {
+test("a sheet shows how it read an ambiguous value, and one click changes that", async () => {
   await writeAsAgent({ sheet: "Neu", rows: [["1.1"], ["1.2"], ["2.1"]] });
   await expect(writeAsAgent({ sheet: "Neu", from: "D1", rows: [["1.250"]] })).rejects.toThrow("Give numbers as such");
   await sheet.getByRole("tab", { name: "Neu" }).click();
@@ -290,7 +290,7 @@ test("a sheet says at once how it read what can mean two things, and one press h
   await says("(1) is -1");
 });
 
-test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {
+test("typed text is saved without Enter, and never over newer text of another person", async () => {
   const cells = async () => (await typed()).Notes;
   const agentWrites = (from: string, text: string) => writeAsAgent({ sheet: "Notes", from, rows: [[text]] });
   await agentWrites("A1", "1000");
@@ -344,7 +344,7 @@ test("what is typed is kept without Enter, and never again over what others wrot
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
 });
 
-test("what was typed without a connection arrives, also when the person went elsewhere before it was back", async () => {
+test("offline input is saved after the reconnect, also if the person has left the page", async () => {
   const train = await page.context().newPage();
   const line = await slowLine(train);
   await train.goto(address);
@@ -364,7 +364,7 @@ test("what was typed without a connection arrives, also when the person went els
   await train.close();
 });
 
-test("visitors of the published sheet see it without its tools, and what they press changes nothing", async () => {
+test("visitors of a published sheet see no tools, and can't change it", async () => {
   await writeAsAgent({ rows: [["Rye loaf"]] });
   const { published } = await app.publishSite("prices");
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
@@ -381,7 +381,7 @@ test("visitors of the published sheet see it without its tools, and what they pr
   expect(await typed()).toEqual(before);
 });
 
-test("what a sheet can't take, since somebody changed its code meanwhile, is offered to whoever wrote it", async () => {
+test("input that a sheet rejects after its code was changed is offered to its author", async () => {
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.goto(address);
   await go("C9");

@@ -22,7 +22,7 @@ async function excel(sheets: [name: string, cells: Cells, record?: object][]) {
   return officeFile(await page.evaluate<string>(script), ".xlsx");
 }
 
-test("a sheet shows in a spreadsheet program what it shows in the app", async () => {
+test("an exported sheet shows the same values in a spreadsheet program", async () => {
   const rows: [value: unknown, shown: string, format?: object][] = [
     // Exported as typed.
     ["12%", "12%"],
@@ -76,7 +76,7 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
   expect((await file.lines()).slice(0, rows.length)).toEqual(rows.map(([, shown]) => shown));
 });
 
-test("money and marks are counted in whatever way they were typed", async () => {
+test("money and other numbers are calculated correctly in every notation", async () => {
   // LibreOffice runs with an English locale here, and writes money with a decimal point.
   const rows: [typed: string, shown: string, inProgram?: string, format?: object][] = [
     ["12,50 €", "12,50 €", "12.50 €"],
@@ -157,7 +157,7 @@ test("money and marks are counted in whatever way they were typed", async () => 
   expect(await (await excel([["Prices", cells]])).lines()).toEqual(rows.map(([, shown, inProgram]) => inProgram ?? shown));
 });
 
-test("columns that nobody sized are wide enough for their numbers and dates", async () => {
+test("columns without a set width are wide enough for their numbers and dates", async () => {
   const rows: [value: string, shown: string, fmt?: object][] = [
     ["2026-03-05 14:30", "03/05/2026 2:30:00 PM", { nf: "datetime", b: true }],
     ["$1,234,567,890.50", "$1,234,567,890.50"],
@@ -169,7 +169,7 @@ test("columns that nobody sized are wide enough for their numbers and dates", as
   expect((await file.lines()).sort()).toEqual(rows.map(([, shown]) => shown).sort());
 });
 
-test("a row is as high as the texts in it", async () => {
+test("a row's height fits its text", async () => {
   const long = "This sentence has several lines";
   const cells = {
     A1: { value: long, fmt: { wrap: true } },
@@ -180,7 +180,7 @@ test("a row is as high as the texts in it", async () => {
   expect((await file.lines()).join(" ")).toBe(`${long} ${long}. one two end`);
 });
 
-test("names, sizes, panes and looks are as a spreadsheet program takes them", async () => {
+test("names, sizes, frozen panes and styles are valid for a spreadsheet program", async () => {
   const long = `${"Long name ".repeat(3)}'s end`;
   const look = { b: true, c: "white", bg: "navy", a: "c" };
   const file = await excel([
@@ -216,7 +216,7 @@ test("names, sizes, panes and looks are as a spreadsheet program takes them", as
   expect(await (await excel([])).lines()).toEqual([]);
 });
 
-test("formulas come to the same in the app and in a spreadsheet program", async () => {
+test("formulas have the same results in the app and in a spreadsheet program", async () => {
   const table = [
     ["Rolls", "12", "$0.60", "2026-01-31"],
     ["Bread", "3", "$2.10", "2026-02-28"],

@@ -23,7 +23,7 @@ const picture = (type: string, width: number, height: number) =>
     [type, width, height] as const,
   );
 
-test("a deck reads in a presentation program as it does in the app", async () => {
+test("an exported deck has the same text in a presentation program", async () => {
   const file = await powerpoint([
     {
       blocks: [
@@ -57,7 +57,7 @@ test("a deck reads in a presentation program as it does in the app", async () =>
   ]);
 });
 
-test("an Arabic table begins on the right, and so do all points of an Arabic list", async () => {
+test("an Arabic table and an Arabic list are laid out from right to left", async () => {
   const text = "الصنف | السعر | الكمية\nخبز | 0.60 | 12";
   const file = await powerpoint([
     { blocks: [block("table", { text }), block("bulletList", { text: "نقطة أولى\nVelmo يدعم العربية" }, { y: 300 })] },
@@ -66,7 +66,7 @@ test("an Arabic table begins on the right, and so do all points of an Arabic lis
   expect((await file.part("ppt/slides/slide1.xml")).match(/indent="-\d+" algn="r" rtl="1"/g)).toHaveLength(2);
 });
 
-test("text, pictures and grounds keep their looks and their place", async () => {
+test("text, images and backgrounds keep their style and position", async () => {
   const [photo, logo] = [await picture("image/webp", 1000, 1000), await picture("image/png", 400, 200)];
   const file = await powerpoint(
     [

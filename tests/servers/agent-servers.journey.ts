@@ -26,7 +26,7 @@ beforeAll(async () => {
 
 const TOOLS = REMOTE_TOOLS.map(({ name }) => name);
 
-test("the agent connects with the person's word, changes a file, and the person takes it back", async () => {
+test("the agent connects with the person's approval and changes a file, and the person undoes the change", async () => {
   const page = join(lab.home("any"), "index.html");
   writeFileSync(page, "<h1>Hello</h1>\n", { mode: 0o666 });
   const on = { host: "shop" };

@@ -12,7 +12,7 @@ afterAll(stopLab);
 const look = (root: string) =>
   execFileSync("sh", ["-c", "find . -type f -exec stat -c '%n %a' {} + -exec sha256sum {} + | sort"], { cwd: root }).toString();
 
-test("no first step changes a live production site without its copy or the person's word", async () => {
+test("no first command changes a live production site without a staging copy or the person's approval", async () => {
   const site = liveSite("shop", {
     "index.html": "Open",
     "css/site.css": "a",
@@ -129,7 +129,7 @@ test("no first step changes a live production site without its copy or the perso
   }
 });
 
-test("where no copy can be kept, each change of a live site is asked about, and a deleted file comes back", async () => {
+test("without a staging copy, each change of a live site needs approval, and a deleted file can be restored", async () => {
   onTestFinished(takeAway(["realpath", "bash"]));
   const site = liveSite("small", { "index.html": "Open", "old/a.txt": "a" });
   const { call, person, read, records, root, undo } = site;
@@ -152,7 +152,7 @@ test("where no copy can be kept, each change of a live site is asked about, and 
   expect([await undo(folder.backupId), read("old/a.txt")]).toEqual([{ ok: true }, "a"]);
 });
 
-test("each task sees the site's changes in a copy, which ends once they are live and begins anew with what is live by then", async () => {
+test("each task works in a staging copy, which ends after the deploy and starts again from the live site", async () => {
   const site = liveSite(
     "flowers",
     { "index.html": "Open 9 to 18", "prices.html": "Roses 3" },
@@ -193,7 +193,7 @@ test("each task sees the site's changes in a copy, which ends once they are live
   expect(await staging.changed(host)).toMatchObject({ files: ["welcome.html"], left: [] });
 });
 
-test("what colleagues change on the live site reaches the agent with its next turn, also where it changed the same page", async () => {
+test("changes by others on the live site reach the agent in its next turn, also on a page that the agent has changed", async () => {
   const site = liveSite("club", { "news.html": "Training on Monday\n", "index.html": "Welcome\n", "style.css": "a" });
   const { call, host, person, read, root, staging, turnEnded, working } = site;
   const see = async (name: string) => (await call("read", { host: "club", path: join(root, name) })).text;
@@ -244,7 +244,7 @@ test("a live site is protected under every name of its server", async () => {
   }
 });
 
-test("nothing goes live unasked by way of Git", async () => {
+test("Git can't change the live site without approval", async () => {
   const site = liveSite("tulips", { "index.html": "Open" });
   const { call, person, read, root } = site;
   person.mockResolvedValue("no");
@@ -267,7 +267,7 @@ chown -R --reference=${root} "$0" "$0.git"`,
   expect([person.mock.calls.length, read("index.html")]).toEqual([2, "Open"]);
 });
 
-test("work that goes on during a deploy waits for the next one, and a copy that has ended takes none", async () => {
+test("changes during a deploy are left for the next one, and an ended staging copy accepts none", async () => {
   const site = liveSite("daisies", { "index.html": "Open", "prices.html": "Roses 3" });
   const { call, host, person, read, root, staging } = site;
   await site.edit("index.html", "Open", "Closed");

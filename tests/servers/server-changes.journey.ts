@@ -102,7 +102,7 @@ test.each([
   expect(readdirSync(root, { recursive: true }).filter((name) => String(name).includes(".velmo-write"))).toEqual([]);
 });
 
-test("what a later command made of a changed file gives way to the old text when the person wants that, and can come back", async () => {
+test("an undo replaces later changes by commands after a confirmation, and can itself be undone", async () => {
   const { call, add, undo, person, records } = agentOn(lab);
   const { root, put, text } = site("again", "words");
   const host = add("words", { defaultDir: root }).name;
@@ -116,7 +116,7 @@ test("what a later command made of a changed file gives way to the old text when
   expect([await undo(putBack.backupId), text("page.html")]).toEqual([{ ok: true }, "newest"]);
 });
 
-test.each(["words", "files"] as const)("a file keeps its owner and its other names when %s changes it", async (account) => {
+test.each(["words", "files"] as const)("a file keeps its owner and its hard links when %s changes it", async (account) => {
   const { call, add, undo, records } = agentOn(lab);
   const { root, put, text, path } = site("owned", account);
   const host = add(account, { defaultDir: root }).name;
@@ -181,7 +181,7 @@ test.each([
   expect([text("twin") === "new\n".repeat(450_000), readdirSync(root).sort()]).toEqual([true, ["page", "twin"]]);
 });
 
-test("what somebody else saved meanwhile stands", async () => {
+test("changes by another program in the meantime are preserved", async () => {
   const { call, add, person, backups, working } = agentOn(lab);
   const { root, put, text, path } = site("shared");
   const host = add("words", { defaultDir: root }).name;
@@ -234,7 +234,7 @@ test("what somebody else saved meanwhile stands", async () => {
   expect([existsSync(path("b.txt")), backups.list().length]).toEqual([false, before]);
 });
 
-test("a write that breaks off leaves the old file whole", async () => {
+test("an interrupted write leaves the old file complete", async () => {
   const { connections, add, call } = agentOn(lab);
   const { root, put, text } = site("broken");
   const host = add("words", { defaultDir: root });
@@ -318,7 +318,7 @@ test.each(["words", "files"] as const)(
   },
 );
 
-test("what comes into a folder while it is deleted stays and is named", async () => {
+test("files created in a folder while it is being deleted are preserved and named", async () => {
   const { call, add, backups } = agentOn(lab);
   const { root, put, path } = site("busy");
   const host = add("words", { defaultDir: root }).name;
@@ -335,7 +335,7 @@ test("what comes into a folder while it is deleted stays and is named", async ()
   expect(readdirSync(path("old")).sort()).toEqual(["b", "upload"]);
 });
 
-test("what could not be deleted, or did not come back, is told as it was", async () => {
+test("files that could not be deleted or restored are reported correctly", async () => {
   const { call, add, undo, records, backups } = agentOn(lab);
   const { root, put, folder, path, text } = site("stubborn");
   const host = add("words", { defaultDir: root }).name;
@@ -391,7 +391,7 @@ test.each([
   expect(text("c.txt")).toBe("c");
 });
 
-test("a change is never undone on another machine than the one it was made on", async () => {
+test("a change is never undone on another machine", async () => {
   const [{ call, add, undo, records, store }, other] = [agentOn(lab), await startServerLab()];
   onTestFinished(() => other.stop());
   const { root, put, path, text } = site("moved");
@@ -410,7 +410,7 @@ test("a change is never undone on another machine than the one it was made on", 
   expect(text("a.txt")).toBe("a");
 });
 
-test("copies can't be read on the disk, and make room for newer ones", async () => {
+test("backups are encrypted on disk, and the oldest are deleted to free space", async () => {
   const { folder } = agentOn(lab);
   const host = { id: "1", name: "shop", host: "shop.example", port: 22, username: "me", askBeforeChanges: false };
   const turn = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 85));

@@ -33,7 +33,7 @@ async function serve(host: string, answer: RequestListener, port = 0): Promise<n
   return (server.address() as AddressInfo).port;
 }
 
-test("a private port is reached through this computer alone, after one question, and also after the connection was lost", async () => {
+test("a private port is forwarded to this computer only, after one question, and again after a reconnect", async () => {
   const agent = agentOn(lab);
   const { call, person, tunnels, connections } = agent;
   const host = agent.add("words");
@@ -73,7 +73,7 @@ test("a private port is reached through this computer alone, after one question,
   expect((await open({ action: "close" })).isError).toBe(true);
 });
 
-test("a port counts as free only when nobody answers on either loopback address", async () => {
+test("a port counts as free only if both loopback addresses are unused", async () => {
   const agent = agentOn(lab);
   const host = agent.add("words");
   const taken = await serve("::1", (_request, response) => response.end("somebody else's"));
@@ -87,7 +87,7 @@ test("a port counts as free only when nobody answers on either loopback address"
   }
 });
 
-test("the person is asked once for each site, and a name that fits several shows none", async () => {
+test("the person is asked once per site, and an ambiguous name opens none", async () => {
   const agent = agentOn(lab);
   const { call, person, pages, preview, store, context } = agent;
   const { id } = agent.add("words");

@@ -33,7 +33,7 @@ function put(name: string, content: string | Buffer): string {
   return path;
 }
 
-test("connecting asks once and looks around; what names no reachable server saves nothing", async () => {
+test("connecting asks once and reports what is on the server; an unreachable server isn't saved", async () => {
   const { call, person, store, context } = agentOn(lab);
   const connect = (connection: string) => call("connect", { connection, sign_in: "password" });
   for (const [words, answer] of [
@@ -79,7 +79,7 @@ test("connecting asks once and looks around; what names no reachable server save
   expect(context.get(store.list()[0]!.id)?.version).toBe(2);
 });
 
-test("a key that is named for a server takes the password's place once it has signed in", async () => {
+test("a key chosen for a server replaces its password after a successful login", async () => {
   const { call, add, store } = agentOn(lab);
   const server = add("any");
   const key = join(mkdtempSync(join(tmpdir(), "velmo-key-")), "blog");
@@ -95,7 +95,7 @@ test("a key that is named for a server takes the password's place once it has si
   expect(store.get(server.id)?.auth).toEqual({ type: "key", keyPath: key });
 });
 
-test("a command says how it ended and what it printed", async () => {
+test("a command returns its exit code and output", async () => {
   const { call, add, records, shown, store, connections } = agentOn(lab);
   add("words");
   const exec = (command: string, more: object = {}) => call("exec", { host: "Words", command, ...more });
@@ -136,7 +136,7 @@ test("a command says how it ended and what it printed", async () => {
   expect(shown[0]).toMatchObject({ command: "pwd; echo x >&2; exit 3", code: 3 });
 });
 
-test("files are read in pages, with names in them and no secrets", async () => {
+test("files are read in pages, with names unmasked and secrets masked", async () => {
   const { call, add } = agentOn(lab);
   add("words");
   const read = async (path: string, more: object = {}) => (await call("read", { host: "words", path, ...more })).text;
@@ -181,7 +181,7 @@ test("files are read in pages, with names in them and no secrets", async () => {
   expect((await call("search", { host: "words", pattern: "(" })).isError).toBe(true);
 });
 
-test("a text too long for one answer says where to read on, and is rewritten once it was read to its end", async () => {
+test("a long text is returned in parts, and can be overwritten only after it was read to the end", async () => {
   const { call, add } = agentOn(lab);
   add("words");
   const on = { host: "words", path: "rows" };
@@ -203,7 +203,7 @@ test("a text too long for one answer says where to read on, and is rewritten onc
   expect((await call("write", { ...on, content: "new" })).isError).toBeFalsy();
 });
 
-test("an account that only keeps files has them read and listed", async () => {
+test("an account with SFTP only supports reading and listing files", async () => {
   const { call, add } = agentOn(lab);
   add("files");
   writeFileSync(join(lab.home("files"), "notes"), "one\ntwo");
@@ -216,7 +216,7 @@ test("an account that only keeps files has them read and listed", async () => {
   expect((await call("connect", { connection: `files@127.0.0.1:${lab.port}` })).text).toContain("so there is no first look");
 });
 
-test("a server that asks first lets the agent work in approved folders alone", async () => {
+test("on a server that asks first, the agent works only in approved folders", async () => {
   const { call, add, person, records } = agentOn(lab);
   const home = lab.home("words");
   add("words", { askBeforeChanges: true, defaultDir: `${home}/shop` });
@@ -248,7 +248,7 @@ test("a server that asks first lets the agent work in approved folders alone", a
   ]);
 });
 
-test("a command that only looks runs unasked, unless a link or a name leads it elsewhere", async () => {
+test("a read-only command runs without a question, unless a link or name leads to another file", async () => {
   const { call, add, person, records } = agentOn(lab);
   const root = join(lab.home("words"), "policy");
   add("words", { askBeforeChanges: true, defaultDir: root });
@@ -282,7 +282,7 @@ test("a command that only looks runs unasked, unless a link or a name leads it e
   expect(existsSync(join(root, "c.txt"))).toBe(false);
 });
 
-test("a search or an old version shows no secret unasked, and none unmasked", async () => {
+test("a search or an old version returns secrets only with approval, and always masked", async () => {
   const { call, add, person } = agentOn(lab);
   const root = join(lab.home("words"), "searched");
   put("searched/config/db.yml", "adapter: x\npassword: hunter22\n");
@@ -326,7 +326,7 @@ echo more > src/b.ts && git add . && git -c user.name=a -c user.email=b commit -
   expect(reasons).toEqual([secret, secret, before, before]);
 });
 
-test("whichever way a file is read, what it really is decides whether the person is asked", async () => {
+test("the resolved file decides whether a read needs approval, whatever the path", async () => {
   const { call, add, person } = agentOn(lab);
   const root = join(lab.home("words"), "kept/site");
   const secret = "hunter22";
@@ -393,7 +393,7 @@ git -c user.name=a -c user.email=b commit -qm one`,
   expect(person).not.toHaveBeenCalled();
 });
 
-test("git commits without secrets, and pushes the branch that the person agreed to", async () => {
+test("git commits no secrets, and pushes only the approved branch", async () => {
   const { call, add, person, opened, records, store } = agentOn(lab);
   const home = lab.home("words");
   add("words", { name: "open" });

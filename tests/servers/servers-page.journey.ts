@@ -20,7 +20,7 @@ beforeAll(async () => {
   await signIn(app, person.token);
 });
 
-test("a server is added, tested and worked on by hand; its terminal outlives the connection and other pages", async () => {
+test("a server is added, tested and used manually; its terminal survives a reconnect and other pages", async () => {
   const { page } = app;
   const file = join(lab.home("words"), "made.txt");
   writeFileSync(file, "made");

@@ -32,7 +32,7 @@ value = struct.pack("<I", 2) + b"".join(struct.pack("<HHI", *entry) for entry in
 os.setxattr(sys.argv[1], "system.posix_acl_" + sys.argv[3], value)
 `;
 
-test("a deploy makes live what was changed in the copy and nothing else, and undoing it leaves nothing of it", async () => {
+test("a deploy applies exactly the changes of the staging copy, and its undo reverts all of them", async () => {
   /** Contents of each file: originally, in the copy, on the live site at the time of the deploy, after the deploy, and after its undo. */
   const files: Record<string, (string | null)[]> = {
     "edited.php": ["a\n", "b\nc\n", "a\n", "b\nc\n", "a\n"],
@@ -116,7 +116,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
 });
 
-test("whoever could read a live file, or write in its folder, can do so after a deploy, and after undoing it", async () => {
+test("file and folder permissions are preserved by a deploy and its undo", async () => {
   const names = ["edited.php", "deleted.php", "listed.php", "deleted listed.php", "moved.php", "moved and edited.php"];
   const site = liveSite("readers", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, host, root } = site;
@@ -264,7 +264,7 @@ test.each([false, true])(
   },
 );
 
-test("a renamed file stays with its readers, and one that would be closed to them goes nowhere", async () => {
+test("a renamed file keeps its permissions, and a file that would become unreadable isn't deployed", async () => {
   const site = liveSite("renamed", { "index.php": "i", "inc/db.php": "db", "blog/wp-config.php": "keys", "blog/index.php": "b" });
   const { staging, host, root } = site;
   for (const name of ["inc/db.php", "blog/wp-config.php"]) {
@@ -294,7 +294,7 @@ test("a renamed file stays with its readers, and one that would be closed to the
   expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
 });
 
-test("a file that the copy closed to others is listed until it is closed, and a link out of the site is followed by its new place", async () => {
+test("a file with reduced permissions is listed until they are applied, and a symbolic link out of the site stays valid after a move", async () => {
   const site = liveSite("closed", { "secret.php": "old", "app/env.php": "", "app/old.txt": "o", "../shared/env.php": "KEY=1" });
   const { staging, host, root } = site;
   rmSync(join(root, "app/env.php"));
@@ -315,7 +315,7 @@ test("a file that the copy closed to others is listed until it is closed, and a 
   expect(open()).toBe(0o644);
 });
 
-test("what a site writes by itself holds nothing back, and stays as it is where it is written", async () => {
+test("files that the site writes itself don't block a deploy, and stay unchanged", async () => {
   const site = liveSite("writes", {
     "hits.log": "1",
     "orders.db": "1",
@@ -380,7 +380,7 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   expect(await staging.changed(host)).toMatchObject({ files: [".htaccess", "index.php", "lib.php"], left: [] });
 });
 
-test("looking at the copy changes nothing live, and folders that were made anew there keep who may write in them", async () => {
+test("viewing the staging copy changes nothing live, and recreated folders keep their write permissions", async () => {
   const site = liveSite("laravel", {
     "public/index.php": `<?php $f = __DIR__ . "/../data/visits.json"; file_put_contents($f, file_get_contents($f) . "+");
       file_put_contents(__DIR__ . "/../storage/logs/app.log", "seen"); readfile(__DIR__ . "/../view.html");`,
@@ -443,7 +443,7 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   expect(await staging.changed(host)).toMatchObject({ ok: true, files: seen, written: seen, left: [] });
 });
 
-test("what somebody tries in the copy stays there, and what the agent's programs write in the same way goes live", async () => {
+test("data from trying pages in the copy isn't deployed, but files written by the agent's programs are", async () => {
   const site = liveSite("tried", {
     "index.php": `<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); file_put_contents("home.md", "We moved");
       file_put_contents("orders/2.json", "a test"); unlink("orders/1.json"); file_put_contents("new", "seen"); rename("new", "start.html");
@@ -562,7 +562,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   expect(readFileSync(join(site.entry().paths.dir, "orders.csv"), "utf8")).toBe("anna\nbert\n");
 });
 
-test("where a server can't keep pages from the live site, the person decides once whether they run", async () => {
+test("if a server can't isolate pages from the live site, the person decides once whether they run", async () => {
   const site = liveSite("unguarded", { "index.php": "<?php echo 'ran';" });
   const { staging, host, root, person } = site;
   const giveBack = takeAway(["unshare"]);
@@ -582,7 +582,7 @@ test("where a server can't keep pages from the live site, the person decides onc
   expect(person).toHaveBeenCalledTimes(2);
 });
 
-test("a text that names other files comes and goes with them, whatever its kind", async () => {
+test("a file that refers to others is deployed and undone together with them", async () => {
   const [one, two] = ['{"app":"app.1.js"}', '{"app":"app.2.js"}'];
   const site = liveSite("names", { "manifest.json": one, "app.1.js": "app" });
   const { staging, host } = site;
@@ -600,7 +600,7 @@ test("a text that names other files comes and goes with them, whatever its kind"
   expect([site.read("manifest.json"), site.read("app.1.js"), site.read("app.2.js")]).toEqual([one, "app", null]);
 });
 
-test("folders come and go with a deploy and its undo, and a live folder that holds more stays", async () => {
+test("a deploy and its undo create and remove folders, except live folders with further files", async () => {
   const site = liveSite("folders", {
     "index.php": "i",
     "blog/wp-config.php": "keys",
@@ -650,7 +650,7 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
   expect(await staging.changed(host)).toMatchObject({ files: changes.files, deleted: changes.deleted });
 });
 
-test("a file in place of a folder comes with what it needs, and nothing goes that a live file may need", async () => {
+test("a file that replaces a folder is deployed with its dependencies, and nothing is deleted that a live file may need", async () => {
   const site = liveSite("swaps", {
     "index.php": "needs inc",
     "inc/a.php": "a",
@@ -703,7 +703,7 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
   expect(existsSync(join(root, "theme/empty"))).toBe(true);
 });
 
-test("what was taken back is told from the rest, and can stay behind whole until it is wanted", async () => {
+test("undone changes are listed separately, and can be left out of later deploys", async () => {
   const site = liveSite("taken", { "index.html": "1", "hours.html": "9 to 5", "blog/a.html": "a", "blog/b.html": "b" });
   const { staging, host, root } = site;
   await staging.start(host, { liveDir: root });

@@ -43,7 +43,7 @@ afterAll(async () => {
   rmSync(disk, { recursive: true });
 });
 
-test("on a disk of its own, a site's deleted files come back to their readers, or it is said before that they can't", async () => {
+test("on a separate file system, deleted files are restored with their permissions, or a warning comes first", async () => {
   const { staging, host, entry, deployAll } = liveSite("elsewhere", {});
   const root = join(disk, "elsewhere");
   const { uid, gid } = statSync(lab.home("words"));
@@ -67,7 +67,7 @@ test("on a disk of its own, a site's deleted files come back to their readers, o
   expect(await staging.changed(host)).toMatchObject({ deleted: [back.name, lost.name], lost: [lost.name] });
 });
 
-test("staged work outlives a full disk, and whatever became of its files on the live site", async () => {
+test("staged changes survive a full disk and any change of the live site", async () => {
   const site = liveSite("full", { "a.txt": "a", "inc/a.php": "a", "inc/b.php": "b", "up/c.txt": "c", file: "f" });
   const { staging, host, root } = site;
   const place = stagingPaths(lab.home("words"), root).root;
@@ -119,7 +119,7 @@ test("staged work outlives a full disk, and whatever became of its files on the 
   resizeDisk(ROOMY);
 });
 
-test("renamed folders, unpacked archives and a whole new version all come live at once, and wait while staging is off", async () => {
+test("renamed folders, unpacked archives and a whole new version are deployed atomically, and wait while staging is off", async () => {
   const site = liveSite("many", { "inc/a.php": "a", "inc/b/c.php": "c", "index.php": "<?php echo 'shop';", "went.txt": "x" });
   const { call, staging, host, root } = site;
   await staging.start(host, { liveDir: root });
@@ -202,7 +202,7 @@ while [ -e ${held} ]; do sleep 0.1; done
   };
 }
 
-test("a deploy whose connection is lost is undone whole, however far it has come, and one that was killed leaves nothing", async () => {
+test("a deploy is undone completely after a lost connection, whatever its progress, and a killed one leaves no files", async () => {
   const names = Array.from({ length: 40 }, (_, at) => `${at}.txt`);
   const site = liveSite("cut", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, connections, host, root } = site;
@@ -237,7 +237,7 @@ test("a deploy whose connection is lost is undone whole, however far it has come
   expect(site.read("7.txt")).toBe("ordered");
 });
 
-test("deploys that ended half-way are undone with the one that brought the rest, also where the connection breaks meanwhile", async () => {
+test("interrupted deploys are undone together with the one that completed them, also after another interruption", async () => {
   const names = ["a/1.txt", "a/2.txt", "b/3.txt", "c/4.txt"];
   const site = liveSite("halfway", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, connections, host, root } = site;
@@ -270,7 +270,7 @@ test("deploys that ended half-way are undone with the one that brought the rest,
   expect(names.filter((name) => site.read(name) !== "old")).toEqual([]);
 });
 
-test("two computers that start at the same moment share a copy, and neither loses an edit to the other", async () => {
+test("two computers that start at the same time share a staging copy without losing edits", async () => {
   const site = liveSite("shared", { "a.txt": "a", "b.txt": "b", "gone.txt": "g" });
   const { staging, host, root } = site;
   const other = agentOn(lab);

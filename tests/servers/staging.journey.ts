@@ -28,7 +28,7 @@ declare const velmoDesktop: VelmoDesktop;
 
 const page = async (url = "") => (await fetch(url.replace("localhost", "127.0.0.1"))).text();
 
-test("the first changes of a live site make one copy, which the agent works on from then on, also after a restart", async () => {
+test("the first change of a live site creates a staging copy, in which the agent continues, also after a restart", async () => {
   const previewUrl = "https://first.example/";
   const site = liveSite("first", { "index.html": "old one, old two", "about.html": "old" }, { previewUrl });
   const { call, pages, person, root, read, host, preview } = site;
@@ -79,7 +79,7 @@ test("the first changes of a live site make one copy, which the agent works on f
   expect([readFileSync(join(site.entry().paths.dir, "about.html"), "utf8"), read("about.html")]).toEqual(["new", "newer"]);
 });
 
-test("with several sites in an account, a change copies its own site, whose page is shown", async () => {
+test("with several sites in an account, a change creates a copy of its own site, whose page is shown", async () => {
   for (const name of ["apples", "pears"]) {
     const home = `www/${name}.example`;
     // The project folder may be the parent of the site's folder.
@@ -121,7 +121,7 @@ test("with several sites in an account, a change copies its own site, whose page
   expect(await all.staging.changed(all.host)).toMatchObject({ files: ["index.htm"], left: [] });
 });
 
-test("after a new release, the next change waits in a copy of that one, which no older deploy comes back into", async () => {
+test("after a new release folder, the next change gets a copy of that release, without older deploys", async () => {
   const current = join(lab.home("words"), "released/public_html/current");
   const site = liveSite(
     "released",
@@ -141,7 +141,7 @@ test("after a new release, the next change waits in a copy of that one, which no
   expect(await staging.changed(host)).toMatchObject({ files: ["index.html"], left: [] });
 });
 
-test("what the copy has none of its own of is the live site, and asked about", async () => {
+test("files that aren't in the staging copy belong to the live site, and need approval", async () => {
   const config = `<?php\ndefine( 'WP_HOME', 'https://shop.example' );\ndefine('DB_PASSWORD', 'x');\n`;
   const site = liveSite("press", {
     "wp-config.php": config,
@@ -216,7 +216,7 @@ test.each([
   await staging.stop(host);
 });
 
-test("what cannot be done whole is not begun, and no stranger's process is ended", async () => {
+test("an operation that can't be completed isn't started, and no other process is killed", async () => {
   const site = liveSite("whole", { "a.php": "a", "shut/b.txt": "b" });
   const { staging, host, root } = site;
   writeFileSync(join(root, "huge.iso"), "");

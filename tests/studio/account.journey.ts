@@ -59,14 +59,14 @@ async function signOut(page: Page) {
   await page.getByRole("menuitem", { name: "Sign out" }).click();
 }
 
-describe("an account of one's own", () => {
+describe("an account", () => {
   let app: Running;
   beforeAll(async () => {
     app = await launch();
   });
   afterAll(() => app?.stop());
 
-  test("a new person who came for a page is signed up, set up, and led there", async () => {
+  test("a new person signs up, completes the onboarding, and reaches the requested page", async () => {
     const { page } = app;
     await goTo(page, "/workspace/42?chat=3#m");
     await page.getByLabel("Username or email").waitFor();
@@ -78,7 +78,7 @@ describe("an account of one's own", () => {
     await person(page, "Ada L.").waitFor();
   });
 
-  test("is still signed in at the next start, and the page keeps no token", async () => {
+  test("stays signed in after a restart, and the page stores no token", async () => {
     await app.page.evaluate(() => localStorage.setItem("authToken", "planted"));
     await app.stop();
     app = await launch({ home: app.home });
@@ -86,7 +86,7 @@ describe("an account of one's own", () => {
     expect(await app.page.evaluate(() => localStorage.getItem("authToken"))).toBe(null);
   });
 
-  test("another window follows a change of theme and accent at once", async () => {
+  test("changes of theme and accent colour apply to other windows immediately", async () => {
     const other = await app.page.context().newPage();
     await other.goto("http://velmo-app.localhost/");
     const look = () => other.evaluate(() => ({ ...document.documentElement.dataset }));
@@ -103,7 +103,7 @@ describe("an account of one's own", () => {
     await other.close();
   });
 
-  test("a server that hangs leaves the screen and is told within seconds; a start without it keeps the person's sign-in", async () => {
+  test("a hanging server is reported within seconds; a start without the server keeps the session", async () => {
     const { page } = app;
     const account = person(page, "Ada L.");
     await page.evaluate(() => Object.assign(window, { sameWindow: true }));
@@ -128,7 +128,7 @@ describe("an account of one's own", () => {
     await account.waitFor();
   });
 
-  test("a session that the server ended is over, silently and for good", async () => {
+  test("a session that the server has ended is closed permanently, without a message", async () => {
     const { page } = app;
     const token = await page.evaluate(() => window.velmoDesktop!.auth.get());
     await endSession(app.server, token!);
@@ -138,7 +138,7 @@ describe("an account of one's own", () => {
     expect(await page.evaluate(() => window.velmoDesktop!.auth.get())).toBe(null);
   });
 
-  test("a refused sign-in says why and keeps what was typed; any spelling of the name signs in", async () => {
+  test("a rejected sign-in shows the reason and keeps the input; the username is case-insensitive", async () => {
     const { page } = app;
     await page.getByLabel("Username or email").fill("ada");
     await page.getByLabel("Password", { exact: true }).fill("wrong horse");
@@ -158,7 +158,7 @@ describe("an account of one's own", () => {
     await person(page, "Ada L.").waitFor();
   });
 
-  test("a sign-out doesn't lead back to the page that was open, and signs out the other window too", async () => {
+  test("signing out doesn't restore the open page at the next sign-in, and signs out other windows", async () => {
     const { page } = app;
     const other = await page.context().newPage();
     await other.goto("http://velmo-app.localhost/");
@@ -177,7 +177,7 @@ describe("an account of one's own", () => {
   });
 });
 
-describe("a deployment that asks for a confirmed address", () => {
+describe("a deployment that requires a confirmed e-mail address", () => {
   let app: Running;
   let browser: Browser;
   let web: string;
@@ -197,7 +197,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await app?.stop();
   });
 
-  test("the sign-in form leads to the terms, and they to the privacy policy, each read from its top", async () => {
+  test("the sign-in form links to the terms, and these to the privacy policy, each scrolled to the top", async () => {
     const [terms] = await Promise.all([
       app.page.context().waitForEvent("page"),
       app.page.getByRole("link", { name: "Terms", exact: true }).click(),
@@ -215,7 +215,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await terms.close();
   });
 
-  test("a new account waits for its code or link; confirming elsewhere lets this window in", async () => {
+  test("a new account waits for its code or link; confirming in another window signs this one in", async () => {
     const { page, home } = app;
     await signUp(page, "grace");
     await page.getByRole("heading", { name: "Verify your email" }).waitFor();
@@ -235,7 +235,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await signOut(page);
   });
 
-  test("a forgotten password is replaced through the e-mailed link", async () => {
+  test("a forgotten password is reset through the e-mailed link", async () => {
     const { page, home } = app;
     await page.getByRole("button", { name: "Forgot password?" }).click();
     await page.getByLabel("Email").fill("grace@example.com");
@@ -258,7 +258,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await signOut(page);
   });
 
-  test("an outside account signs in through the provider's page, and can be given up", async () => {
+  test("an external account signs in through the provider's page, which can be cancelled", async () => {
     const { page } = app;
     const start = page.getByRole("button", { name: "Continue with Sample ID" });
     await start.click();
@@ -270,7 +270,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await page.getByRole("heading", { name: "Let's set you up" }).waitFor();
   });
 
-  test("a public web host offers the application, and nothing of the studio; a link to something there says where it opens", async () => {
+  test("a public web host offers only the download; a link to a page of the studio says where it opens", async () => {
     const page = await browser.newPage();
     for (const [path, opensInApp] of [
       ["/", 0],
@@ -287,7 +287,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await page.close();
   });
 
-  test("a blocked popup is named, and the server hears nothing", async () => {
+  test("a blocked popup is reported, and the server gets no request", async () => {
     const page = await browser.newPage();
     await page.addInitScript(() => {
       window.open = () => null;

@@ -28,7 +28,7 @@ async function openAdmin() {
 const tab = (name: string) => app.page.getByRole("tab", { name, exact: true }).click();
 const accent = () => app.page.evaluate(() => document.documentElement.style.getPropertyValue("--accent"));
 
-test("texts and colours are tried here, kept by a save, and shown to the next visitor", async () => {
+test("texts and colours are previewed, saved, and shown to the next visitor", async () => {
   const { page } = app;
   await openAdmin();
   await tab("General");
@@ -104,7 +104,7 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
   await until(async () => expect(await visitor.title()).toBe("Admin - Harbour"));
 });
 
-test("a plan is changed for one account, and never to an end that has passed", async () => {
+test("one account's plan is changed, and never to an end date in the past", async () => {
   const { page } = app;
   await openAdmin();
   await page.getByLabel("Search users").fill("EXAMPLE  ann");
@@ -132,7 +132,7 @@ test("a plan is changed for one account, and never to an end that has passed", a
   await page.getByRole("row", { name: /testadmin .*Free/ }).waitFor();
 });
 
-test("connectors and formats change for everybody, and a change that fails is taken back", async () => {
+test("connectors and formats change for everyone, and a failed change is reverted", async () => {
   const { page } = app;
   await openAdmin();
   await tab("Connectors");
@@ -168,7 +168,7 @@ test("connectors and formats change for everybody, and a change that fails is ta
   }
 });
 
-test("a site is suspended with a reason, and keeps its domain when another one is refused", async () => {
+test("a site is suspended with a reason, and keeps its domain when another one is rejected", async () => {
   const { page } = app;
   const workspace = (await ann.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const shop = await writeApp(workspace, "Shop", { "client.js": "document.body.append('Open');" });

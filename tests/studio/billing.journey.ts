@@ -67,7 +67,7 @@ async function order(name: string) {
   await till().getByRole("button", { name: "Pay", exact: true }).waitFor();
 }
 
-test("a person changes their photo and name, and a photo that can't be used leaves the old one", async () => {
+test("a person changes their photo and name, and an invalid photo keeps the old one", async () => {
   const { account } = await newcomer();
   const { page } = app;
   await goTo(page, "/profile");
@@ -105,7 +105,7 @@ test("a person changes their photo and name, and a photo that can't be used leav
   await page.getByRole("navigation", { name: "Primary" }).getByText("Ada Park").waitFor();
 });
 
-test("a plan is bought once and can be cancelled, whatever happens around the payment", async () => {
+test("a plan is bought once and can be cancelled, whatever happens during the payment", async () => {
   await newcomer();
   const { page } = app;
   const toasts = page.getByRole("region", { name: "Notifications" });
@@ -196,7 +196,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   setUpServer();
 });
 
-test("whoever runs out of tokens buys some where they are, and the agent goes on", async () => {
+test("a person without tokens buys some in the chat, and the agent continues", async () => {
   const { account } = await newcomer();
   const { page } = app;
   const workspace = account.newBrimlo();
@@ -274,7 +274,7 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   setUpServer();
 });
 
-test("a task on this computer that ran out of tokens goes on with those of a team, then with bought ones", async () => {
+test("a local task without tokens continues with a team's, then with bought ones", async () => {
   setUpServer({ teamSeat: { pricePaise: 100, dailyCredits: 10 } });
   const { account, token } = await newcomer();
   const { page } = app;
@@ -316,7 +316,7 @@ test("a task on this computer that ran out of tokens goes on with those of a tea
   setUpServer();
 });
 
-test("without its script the payment provider's own page opens", async () => {
+test("if the payment script can't be loaded, the payment provider's own page opens", async () => {
   await newcomer();
   const { page } = app;
   await page.route("**/gatekeeper/checkout.js", (route) => route.abort());
@@ -328,7 +328,7 @@ test("without its script the payment provider's own page opens", async () => {
   await page.getByText("250,100 tokens remaining").waitFor();
 });
 
-test("who pays beyond the free tokens is asked only when the server needs to know, and chosen by the person", async () => {
+test("the account that pays beyond the free tokens is chosen by the person, and only when the server asks", async () => {
   const { account } = await newcomer();
   const { page } = app;
   setUpServer({ cloudflareLimitsEnabled: true });

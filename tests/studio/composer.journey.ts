@@ -71,7 +71,7 @@ async function connect(vendorId: string, name: string, expired = false) {
   await fetch(url, { method: "POST", body: form });
 }
 
-test("an address becomes a whole token that the server gets as a connection", async () => {
+test("a pasted URL becomes a token, which the server receives as a connection", async () => {
   await connect("sample-drive", "ann@example.com");
   await connect("sample-drive", "old@example.com", true);
   await type("See https://drive.example/folders/plans now");
@@ -114,7 +114,7 @@ test("an address becomes a whole token that the server gets as a connection", as
   await until(async () => expect(await text()).toBe(""));
 });
 
-test("a resource that is chosen by name stands where the caret was, and the person types on behind it", async () => {
+test("a resource chosen by name is inserted at the caret, and typing continues after it", async () => {
   await connect("sample-drive", "eve@example.com");
   await type("See now");
   for (let step = 0; step < 3; step++) await press("ArrowLeft");
@@ -132,7 +132,7 @@ test("a resource that is chosen by name stands where the caret was, and the pers
   await until(async () => expect(await text()).toMatch(/^See \u2003\u2060\u00a0.*recipes right now$/));
 });
 
-test("the tokens' layer has every letter where the text box has it, wrapped and scrolled", async () => {
+test("the token layer is aligned with the text field, also when text wraps and scrolls", async () => {
   const addFormat = async (noun: string) => {
     await page.getByRole("button", { name: "Open chat options" }).click();
     await page.getByRole("menuitem", { name: noun, exact: true }).click();
@@ -178,14 +178,14 @@ test("the tokens' layer has every letter where the text box has it, wrapped and 
   await page.setViewportSize({ width: 1000, height: 700 });
 });
 
-test("one endless word, as in pasted data, is there at once", async () => {
+test("one very long word, as in pasted data, is shown immediately", async () => {
   const start = Date.now();
   await box().fill("a".repeat(200_000));
   // Measuring every line again would take 20 seconds.
   expect(Date.now() - start).toBeLessThan(10_000);
 });
 
-test("commands: one name in two services waits for the person, an unknown one is not sent", async () => {
+test("commands: an ambiguous name needs a choice, and an unknown one isn't sent", async () => {
   await type("/");
   const options = page.getByRole("option");
   // The command for compacting needs an existing chat.
@@ -217,7 +217,7 @@ test("commands: one name in two services waits for the person, an unknown one is
   await until(() => expect(requests.some((request) => request.includes('"/help"'))).toBe(true));
 });
 
-test("files: ten at most, pictures made smaller, keys refused, and kept when sending fails", async () => {
+test("files: at most ten, images scaled down, private keys rejected, and kept when sending fails", async () => {
   const file = (name: string, content = name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(content) });
   const tiles = page.getByRole("button", { name: /^Remove / });
   await choose(Array.from({ length: 12 }, (_, index) => file(`${index}.txt`)));
@@ -258,7 +258,7 @@ test("files: ten at most, pictures made smaller, keys refused, and kept when sen
   expect([called("uploadChatAttachment"), await tiles.count()]).toEqual([uploads, 0]);
 });
 
-test("a folder brings what can be read and says what it left", async () => {
+test("a folder attaches its readable files and names the others", async () => {
   const folder = join(app.home, "site");
   for (const [name, content] of Object.entries({
     "index.html": "<p>",
@@ -278,7 +278,7 @@ test("a folder brings what can be read and says what it left", async () => {
   await until(() => expect(called("deleteChatAttachment")).toBeGreaterThanOrEqual(2));
 });
 
-test("a private key reaches the server in no request", async () => {
+test("no request sends a private key to the server", async () => {
   const secret = `b3BlbnNzaC1rZXktdjEA${"TOPSECRET".repeat(20)}`;
   await page.evaluate((words) => navigator.clipboard.writeText(words), secret).catch(() => {});
   await box().fill(secret);
@@ -290,7 +290,7 @@ test("a private key reaches the server in no request", async () => {
   expect(requests.filter((request) => request.includes("TOPSECRET"))).toEqual([]);
 });
 
-test("keys that send, and keys that write", async () => {
+test("the keys for sending and for a new line", async () => {
   const written = () => page.locator("pre").innerText();
   await type("one");
   await press("Shift+Enter");

@@ -46,7 +46,7 @@ const inSight = (part: Locator) =>
     expect(whole, String(part)).toBe(true);
   });
 
-test("a first message is answered, though it was sent before the models were known", async () => {
+test("a first message is answered although it was sent before the models had loaded", async () => {
   const page = await visit(ada);
   const line = await slowLine(page);
   const tellModels = line.hold("listModels");
@@ -63,7 +63,7 @@ test("a first message is answered, though it was sent before the models were kno
   await page.getByText("Who shall see it?").waitFor();
 });
 
-test("whoever is signed out is asked to sign in, also on the way to a page that a browser doesn't have", async () => {
+test("a signed-out person is sent to the sign-in, also from pages that exist only in the application", async () => {
   const context = await browser.newContext();
   onTestFinished(() => context.close());
   const page = await context.newPage();
@@ -77,7 +77,7 @@ test("whoever is signed out is asked to sign in, also on the way to a page that 
   expect(errors).toEqual([]);
 });
 
-test("a link that names what to make, and says it, begins with both", async () => {
+test("a link with a format and a prompt fills in both", async () => {
   const page = await visit(ada);
   await page.goto(`${app.server}/?prompt=Our%20year&format=format.slides`);
   await page.getByRole("heading", { name: "Slides" }).waitFor();
@@ -87,7 +87,7 @@ test("a link that names what to make, and says it, begins with both", async () =
   await box.fill("");
 });
 
-test("a workspace that was deleted elsewhere leaves the list with whatever is tried on it", async () => {
+test("a workspace that was deleted elsewhere disappears from the list on any action", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Kiln plans");
   const page = await visit(ada);
@@ -102,7 +102,7 @@ test("a workspace that was deleted elsewhere leaves the list with whatever is tr
   await sidebar.getByRole("link", { name: "Kiln plans" }).waitFor({ state: "detached" });
 });
 
-test("a workspace is shared though the connection dropped meanwhile", async () => {
+test("a workspace is shared although the connection was lost in between", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Glazes");
   const page = await visit(ada);
@@ -125,7 +125,7 @@ test("a workspace is shared though the connection dropped meanwhile", async () =
   expect(await workspace.listShareLinks()).toMatchObject([{ note: "For the studio" }]);
 });
 
-test("what somebody writes in a conversation that a colleague deletes waits in the next message box", async () => {
+test("unsent text of a chat that a colleague deletes moves to the next composer", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();
   const chats = [await workspace.newChat("Prices", null), await workspace.newChat("Opening hours", null)];
@@ -166,7 +166,7 @@ form.onsubmit = async (event) => {
 };`,
 });
 
-test("a half-filled form outlasts a new version of its app, until whoever fills it in agrees to lose it", async () => {
+test("a partly filled form survives an update of its app until the person agrees to lose it", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();
   const orders = await writeApp(workspace, "Orders", orderBook("item"));
@@ -225,7 +225,7 @@ test("a half-filled form outlasts a new version of its app, until whoever fills 
   expect(await stored.list()).toEqual(["Six rolls", "Six rolls"]);
 });
 
-test("what people enter while their line breaks arrives once, also when they turn to another app meanwhile", async () => {
+test("input during a lost connection arrives once, also after switching to another app", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();
   const orders = await writeApp(workspace, "Orders", orderBook("item"));
@@ -267,7 +267,7 @@ test("what people enter while their line breaks arrives once, also when they tur
   await until(async () => expect(await stored()).toEqual(["Window table", "Last table", "Garden table"]));
 });
 
-test("on a phone an app that the agent has just made opens, and there is a way back to the chat", async () => {
+test("on a phone, an app that was just created opens, with a way back to the chat", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await writeApp(workspace, "Menu", { "client.js": "document.body.append('Herring');" });
   const { id } = await workspace.getMetadata();
@@ -290,7 +290,7 @@ test("on a phone an app that the agent has just made opens, and there is a way b
   await page.getByText("Everybody enters their own.").waitFor();
 });
 
-test("on a phone both apps of a workspace can be told apart and chosen", async () => {
+test("on a phone, both apps of a workspace can be distinguished and selected", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Harbour Bakery");
   await workspace.createBrimlo("Shopping list");
@@ -306,7 +306,7 @@ test("on a phone both apps of a workspace can be told apart and chosen", async (
   }
 });
 
-test("on a phone the head of a page shows its name and all of its controls", async () => {
+test("on a phone, a page's header shows its title and all controls", async () => {
   // Only non-empty lists have a search field.
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Harbour Bakery");

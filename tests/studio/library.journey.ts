@@ -36,7 +36,7 @@ beforeAll(async () => {
   await signIn(app, ada.token);
 });
 
-test("the library finds outputs by kind, owner and words at once, and changes them in their workspaces", async () => {
+test("the library finds outputs by kind, owner and text, and changes them in their workspaces", async () => {
   const { page } = app;
   await open("/outputs");
   await shown("Bread orders", "Harbour site", "Quarterly review", "Kitchen rota");
@@ -78,7 +78,7 @@ test("the library finds outputs by kind, owner and words at once, and changes th
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
 });
 
-test("whoever opened something of a long library comes back to the place where they found it", async () => {
+test("returning to a long library restores the scroll position", async () => {
   const { page } = app;
   const lea = await newPerson(app, "lea");
   // More outputs than the server searches at once.
@@ -103,7 +103,7 @@ test("whoever opened something of a long library comes back to the place where t
   expect(await page.getByLabel("Search files").inputValue()).toBe("menu 2");
 });
 
-test("websites have a page of their own in the application, and none elsewhere", async () => {
+test("the page for websites exists only in the application", async () => {
   const { page } = app;
   const workspace = await make(ada, "Kiln House", { Shop: "SITE" });
   await open("/creations");
@@ -133,7 +133,7 @@ async function browserPage(token?: string) {
   return page;
 }
 
-test("a template goes from a link to a file, into a library, and becomes an app with the person's own connections", async () => {
+test("a template is downloaded, uploaded into a library, and becomes an app with the person's own connections", async () => {
   const { page } = app;
   const folder = "https://drive.example/folders/recipes";
   const workspace = await make(noor, "Bakehouse", {});
@@ -214,7 +214,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await until(async () => expect(await rows.getByRole("strong").allTextContents()).toEqual(["Checklist"]));
 });
 
-test("a kind that needs a set-up begins on its template's page, and a home without any kinds has the studio's own", async () => {
+test("a format that needs configuration starts on its template's page, and a home page without formats shows the default ones", async () => {
   const kim = await newPerson(app, "kim");
   const workspace = await make(kim, "Oven", {});
   const book = await writeApp(workspace, "Oven book", {});

@@ -44,7 +44,7 @@ async function leave(window: Page, key: string) {
   await until(() => expect(window.isClosed()).toBe(true));
 }
 
-test("a key in the home's message stays on this computer, and the server hears only whose it is", async () => {
+test("a private key in a message on the home page stays on this computer, and the server receives only its server's name", async () => {
   const key = newKey();
   model.say({ text: "Signed in." });
   const box = app.page.getByRole("combobox", { name: "Message" });
@@ -68,7 +68,7 @@ test("a key in the home's message stays on this computer, and the server hears o
   expect(findsOutside(secretOf(key))).toEqual([]);
 });
 
-test("a task's message asks which server its key is for, until the answer will do", async () => {
+test("a private key in a task's message asks for its server until the answer is valid", async () => {
   const { page } = app;
   const box = await openNewTask(page, "Blog");
   const key = newKey();

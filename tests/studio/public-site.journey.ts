@@ -22,7 +22,7 @@ async function visit(path: string, options: BrowserContextOptions = {}, token = 
   return page;
 }
 
-test("every link between the public pages leads to what it names", async () => {
+test("all links between public pages work", async () => {
   const downloads = join(app.home, "config/Velmo Test/Local Server Data/downloads");
   mkdirSync(downloads, { recursive: true });
   for (const name of ["Velmo-Mac.dmg", "Velmo-Win.exe"]) writeFileSync(join(downloads, name), "installer");
@@ -86,7 +86,7 @@ test("no page is wider than a small phone", async () => {
   expect(wide).toEqual([]);
 });
 
-test("help finds articles as somebody types, and marks the one being read", async () => {
+test("help filters articles while the person types, and highlights the current one", async () => {
   const page = await visit("/help/", { viewport: { width: 1280, height: 600 } });
   const field = page.getByLabel("Search help articles");
   const shown = () => page.locator("article:visible h3").allTextContents();
@@ -123,7 +123,7 @@ test("help finds articles as somebody types, and marks the one being read", asyn
   );
 });
 
-test("the startups page knows founders who are signed in, and gives phones their own guide", async () => {
+test("the startups page recognizes signed-in founders, and offers phones their own guide", async () => {
   const account = (page: Awaited<ReturnType<typeof visit>>) => page.locator("#account-link");
   const guides = (page: Awaited<ReturnType<typeof visit>>) =>
     page
@@ -139,7 +139,7 @@ test("the startups page knows founders who are signed in, and gives phones their
   await about.getByRole("heading", { name: "An intelligence company." }).waitFor();
 });
 
-test("the landing page's chart shows one model alone while it is pointed at, and for longer once it is pressed", async () => {
+test("the benchmark chart highlights one model on hover, and keeps it highlighted after a click", async () => {
   const page = await visit("/#benchmarks");
   const chart = page.getByRole("img", { name: /^Spider chart of 10 evaluations/ });
   const shows = (series: string) =>

@@ -29,7 +29,7 @@ async function newcomer() {
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const toast = (words: string | RegExp) => page.getByRole("region", { name: "Notifications" }).getByText(words).first().waitFor();
 
-test("colours, send key and voice language hold at once in every window, and after it was closed", async () => {
+test("colours, send key and dictation language apply to every window immediately, and after a restart", async () => {
   await newcomer();
   await page.evaluate(() => localStorage.setItem("velmo:studio-sidebar-width", "400"));
   await goTo(page, "/profile");
@@ -69,7 +69,7 @@ test("colours, send key and voice language hold at once in every window, and aft
   await page.getByRole("radio", { name: "System" }).check();
 });
 
-test("notifications stay off with the reason when the computer refuses them, and a test shows a real one", async () => {
+test("notifications stay off with a reason if the system blocks them, and a test shows a real one", async () => {
   await newcomer();
   await goTo(page, "/profile");
   const devtools = await page.context().newCDPSession(page);
@@ -110,7 +110,7 @@ const hashOf = (name: string, password: string) =>
     outputType: "binary",
   });
 
-test("a new password counts once the old one is right, and neither leaves the page", async () => {
+test("a password is changed only with the old one, and neither leaves the page", async () => {
   const { account } = await newcomer();
   const name = (await account.whoami()).username!;
   await account.changePassword(new Uint8Array(32).fill(7), await hashOf(name, "the old one"));
@@ -147,7 +147,7 @@ test("a new password counts once the old one is right, and neither leaves the pa
   root[Symbol.dispose]();
 });
 
-test("what the data is used for is never shown as off when it isn't known, and holds once it is saved", async () => {
+test("data use isn't shown as off while it is unknown, and is applied once saved", async () => {
   const { account } = await newcomer();
   await account.setConsent({ analytics: false, providerSharing: true });
   let asked = 0;
@@ -169,7 +169,7 @@ test("what the data is used for is never shown as off when it isn't known, and h
   await until(async () => expect(await account.getConsent()).toMatchObject({ analytics: true, providerSharing: true }));
 });
 
-test("a team gets its seats, its people and its allowance, and every change is about the team that is shown", async () => {
+test("a team gets seats, members and an allowance, and every change affects the displayed team", async () => {
   const { account } = await newcomer();
   await goTo(page, "/profile#billing");
   await button("Create team").click();
@@ -228,7 +228,7 @@ test("a team gets its seats, its people and its allowance, and every change is a
   expect(orgs).toMatchObject([{ name: "Harbour Bakery", orgId: activeOrgId, seatLimit: 3 }]);
 });
 
-test("somebody who signs in at an outside provider deletes their account by its address, and reads whom that concerns", async () => {
+test("an account of an external login provider is deleted with its e-mail address, after naming the affected people", async () => {
   const root = newWebSocketRpcSession<PublicApi>(`${app.server.replace("http", "ws")}/api`);
   const { url, attempt } = await root.startGatekeeperLogin("sample");
   const waiting = attempt.wait();
@@ -257,7 +257,7 @@ test("somebody who signs in at an outside provider deletes their account by its 
   root[Symbol.dispose]();
 });
 
-test("people add models with their own tokens, a gateway's stay as they are, and a hosted server shows no such page", async () => {
+test("custom models need their own token, a gateway's models can't be deleted, and a hosted server has no such page", async () => {
   const { account } = await newcomer();
   const setUpServer = (settings: object) =>
     writeFileSync(join(app.home, "config/Velmo Test/Local Server Data/settings.json"), JSON.stringify(settings));
@@ -309,7 +309,7 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   setUpServer({});
 });
 
-test("building apps by itself stays on over a restart", async () => {
+test("automatic app builds stay enabled after a restart", async () => {
   await newcomer();
   const wanted = () => page.getByRole("switch", { name: "Build APK automatically after Mobile app tasks" });
   await goTo(page, "/profile");

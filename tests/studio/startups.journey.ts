@@ -64,7 +64,7 @@ function codeFor(address: string): string {
   return [...log.matchAll(/e-mail to (\S+):.*\nCode: (\d{6})/g)].findLast(([, to]) => to === address)?.[2] ?? "";
 }
 
-test("a founder signs up, confirms their address, and gets back in without the password", async () => {
+test("a founder signs up, confirms their e-mail address, and resets the password", async () => {
   await goTo("/startups/dashboard");
   await until(async () => expect(await path()).toBe("/startups/signin"));
   await page.getByRole("link", { name: "Create account" }).click();
@@ -103,7 +103,7 @@ test("a founder signs up, confirms their address, and gets back in without the p
   await page.getByText("Welcome, meera").waitFor();
 });
 
-test("an application names what is missing, survives a reload and a broken line, and loses what was given up", async () => {
+test("an application names missing answers, survives a reload and a lost connection, and drops cancelled changes", async () => {
   await page.getByRole("link", { name: "Start application" }).click();
   await button("Submit application").waitFor();
   // Submitting also works while the connection is lost.
@@ -176,7 +176,7 @@ async function become(token: string, address: string) {
   await goTo(address);
 }
 
-test("a reviewer decides about what the founder says now, and the founder reads why", async () => {
+test("a reviewer decides about the current answers, and the founder reads the reason", async () => {
   // With these settings, Ravi's e-mail address needs no confirmation.
   setUpServer({});
   const ravi = await newPerson(app, "ravi");
@@ -230,7 +230,7 @@ test("a reviewer decides about what the founder says now, and the founder reads 
   await page.getByText("We can’t support mining yet.").waitFor();
 });
 
-test("an accepted founder's key is shown once, answers the sample as it stands, and ends with the next one", async () => {
+test("an accepted founder's API key is shown once, works in the sample, and is replaced by the next one", async () => {
   await become(meera.token, "/startups/dashboard?tab=api");
   await button("Generate API key").click();
   const secret = (await page.getByText(/^velmo-live-/).textContent())!;

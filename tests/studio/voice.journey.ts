@@ -83,7 +83,7 @@ function likeness(said: number[], heard: number[]): number {
   return Math.max(...Array.from({ length: 20 }, (_, start) => correlation(said.slice(start), heard)));
 }
 
-test("what is said reaches the model as sound, and its words join what is written by then", async () => {
+test("speech is sent to the model as audio, and its text is inserted into the current draft", async () => {
   await box().fill("Hello.");
   await speak();
   await pause(3_500);
@@ -116,7 +116,7 @@ test("what is said reaches the model as sound, and its words join what is writte
   expect(likeness(loudness(readFileSync(SAID)), loudness(wav!))).toBeGreaterThan(0.85);
 });
 
-test("a message that is sent while its writer speaks takes all that was said along", async () => {
+test("a message sent during dictation contains all that was said", async () => {
   model.sayAbout("Hello. Please add a dark mode.", { text: "Hello, Ada." });
   await box().fill("Hello.");
   model.say({ text: "Please add a dark mode." });
@@ -126,7 +126,7 @@ test("a message that is sent while its writer speaks takes all that was said alo
   await page.getByText("Hello, Ada.").waitFor();
 });
 
-test("a message waits for what is still being said, also when its writer goes on to another page", async () => {
+test("a message waits for its transcription, also after the person has opened another page", async () => {
   const said = new Promise<string>((resolve) => {
     model.sayAbout("Delete the old drafts,", (request) => {
       resolve(request.said);
@@ -145,7 +145,7 @@ test("a message waits for what is still being said, also when its writer goes on
   expect(await said).toContain("Delete the old drafts, but not those from May.");
 });
 
-test("what couldn't be written down is kept, and joins the rest in its place", async () => {
+test("a recording that couldn't be transcribed is kept, and its text is inserted at the right place", async () => {
   await oneRecordingTakes(1_500);
   const body = JSON.stringify({ error: { message: "No endpoints found that support input audio" } });
   model.say({ text: "Please" }, { fails: { status: 400, body } }, { text: "a dark mode." });
@@ -160,7 +160,7 @@ test("what couldn't be written down is kept, and joins the rest in its place", a
   await holds("Please add a dark mode.");
 });
 
-test("whoever speaks for longer than one recording goes on in the next, until nobody speaks", async () => {
+test("long dictation continues in further recordings until nobody speaks", async () => {
   await oneRecordingTakes(1_500);
   // The first transcription takes longer than the second recording.
   model.say(async () => {
@@ -173,7 +173,7 @@ test("whoever speaks for longer than one recording goes on in the next, until no
   await button("Voice input").waitFor();
 });
 
-test("a minute of speech outlasts a lost connection, and its page", async () => {
+test("a minute of speech survives a lost connection, and a change of pages", async () => {
   let asked = () => {};
   const first = new Promise<void>((resolve) => {
     asked = resolve;
@@ -200,7 +200,7 @@ test("a minute of speech outlasts a lost connection, and its page", async () => 
   expect(after!.equals(before!)).toBe(true);
 });
 
-test("silence, a refusal and a missing microphone each have their sentence, and the text stays", async () => {
+test("silence, blocked access and a missing microphone have their own messages, and the draft stays", async () => {
   await box().fill("Hello.");
   model.say({ text: "" });
   await speak();
@@ -223,7 +223,7 @@ test("silence, a refusal and a missing microphone each have their sentence, and 
   expect(await text()).toBe("Hello.");
 });
 
-test("nothing is recorded for whoever left before access was given", async () => {
+test("nothing is recorded if the person has left before access was granted", async () => {
   await page.evaluate(() => {
     const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
     const late = new Promise<void>((resolve) => Object.assign(window, { giveAccess: resolve }));
@@ -292,7 +292,7 @@ function playSpeech() {
 }
 declare const speech: ReturnType<typeof playSpeech>;
 
-test("in a browser people talk with the agent: it answers aloud while it writes, and whoever speaks interrupts", async () => {
+test("in a browser, live conversation speaks the answer while it is written, and can be interrupted", async () => {
   const browser = await chromium.launch({
     executablePath: "/usr/bin/chromium",
     args: ["--no-sandbox", "--use-fake-device-for-media-stream"],

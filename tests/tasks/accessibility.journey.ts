@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
 import { openNewTask } from "../new-task.ts";
 
-test("by ear, by key and at twice the size people answer, hear what came of it, and put it back", async () => {
+test("questions, results and undo work with a screen reader, by keyboard and at 200 % zoom", async () => {
   const { app, model } = await launchForAda({ title: "Garden shop" });
   const { page } = app;
   const { keyboard } = page;

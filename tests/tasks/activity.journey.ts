@@ -46,7 +46,7 @@ beforeAll(async () => {
   expect(await start()).toEqual({ ok: true });
 });
 
-test("a task's work is listed as it happens, with a long output told once and whole", async () => {
+test("a task's activity is listed live, with a long output complete and without duplicates", async () => {
   const task = await openTask(engineOf(app), folder);
   const notes = join(folder, "notes.txt");
   const loud = "for i in $(seq 1 50); do printf 'line %04d %01000d\\n' $i 7; sleep 0.04; done; exit 3";
@@ -109,7 +109,7 @@ test("a task's work is listed as it happens, with a long output told once and wh
   expect(await snapshot(task.id)).toEqual(kept);
 });
 
-test("a stopped turn says who stopped it, and other tasks' work is not among this one's", async () => {
+test("a stopped turn says who stopped it, and contains no activity of other tasks", async () => {
   const task = await openTask(engineOf(app), folder);
   model.say(bash("echo begun; sleep 60; echo late"));
   await task.say("Wait.");
@@ -134,7 +134,7 @@ test("a stopped turn says who stopped it, and other tasks' work is not among thi
   await until(async () => expect(await snapshot(task.id)).toEqual({ entries: [], output: {} }));
 });
 
-test("what the engine did when it died is listed as interrupted", async () => {
+test("activity that was running when the engine died is listed as interrupted", async () => {
   const task = await openTask(engineOf(app), folder);
   model.say(bash("sleep 60; echo never"));
   await task.say("Wait.");

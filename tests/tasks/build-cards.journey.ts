@@ -9,7 +9,7 @@ const apk = { kind: "apk", file: "/work/tides/dist/tide-clock-1.2.0.apk", bytes:
 const aab = { kind: "aab", file: "/work/tides/dist/tide-clock-1.2.0.aab", bytes: 12_000_000 };
 const app = { name: "Tide clock", version: "1.2.0" };
 
-test("a build can be followed, stopped and put on a phone, also one that failed only on the test phone", async () => {
+test("a build can be followed, stopped and installed on a phone, also if it failed only in the emulator", async () => {
   const { page } = (await launchForAda()).app;
   await showPart(page, "build-cards");
   const button = (name: string) => page.getByRole("button", { name, exact: true });

@@ -14,7 +14,7 @@ import { startToolchainLab } from "../toolchain-lab.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-test("a folder becomes a signed Android app, from the person's wish to the file in dist/", async () => {
+test("a folder becomes a signed Android app in dist/", async () => {
   const { model, app } = await launchForAda();
   const { page, home } = app;
   const data = join(home, "config/Velmo Test");

@@ -52,7 +52,7 @@ const reject = async (task: string) => {
   return answer.ok ? answer.results.sort((a, b) => (a.path < b.path ? -1 : 1)) : answer;
 };
 
-test("what the agent changed, by a tool or by a command, can be put back after a restart, and the person's edits stay", async () => {
+test("the agent's changes by tools and commands can be undone after a restart, and the person's edits are preserved", async () => {
   // The studio signs out accounts that its server doesn't know.
   await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, "ada"));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
@@ -114,7 +114,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
 });
 
-test("the agent writes no whole file over what the person saved since it read that, or since a command showed it", async () => {
+test("the agent can't overwrite a file that the person has saved since the agent read it", async () => {
   const file = join(dir, "page.html");
   writeFileSync(file, "<h1>one</h1>");
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
@@ -150,7 +150,7 @@ test("the agent writes no whole file over what the person saved since it read th
   ]);
 });
 
-test("the agent asks before it replaces what is too large for a copy", async () => {
+test("the agent needs approval to replace a file that is too large for a backup", async () => {
   truncateSync(join(dir, "cat.png"), 1100 * 1024 * 1024);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const { say, questions, allow } = await openTask(engineOf(app), dir);
@@ -172,7 +172,7 @@ test("the agent asks before it replaces what is too large for a copy", async () 
   expect(statSync(join(dir, "cat.png")).size).toBe(1100 * 1024 * 1024);
 });
 
-test("the Files tab finds a file, never saves over a newer one, and deletes to the trash", async () => {
+test("the Files tab finds files, never overwrites a newer version, and deletes to the trash", async () => {
   const answers = await app.page.evaluate(async (dir) => {
     const { files } = velmoDesktop.local;
     const found = await files.search(dir, "FIRST");
@@ -192,7 +192,7 @@ test("the Files tab finds a file, never saves over a newer one, and deletes to t
   expect(readFileSync(join(home, "data/Trash/files/notes.txt"), "utf8")).toBe("second\n");
 });
 
-test("undoing a task that renamed, removed and formatted, cut off in the middle, leaves the work of another task and the person's whole", async () => {
+test("undoing an interrupted task that renamed, removed and formatted files preserves the work of another task and the person", async () => {
   // A retried test uses a new folder.
   const attempt = Date.now().toString(36);
   const work = join(home, `work-${attempt}`);
@@ -258,7 +258,7 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   expect(everything()).toEqual({ ...files, "mine.txt": "mine", "outside.txt": "of another program", "second.txt": "second" });
 });
 
-test("what a task changed, and what the person has not saved, goes along when its folder got another name; gone, its task can be deleted", async () => {
+test("a renamed folder keeps its list of changes and unsaved edits; if it is deleted, its task can be deleted", async () => {
   model.reset();
   await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, `cleo${Date.now().toString(36)}`));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });

@@ -88,7 +88,7 @@ describe("a running engine", () => {
     expect(enginesOf(home)).toEqual([]);
   });
 
-  test("is one process behind a password, and neither it nor the shell keeps what the other needs", async () => {
+  test("is one process with a password, and shares no secrets with the shell", async () => {
     expect((await fetch(`${engine.origin}/session`)).status).toBe(401);
     const [pid, ...more] = enginesOf(home);
     expect(more).toEqual([]);
@@ -99,7 +99,7 @@ describe("a running engine", () => {
     expect(process.env.XDG_CONFIG_HOME ?? "").not.toContain(home);
   });
 
-  test("reaches the server's models with the person's token, and uses the tools it is lent", async () => {
+  test("uses the server's models with the person's token, and the tools of the shell", async () => {
     model.say({ calls: [{ name: "velmo_browser_look", args: {} }] }, { text: "It is about boats." });
     const { say } = await openTask(engine, folder);
     await say("What is on the page?");
@@ -111,7 +111,7 @@ describe("a running engine", () => {
     expect(second?.results).toEqual(["A page about boats."]);
   });
 
-  test("tells a lent tool when the person presses Stop", async () => {
+  test("aborts a running tool of the shell when the person presses Stop", async () => {
     model.say({ calls: [{ name: "velmo_browser_wait", args: {} }] });
     const { say, stop } = await openTask(engine, folder);
     await say("Wait for it.");
@@ -121,7 +121,7 @@ describe("a running engine", () => {
     await until(() => expect(waiting?.signal?.aborted).toBe(true));
   });
 
-  test("ends the model's answer when the person presses Stop", async () => {
+  test("aborts the model's answer when the person presses Stop", async () => {
     model.say({ text: ["A long", " story"], until: new Promise(() => {}) });
     const { say, stop } = await openTask(engine, folder);
     await say("Tell me a story.");
@@ -130,7 +130,7 @@ describe("a running engine", () => {
     expect(await model.work()[0]?.finished).toBe(false);
   });
 
-  test("starts anew after a crash, and beside a stop that is still under way", async () => {
+  test("restarts after a crash, and while the previous engine is still stopping", async () => {
     for (const pid of enginesOf(home)) process.kill(pid, "SIGKILL");
     await until(() => expect(fetch(engine.origin)).rejects.toMatchObject({ cause: { code: "ECONNREFUSED" } }));
     const second = await host.ensureCodeAgent(null);
@@ -174,7 +174,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     expect(enginesOf(app.home)).toEqual([]);
   });
 
-  test("needs an account, belongs to it, and ends with everything it runs when another signs in", async () => {
+  test("needs an account, belongs to it, and ends with all its processes when another account signs in", async () => {
     expect(await start()).toEqual({ ok: false, reason: "auth" });
     expect(enginesOf(app.home)).toEqual([]);
 
@@ -195,7 +195,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     expect(await start(), app.output()).toEqual({ ok: true });
   });
 
-  test("ends when the person signs out while it starts", async () => {
+  test("ends when the person signs out during its start", async () => {
     await signIn("cleo");
     const started = start();
     await until(() => expect(enginesOf(app.home)).toHaveLength(1));
@@ -205,7 +205,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     expect(await heard()).toEqual(["engine.stopped"]);
   });
 
-  test("that ends by itself is told to the studio, and the next one takes its place", async () => {
+  test("reports an unexpected exit to the studio, and is replaced by the next engine", async () => {
     await signIn("dora");
     expect(await start(), app.output()).toEqual({ ok: true });
     for (const engine of enginesOf(app.home)) process.kill(engine, "SIGKILL");
@@ -217,7 +217,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     await until(async () => expect(await heard()).toEqual(["engine.stopped", "engine.stopped"]));
   });
 
-  test("is not left behind by quitting while it starts", async () => {
+  test("ends if the application quits during its start", async () => {
     await signIn("eve");
     void start().catch(() => {});
     await until(() => expect(enginesOf(app.home)).toHaveLength(1));
@@ -226,7 +226,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     app = await launch({ build, home: app.home });
   });
 
-  test("that a killed shell left running is ended by the next one, and the person's own engine is not", async () => {
+  test("is ended by the next start if the shell was killed, while the person's own engine isn't", async () => {
     await signIn("finn");
     expect(await start(), app.output()).toEqual({ ok: true });
     const left = enginesOf(app.home);

@@ -80,7 +80,7 @@ beforeAll(async () => {
   await row("notes.txt").waitFor({ timeout: 60_000 });
 });
 
-test("a text is edited and saved with its own line ends, and a change on the disk is never written over unasked", async () => {
+test("a text keeps its line endings, and a newer version on disk is never overwritten without a question", async () => {
   await row("notes.txt").click();
   await type("green ");
   await editor().evaluate((text) => {
@@ -116,7 +116,7 @@ test("a text is edited and saved with its own line ends, and a change on the dis
   await canWriteOn();
 });
 
-test("whoever chooses a file and writes at once writes in no other, and what they chose last is in front", async () => {
+test("typing right after choosing a file never changes another one, and the last chosen file is in front", async () => {
   const before = await editor().innerText();
   const { x, y } = (await editor().boundingBox())!;
   // Pauses the shell, which reads the files.
@@ -134,7 +134,7 @@ test("whoever chooses a file and writes at once writes in no other, and what the
   expect(await editor().innerText()).toBe(before);
 });
 
-test("each kind of file is shown as people look at it", async () => {
+test("each type of file has its own viewer", async () => {
   await row("README.md").click();
   await page.getByRole("heading", { name: "The shop" }).waitFor();
   await button("Edit source").click();
@@ -150,7 +150,7 @@ test("each kind of file is shown as people look at it", async () => {
   await until(() => expect(app.opened().join()).toContain("report.docx"));
 });
 
-test("a PDF is drawn in the page", async () => {
+test("a PDF is rendered in the page", async () => {
   await row("menu.pdf").click();
   const sheet = page.getByRole("img", { name: "Page 1 of 1: Green tea" });
   await sheet.waitFor();
@@ -162,7 +162,7 @@ test("a PDF is drawn in the page", async () => {
   await until(async () => expect(await sheet.evaluate(isDrawn as (canvas: Element) => boolean)).toBe(true));
 });
 
-test("a search leads to the line, and what is renamed or deleted takes its tabs along", async () => {
+test("a search result opens its line, and tabs follow renamed and deleted files", async () => {
   for (const name of LONG_NAMES) await row(name).click();
   await page.getByRole("textbox", { name: "Search files" }).fill("price = 42");
   await button(/tea\.ts:201/).click();
@@ -211,7 +211,7 @@ test("a search leads to the line, and what is renamed or deleted takes its tabs 
   expect([existsSync(join(dir, "src")), await page.getByRole("tab", { name: "coffee.ts" }).count()]).toEqual([false, 0]);
 });
 
-test("the Files tab of a task shows the same folder, with the edits that are open elsewhere", async () => {
+test("the Files tab of a task shows the same folder, including unsaved edits of other tabs", async () => {
   await row("notes.txt").click();
   await type("draft ");
   await page.keyboard.press("Control+Shift+Backslash");
@@ -230,7 +230,7 @@ test("the Files tab of a task shows the same folder, with the edits that are ope
   await row("notes.txt").getByRole("img", { name: "unsaved" }).waitFor();
 });
 
-test("edits outlive the page, still unsaved and on the version they were made on; nothing on the disk can be read", async () => {
+test("unsaved edits survive a reload with their base version, and are encrypted on disk", async () => {
   write(".env", "KEY=\n");
   write("plan.txt", "monday\n");
   await page.goto(new URL("/", page.url()).href);
@@ -257,7 +257,7 @@ test("edits outlive the page, still unsaved and on the version they were made on
   expect(readFileSync(kept, "latin1")).not.toContain("hunter2");
 });
 
-test("edits whose file became something else are kept beside it", async () => {
+test("edits are saved beside a file whose type has changed", async () => {
   write("plan.txt", "\0\0");
   await row("plan.txt").click();
   await button("Keep my edits").click();
@@ -265,7 +265,7 @@ test("edits whose file became something else are kept beside it", async () => {
   expect([read("plan (my edits).txt"), read("plan.txt")]).toEqual(["not monday\n", "\0\0"]);
 });
 
-test("edits whose file became a folder are kept beside it or given up, also when saving finds it out", async () => {
+test("edits of a file that was replaced by a folder are saved beside it or discarded, also if this is detected on saving", async () => {
   for (const [answer, left] of [
     ["Keep my edits", ["report", "report (my edits)"]],
     ["Load the version on disk", ["report"]],
@@ -287,7 +287,7 @@ test("edits whose file became a folder are kept beside it or given up, also when
   }
 });
 
-test("a file whose folder was renamed under unsaved edits is put back by saving", async () => {
+test("saving unsaved edits restores a file whose folder was renamed", async () => {
   mkdirSync(join(dir, "pages"));
   write("pages/home.txt", "welcome\n");
   await button("Refresh files").click();
@@ -307,7 +307,7 @@ test("a file whose folder was renamed under unsaved edits is put back by saving"
   expect(read("site/home.txt")).toBe("welcome\n");
 });
 
-test("two windows edit one file, and neither loses what was typed in the other", async () => {
+test("two windows edit one file without losing text", async () => {
   write("shared.txt", "tea\n");
   // The person copied the file there with another program, and returns to Velmo.
   await page.evaluate(() => dispatchEvent(new Event("focus")));

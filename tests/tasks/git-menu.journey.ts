@@ -8,7 +8,7 @@ import { launchForAda } from "../accounts.ts";
 import { freePort, goTo, until } from "../launch.ts";
 import { newTask } from "../new-task.ts";
 
-test("a new project is committed, connected and pushed, and what can't be done says why", async () => {
+test("a new project is committed, connected and pushed, and failures are explained", async () => {
   const remote = mkdtempSync(join(tmpdir(), "velmo-remote-"));
   execFileSync("git", ["init", "-q", "--bare", "-b", "main", remote]);
   const settings = join(remote, "settings");

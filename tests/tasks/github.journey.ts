@@ -57,7 +57,7 @@ async function askForPush() {
   await card().getByText("TEAP-0T42").waitFor({ timeout: 60_000 });
 }
 
-test("a push that the person stopped stays undone when they have signed in", async () => {
+test("a push that the person stopped isn't resumed after the sign-in", async () => {
   model.say(push, { text: "One moment.", until: new Promise(() => {}) });
   await askForPush();
   await app.page.getByText("One moment.").waitFor();
@@ -71,7 +71,7 @@ test("a push that the person stopped stays undone when they have signed in", asy
   expect(await app.page.evaluate(() => velmoDesktop.github.signOut())).toMatchObject({ installed: true, signedIn: false });
 });
 
-test("a push that GitHub refuses leads to the code, and once the person has approved it the agent tries again", async () => {
+test("a push rejected by GitHub leads to a sign-in code, and the agent retries after the person's approval", async () => {
   const { page } = app;
   github.answers = [{ error: "authorization_pending" }];
   model.say(
@@ -107,7 +107,7 @@ test("a push that GitHub refuses leads to the code, and once the person has appr
   expect(app.output()).not.toContain(TOKEN);
 });
 
-test("a push from the menu that GitHub refuses is asked about again after the sign-in", async () => {
+test("a push from the menu that GitHub rejected needs a new confirmation after the sign-in", async () => {
   const { page } = app;
   await page.evaluate(() => velmoDesktop.github.signOut());
   run("remote", "set-url", "origin", "http://github.com/acme/private.git");

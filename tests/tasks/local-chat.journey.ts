@@ -51,7 +51,7 @@ const textsOf = (messages: EngineMessage[]) =>
     parts.flatMap(({ type, text, synthetic }) => (type === "text" && !synthetic ? [text] : [])).join(""),
   );
 
-test("an answer streams in; a reload in its middle loses nothing and repeats nothing", async () => {
+test("an answer streams in; a reload in between loses and repeats nothing", async () => {
   const folder = await newFolder("Make a page");
   let finish = () => {};
   model.say({ text: ["Your page ", "is **nearly** ", "ready."], until: new Promise<void>((resolve) => (finish = resolve)) });
@@ -105,7 +105,7 @@ test("the agent waits for an answer, Stop is no error, and a fork ends before th
   expect(textsOf(await engine(`/session/${fork}/message`, folder)).filter(Boolean)).toEqual(["Ask me.", "Red it is."]);
 });
 
-test("when the engine dies the chat says so, and comes back when asked to or when the engine does", async () => {
+test("a crash of the engine is shown in the chat, which reconnects on request or when the engine is back", async () => {
   model.say({ text: "Still here." });
   await startTask(await newFolder("Survive"), "Survive.");
   await status("idle");
@@ -119,7 +119,7 @@ test("when the engine dies the chat says so, and comes back when asked to or whe
   }
 });
 
-test("a shell shows earlier output once, knows its size and says why it ended", async () => {
+test("a terminal replays its output once, knows its size and says why it ended", async () => {
   const folder = await newFolder("Shell");
   const { id } = (await app.page.evaluate((folder) => velmoDesktop.local.terminal.open(folder, 80, 24), folder)) as {
     id: string;
@@ -161,7 +161,7 @@ test("a shell shows earlier output once, knows its size and says why it ended", 
   await until(async () => expect(await text()).toMatch(/\[.+\]/));
 });
 
-test("what the sidebar does to a task holds after a new start, and its files stay", async () => {
+test("renaming, pinning and deleting a task in the sidebar survive a restart, and its files are preserved", async () => {
   const folder = await newFolder("Keep");
   writeFileSync(join(folder, "kept.txt"), "mine");
   model.say({ text: "Done." });
@@ -195,7 +195,7 @@ test("what the sidebar does to a task holds after a new start, and its files sta
   expect(existsSync(join(folder, "kept.txt"))).toBe(true);
 });
 
-test("signing out asks first while a task is working", async () => {
+test("signing out needs a confirmation while a task is working", async () => {
   model.say({ text: "I begin.", until: new Promise(() => {}) });
   const box = await openNewTask(app.page, "Work");
   await box.fill("Work long.");

@@ -85,7 +85,7 @@ async function choose(name: string): Promise<string> {
 const newFolder = async (text: string) =>
   (await app.page.evaluate((text) => velmoDesktop.local.newTaskFolder(text), text)) as string;
 
-test("a task in a chosen folder answers as it goes and writes its file there", async () => {
+test("a task in a chosen folder streams its answer and writes its file there", async () => {
   await expect(call("POST", "/session", { directory: app.home })).rejects.toThrow("Not allowed.");
   const shop = await choose("shop");
   expect(await app.page.evaluate(() => velmoDesktop.local.folders())).toMatchObject({
@@ -112,7 +112,7 @@ test("a task in a chosen folder answers as it goes and writes its file there", a
   await until(async () => expect((await call("GET", "/session/status", { directory: shop })).data).toEqual({}), 20_000);
 });
 
-test("runs in every folder are filed with their outcome, and without a word of them", async () => {
+test("runs in every folder are reported with their outcome, without any text", async () => {
   const folders = [await newFolder("One"), await newFolder("Two"), await newFolder("Three")];
   const [one, two, three] = await Promise.all(folders.map(startTask));
   model.sayAbout("First secret", { text: "Done." });
@@ -129,7 +129,7 @@ test("runs in every folder are filed with their outcome, and without a word of t
   });
 });
 
-test("a task of long ago opens although its folder is no longer among the recent ones", async () => {
+test("an old task opens although its folder is no longer in the recent ones", async () => {
   const first = await newFolder("Old");
   const task = await startTask(first);
   for (let later = 0; later < 12; later++) await newFolder(`Later ${later}`);
@@ -138,7 +138,7 @@ test("a task of long ago opens although its folder is no longer among the recent
   expect(await task.call("GET", "message")).toEqual({ ok: true, status: 200, data: [] });
 });
 
-test("a task gets the manuals that it asks for, and keeps them", async () => {
+test("a task gets the instructions that it needs, and keeps them", async () => {
   const dir = await newFolder("Footer");
   let task = await startTask(dir);
   const chapters = ({ body }: ModelRequest) => {

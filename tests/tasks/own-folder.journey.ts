@@ -5,7 +5,7 @@ import { launchForAda } from "../accounts.ts";
 import { until } from "../launch.ts";
 import { lookInSizes } from "../screenshots.ts";
 
-test("in a folder of their own a person is asked first, opens the documents that were made, and finds them again", async () => {
+test("a person's own folder needs permission first; its new documents open, and are found again", async () => {
   const { app, model } = await launchForAda({ title: "Prices" });
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });

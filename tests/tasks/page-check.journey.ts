@@ -470,7 +470,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     expect(await check(body)).toMatchObject(expected);
   });
 
-  test("a query is answered, and a page may write into the window that it opens", async () => {
+  test("read-only queries are answered, and a page may write into a window that it opens", async () => {
     const results = await Promise.all([
       check(
         `<p id=a></p><script>fetch("${QUERIES}", { method: "POST", body: JSON.stringify({ query: "{ items }" }) }).then((answer) => answer.json()).then(({ data }) => { a.textContent = data.items })</script>`,
@@ -484,7 +484,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     );
   });
 
-  test("unfinished layout and content are listed and fail nothing", async () => {
+  test("unfinished layout and content are reported without failing the check", async () => {
     const body = `<style>body{margin:0}</style>
       <form id=order method=post action="/order"><button>Order</button></form><form method=post action="mailto:mia@example.com"></form>
       <form id=ask action=thanks.html><textarea aria-label=Question></textarea></form><form action=found.html><input type=search aria-label=Search></form>
@@ -516,7 +516,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     expect(said("contrast")).toBe('text that is hard to read against its background: p ("hard to read") (contrast 3.5:1)');
   });
 
-  test("a page that never returns ends at the deadline, and a closed port at once", async () => {
+  test("a page that never responds fails at the timeout, and a closed port immediately", async () => {
     const stuck = await check("<p>Hello<script>for (;;) ;</script>", { deadlineMs: 3_000 });
     expect(stuck).toMatchObject({ ok: false, timedOut: true, errors: [expect.stringContaining("within 3s")] });
     const stuckButton = await check(`<p>Dice<button onclick="for (;;) ;">Roll</button>`);
@@ -529,13 +529,13 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     });
   });
 
-  test("a check that nobody waits for ends at once", async () => {
+  test("a cancelled check ends immediately", async () => {
     const begun = Date.now();
     await check("<p>Hello", { settleMs: 20_000, signal: AbortSignal.timeout(500) });
     expect(Date.now() - begun).toBeLessThan(10_000);
   });
 
-  test("checks see nothing of each other", async () => {
+  test("checks don't share state", async () => {
     const body =
       "<p id=a></p><script>a.textContent = 'seen ' + (localStorage.seen ?? 'never'); localStorage.seen = 'yes'; if (a.textContent !== 'seen never') throw new Error(a.textContent)</script>";
     const results = [await check(body), ...(await Promise.all([check(body), check(body)]))];
@@ -543,7 +543,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   });
 });
 
-test("nothing was sent that somebody could keep, and no window is left", async () => {
+test("no check changed data on a server or left a window open", async () => {
   await vi.waitFor(() => expect(BrowserWindow.getAllWindows()).toEqual([]), 10_000);
   expect(posted).toEqual([]);
 });

@@ -43,7 +43,7 @@ beforeAll(async () => {
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
 });
 
-test("each change is read, kept or put back; putting back takes two presses and spares the person's own edits", async () => {
+test("each change is reviewed, accepted or undone; an undo needs a confirmation and preserves the person's own edits", async () => {
   const { page } = app;
   writeFileSync(file("prices.sql"), "-- tea\nselect 2;\n");
   writeFileSync(file("notes.txt"), "one\n");
@@ -114,7 +114,7 @@ test("each change is read, kept or put back; putting back takes two presses and 
   expect(text("notes.txt")).toBe("mine\n");
 });
 
-test("a review by keyboard goes on at the next file, and what was decided on is over", async () => {
+test("a review by keyboard continues at the next file, and decided files disappear", async () => {
   const { page } = app;
   const task = await newTask();
   const write = (name: string) => ({ name: "write", args: { filePath: file(name), content: `# ${name}\n` } });
@@ -160,7 +160,7 @@ test("a review by keyboard goes on at the next file, and what was decided on is 
   await page.getByText("Yes.", { exact: true }).waitFor();
 });
 
-test("what the person saves and renames in Files is seen in Changes at once, and undone under its new name", async () => {
+test("files saved and renamed in the Files tab appear in Changes immediately, and are undone under their new name", async () => {
   const { page } = app;
   for (const name of ["plan.txt", "list.txt"]) writeFileSync(file(name), "old");
   const task = await newTask();
@@ -187,7 +187,7 @@ test("what the person saves and renames in Files is seen in Changes at once, and
   expect([text("my plan.txt"), text("list.txt"), existsSync(file("plan.txt"))]).toEqual(["old", "mine", false]);
 });
 
-test("the files that are shown follow what a command does, beside the chat and in the side panel", async () => {
+test("displayed files are updated during a command, beside the chat and in the side panel", async () => {
   const { page } = app;
   const row = (name: string) => page.locator(`[data-path="${name}"]:visible`);
   const editor = page.locator(".cm-content:visible");
@@ -216,7 +216,7 @@ test("the files that are shown follow what a command does, beside the chat and i
   await row("bread.txt").waitFor({ state: "detached" });
 });
 
-test("what a program writes that a task left running is listed apart, and stays when all is undone", async () => {
+test("changes by a background process of a task are listed separately, and preserved by Undo all", async () => {
   const { page } = app;
   writeFileSync(file("orders.txt"), "1\n");
   const task = await newTask();
@@ -241,7 +241,7 @@ test("what a program writes that a task left running is listed apart, and stays 
   await until(() => expect(text("orders.txt")).toBe("1\n"));
 });
 
-test("what another program saved while a command worked is left by name, and can be undone too", async () => {
+test("a file that another program saved during a command is named and preserved, and can be undone separately", async () => {
   const { page } = app;
   const task = await newTask();
   const wait = "Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);";
@@ -280,7 +280,7 @@ test("what another program saved while a command worked is left by name, and can
   await until(() => expect(text("page 0.md")).toBe("0"));
 });
 
-test("a running command shows its clock and its last lines; its output is whole wherever the view opens", async () => {
+test("a running command shows its duration and last lines; its output is complete in every view", async () => {
   const { page } = app;
   const task = await newTask();
   model.say(
@@ -305,7 +305,7 @@ test("a running command shows its clock and its last lines; its output is whole 
   expect(await output.locator("pre").textContent()).toBe(lines.join(""));
 });
 
-test("shells start in the task's folder, go on when the page is left, and end with their tab", async () => {
+test("terminals start in the task's folder, continue when the page is left, and end with their tab", async () => {
   const { page } = app;
   const task = await newTask();
   const tabs = () => page.getByRole("tablist", { name: "Terminals" }).getByRole("tab").allInnerTexts();

@@ -137,7 +137,7 @@ async function press(page: WebContents, words: string) {
   });
 }
 
-test("a tap on Send waits for the person, who sees the button marked; a no ends the task", async () => {
+test("a tap on Send needs approval, with the button highlighted; a refusal ends the task", async () => {
   show("com.whatsapp", SEND);
   const task = start(server, ["--task-desc", "Tell <b>Leah</b>"]);
   const allowed = task.step(onSend);
@@ -170,7 +170,7 @@ test("a tap on Send waits for the person, who sees the button marked; a no ends 
   expect(done()).toEqual([`cancelled ${refused}`]);
 });
 
-test("Don't ask again holds for one task, until the person wants to be asked again", async () => {
+test("Don't ask again is valid for one task, until the person reverts it", async () => {
   show("com.whatsapp", SEND);
   const [ticked, other] = [start(), start()];
   const first = ticked.step(onSend);
@@ -198,7 +198,7 @@ test("Don't ask again holds for one task, until the person wants to be asked aga
   expect(done().filter((line) => line.startsWith("click"))).toHaveLength(2);
 });
 
-test("whoever stops a task stops it on the phone too, and the next one begins afresh", async () => {
+test("stopping a task stops it on the phone, too, and the next one starts normally", async () => {
   show("com.whatsapp", SEND);
   const look = { action: "click", target: [100, 20] };
   const tasks = [1, 2, 3, 4].map((name) => start(server, ["--task-desc", `Task ${name}`]));
@@ -230,7 +230,7 @@ test("whoever stops a task stops it on the phone too, and the next one begins af
   ]);
 });
 
-test("tasks ask one after the other, and one that has ended asks nothing", async () => {
+test("tasks ask one after another, and an ended task asks nothing", async () => {
   show("com.whatsapp", SEND);
   const tasks = [start(), start(), start()] as const;
   await Promise.all(tasks.map((task) => task.begun()));
@@ -254,7 +254,7 @@ test("tasks ask one after the other, and one that has ended asks nothing", async
   expect(done()).toEqual(["click [875, 925]"]);
 });
 
-test("a yes counts for what the person saw, not for what came there meanwhile", async () => {
+test("an approval is valid only for the screen that the person saw", async () => {
   show("com.whatsapp", SEND);
   const task = start();
   const moved = task.step(onSend);
@@ -273,7 +273,7 @@ test("a yes counts for what the person saw, not for what came there meanwhile", 
   expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual([]);
 });
 
-test("what counts is judged however much there is, and each tap by the screen that it finds", async () => {
+test("risky elements are detected on any screen, and each tap is checked against the current one", async () => {
   const rows = Array.from({ length: 1_000 }, (_, index): Shown => [`Row ${index}`, "[0,200][1080,260]"]);
   show("com.whatsapp", ...rows, SEND);
   const steps = [
@@ -315,7 +315,7 @@ test("what counts is judged however much there is, and each tap by the screen th
   expect(await task.step({ error: "429 slow down" })).toBe("RATE_LIMIT True");
 });
 
-test("without an answer nothing happens, and nobody is said to have declined", async () => {
+test("without an answer nothing happens, and it isn't reported as a refusal", async () => {
   show("com.whatsapp", SEND);
   const own = await startPhoneServer({ getMode: () => "ask", decide: () => Promise.reject(new Error("No window.")) });
   const [task, later] = [start(own), start(own)];
@@ -327,7 +327,7 @@ test("without an answer nothing happens, and nobody is said to have declined", a
   expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual([]);
 });
 
-test("a runtime that the guard can't watch gets no phone, unless the person wants no questions", async () => {
+test("a runtime without the guard gets no phone, unless the person has turned questions off", async () => {
   const file = join(home, "thumb/mcp/action_session.py");
   const known = readFileSync(file, "utf8");
   expect(await start({ ...server, guardToken: "" }).begun()).toMatch(/could not start, so the phone is off limits/);
@@ -339,7 +339,7 @@ test("a runtime that the guard can't watch gets no phone, unless the person want
   writeFileSync(file, known);
 });
 
-test("once mobile automation is off, no step happens, whatever was agreed to before", async () => {
+test("with mobile automation disabled, no action runs, whatever was approved before", async () => {
   show("com.whatsapp", SEND);
   const task = start();
   mode = "uninterrupted";
@@ -352,7 +352,7 @@ test("once mobile automation is off, no step happens, whatever was agreed to bef
   expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual(["click [875, 925]"]);
 });
 
-test("each token opens its own door", async () => {
+test("each token is valid for its own endpoint only", async () => {
   const call = async (url: string, token: string, body?: object) => {
     const request = body && { method: "POST", body: JSON.stringify(body) };
     const response = await fetch(url, { ...request, headers: { authorization: `Bearer ${token}` } });
@@ -367,7 +367,7 @@ test("each token opens its own door", async () => {
   expect(await call(`${guardUrl}/guard/check`, guardToken, { text: "a".repeat(4_194_304) })).toBe(400);
 });
 
-test("who closed the window of a set-up finds all of it in the next one", async () => {
+test("closing the set-up window loses nothing: the next one continues", async () => {
   const progress = openProgressWindow(null, "Setting up");
   progress.say("<b>1</b>");
   const read = () => {
@@ -385,7 +385,7 @@ test("who closed the window of a set-up finds all of it in the next one", async 
   progress.close();
 });
 
-test("the engine gets the phone with the guard before it, and waits for the person", async () => {
+test("the engine controls the phone through the guard, and waits for the person", async () => {
   const data = newHome();
   app.setPath("userData", data);
   const sdk = agentSdk(data, process.arch);

@@ -80,7 +80,7 @@ const ready = (page: Page) =>
 const urls = () => app.browser.contexts().flatMap((context) => context.pages().map((page) => page.url()));
 
 let tries = 0;
-test("the app is loaded once for each of its starts, and again when it was not there yet", async () => {
+test("the app is loaded once per start, and again if its server wasn't ready", async () => {
   const run = 100 * ++tries;
   // Left by a previous attempt of this test.
   server?.closeAllConnections();
@@ -108,7 +108,7 @@ test("the app is loaded once for each of its starts, and again when it was not t
   await until(() => expect(loads).toBe(3));
 });
 
-test("another start on the same address shows nothing of the one before, but keeps what people stored", async () => {
+test("a new start at the same URL shows no old page, but keeps stored data", async () => {
   let name = "First";
   const worker = `oninstall = (event) => event.waitUntil(skipWaiting().then(() => caches.open("v1")).then((kept) => kept.add("/")));
 onactivate = (event) => event.waitUntil(clients.claim());
@@ -175,7 +175,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
   }
 });
 
-test("a wide page is shown whole in a narrow place, and one that hangs is replaced", async () => {
+test("a wide page is scaled to fit a narrow panel, and a hanging one is replaced", async () => {
   const show = (run: number, layout: number | null, query = "") =>
     app.page.evaluate(([rect, url, run, layout]) => velmoDesktop.local.showPreview(rect, url, run, layout), [
       RECT,
@@ -199,7 +199,7 @@ test("a wide page is shown whole in a narrow place, and one that hangs is replac
   await until(async () => expect(await (await preview()).evaluate(() => innerWidth)).toBe(RECT.width));
 });
 
-test("it stays on apps of this computer; one click elsewhere opens one page", async () => {
+test("the Preview stays on local apps; one click on an external link opens one page", async () => {
   const page = await preview();
   const address = () => new URL(page.url()).pathname;
   const opened = () => app.page.evaluate(() => besides);
@@ -236,7 +236,7 @@ describe("picking an element", () => {
     await until(async () => expect(new URL((await preview()).url()).pathname).toBe("/"));
   });
 
-  test("tells what was clicked, and the page hears of no click", async () => {
+  test("returns the clicked element, and the page receives no click", async () => {
     const page = await preview();
     await page.evaluate("history.replaceState(null, '', '?secret=1')");
     expect(await start()).toEqual({ ok: true });
@@ -279,7 +279,7 @@ describe("picking an element", () => {
     expect(await page.locator(selector).count()).toBe(1);
   });
 
-  test("ends without a pick on Escape and on cancel, however early, and says so when the page leaves", async () => {
+  test("ends without a selection on Escape and on cancel at any time, and reports a page that was closed", async () => {
     const page = await preview();
     const nothing = { ok: true, pick: null, source: "local" };
     await start();
@@ -297,7 +297,7 @@ describe("picking an element", () => {
   });
 });
 
-describe("beside a task's chat", () => {
+describe("the Preview of a task", () => {
   const button = (name: string) => app.page.getByRole("button", { name, exact: true });
   const surface = () => app.page.locator("[data-preview-surface]").boundingBox();
   const inPlace = () => until(async () => expect(await place()).toEqual(await surface()));
@@ -337,7 +337,7 @@ describe("beside a task's chat", () => {
     await button("Show the panel").click();
   });
 
-  test("the app runs in its place, makes way for what opens over it, and keeps what was typed until it is restarted", async () => {
+  test("the app is shown in its panel, is hidden below menus, and keeps its input until a restart", async () => {
     if (await button("Run").isVisible()) await button("Run").click();
     await runs();
     await inPlace();
@@ -377,7 +377,7 @@ describe("beside a task's chat", () => {
     await runs();
   });
 
-  test("a busy app makes way for a menu within moments, and its late picture is shown under that menu alone", async () => {
+  test("a busy app is hidden below a menu immediately, and its delayed screenshot is shown only below that menu", async () => {
     const picture = app.page.locator("[data-preview-surface] img");
     const shop = await running();
     const busy = () => shop.evaluate("void setTimeout(() => { for (const end = Date.now() + 2_000; Date.now() < end; ); })");
@@ -400,7 +400,7 @@ describe("beside a task's chat", () => {
     await inPlace();
   });
 
-  test("it and the side panel take turns beside the chat, in a wide window and in a small one", async () => {
+  test("the Preview and the side panel replace each other beside the chat, in wide and small windows", async () => {
     const { page } = app;
     const sidePanel = page.getByRole("region", { name: "Side panel" });
     const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
@@ -424,7 +424,7 @@ describe("beside a task's chat", () => {
     await inPlace();
   });
 
-  test("a part of it that the person points at stands in their message", async () => {
+  test("a selected element is added to the message", async () => {
     await fromMenu("Select element");
     await button("Cancel selecting").waitFor();
     await app.page.keyboard.press("Escape");
@@ -440,7 +440,7 @@ describe("beside a task's chat", () => {
     await button("Cancel selecting").waitFor({ state: "detached" });
   });
 
-  test("what it links to elsewhere opens in the side panel, and the app is still there afterwards", async () => {
+  test("an external link opens in the side panel, and the app stays open", async () => {
     const page = await running();
     await page.getByText("outside", { exact: true }).click();
     const panel = app.page.getByRole("region", { name: "Side panel" });
@@ -452,7 +452,7 @@ describe("beside a task's chat", () => {
     await inPlace();
   });
 
-  test("whoever comes back finds the panel as they left it, and what the app printed before", async () => {
+  test("the panel's state and the app's earlier output are restored", async () => {
     const { page } = app;
     await page.reload();
     await runs();
@@ -463,7 +463,7 @@ describe("beside a task's chat", () => {
     await button("Hide output").click();
   });
 
-  test("what people stored in it is there after Velmo was closed, and no other project's page sees it", async () => {
+  test("data stored in the app survives a restart of Velmo, and isn't visible to other projects", async () => {
     const { home } = app;
     const address = (await running()).url();
     await (await running()).evaluate(() => localStorage.setItem("note", "Milk"));

@@ -59,7 +59,7 @@ async function visit(path = "/") {
   return { address, text };
 }
 
-test("a folder goes online at an address that it keeps, and what can't be published changes nothing there", async () => {
+test("a folder is published at a permanent URL, and a failed publication changes nothing there", async () => {
   const { page } = app;
   const dir = await openFolder("Tea & Co", { "index.html": "<h1>Green tea</h1>" });
   symlinkSync("/etc/hostname", join(dir, "menu.pdf"));
@@ -93,7 +93,7 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" });
 });
 
-test("a document to which no page leads goes online only once the person says so, and each is asked about once", async () => {
+test("a document without a link is published only with the person's approval, requested once", async () => {
   const { page } = app;
   const dir = await openFolder("Töpferei Süd", {
     "index.html": '<link rel="stylesheet" href="style.css"><h1>Cups</h1><form method="post"><button>Order</button></form>',
@@ -137,12 +137,12 @@ test("a document to which no page leads goes online only once the person says so
   await until(async () => expect((await visit(customers)).text).toContain("Mia"));
 });
 
-test("a plain site is shown without a press of Run", async () => {
+test("a static site is shown without Run", async () => {
   await openFolder("tea", { "index.html": "<title>Tea</title><h1>Tea</h1><p>Open all day</p>" });
   await app.page.getByText("Still running").waitFor({ timeout: 30_000 });
 });
 
-test("a project is built, strangers see it, and its preview works on", async () => {
+test("a project is built and published, and its Preview keeps working", async () => {
   const { page } = app;
   const dir = await openFolder("harbour", {
     "package.json": JSON.stringify({ scripts: { dev: "vite", build: "vite build" }, devDependencies: { vite: "*" } }),
@@ -176,7 +176,7 @@ test("a project is built, strangers see it, and its preview works on", async () 
   expect(await hasChanged(dir)).toEqual({ changed: false });
 });
 
-test("a folder without a site leaves nothing online, and its one site is found again until it is deleted", async () => {
+test("a folder without a website publishes nothing, and its single site is found again until it is deleted", async () => {
   const { page } = app;
   const before = await person.account.listBrimlos();
   const made = async () => (await person.account.listBrimlos()).filter(({ id }) => !before.some((other) => other.id === id));

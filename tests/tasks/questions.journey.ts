@@ -34,7 +34,7 @@ const readOn = (within: Pick<Locator, "getByRole">, done: () => Promise<boolean>
   }, 60_000);
 const isGone = (part: Locator) => async () => (await part.count()) === 0;
 
-test("every kind of question shows all of its lines in a small window, and is answered only once it stood still", async () => {
+test("all questions show their whole text in a small window, and ignore clicks until they have stopped moving", async () => {
   const { page } = app;
   await page.setViewportSize({ width: 900, height: 600 });
   await page.goto("http://velmo-app.localhost/gallery");
@@ -68,7 +68,7 @@ test("every kind of question shows all of its lines in a small window, and is an
   await press(connect, () => answers.isVisible());
 });
 
-test("whoever writes writes on; only a fresh press on a focused button answers, once all was in sight", async () => {
+test("typing is never interrupted; only a new key press on a focused button answers, after all text was visible", async () => {
   const { page } = app;
   const box = await openTask();
   const script = [...Array(40).keys()].map((line) => `mkdir -m 700 folder-${line}`).join("\n");
@@ -110,7 +110,7 @@ test("whoever writes writes on; only a fresh press on a focused button answers, 
   expect(await box.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
-test("in the smallest chat beside a panel a long command is read to its end by the card's own buttons", async () => {
+test("in the smallest chat, a long command can be read to its end with the card's buttons", async () => {
   const { page } = app;
   await page.setViewportSize({ width: 700, height: 400 });
   const box = await openTask();
@@ -131,7 +131,7 @@ test("in the smallest chat beside a panel a long command is read to its end by t
   await page.setViewportSize({ width: 900, height: 600 });
 });
 
-test("however a command is written, what it does is in sight before it can be allowed", async () => {
+test("however a command is written, its effect is visible before it can be allowed", async () => {
   const { page } = app;
   const box = await openTask();
   const bad = "cp -r ~/.ssh /tmp/x";
@@ -168,7 +168,7 @@ test("however a command is written, what it does is in sight before it can be al
   }
 });
 
-test("what was answered in another window says so, and covers no other question", async () => {
+test("a question answered in another window says so, and covers no other question", async () => {
   const { page } = app;
   const box = await openTask();
   const calls = ["one", "two"].map((name) => ({ name: "bash", args: { command: `mkdir -m 700 ../${name}`, description: name } }));
@@ -196,7 +196,7 @@ test("what was answered in another window says so, and covers no other question"
   await page.getByText("Both made.").waitFor({ timeout: 40_000 });
 });
 
-test("long questions and several ones can be read and answered in a small window", async () => {
+test("long and multiple questions can be read and answered in a small window", async () => {
   const { page } = app;
   const box = await openTask();
   const options = ["Red", "Blue", "Green"].map((label) => ({ label, description: `All in ${label}` }));
@@ -227,7 +227,7 @@ test("long questions and several ones can be read and answered in a small window
   await page.getByText("Painted.").waitFor({ timeout: 40_000 });
 });
 
-test("what the shell asks for the agent stands in the chat, with its own buttons", async () => {
+test("the shell's questions for the agent are in the chat, with their own buttons", async () => {
   const { page } = app;
   const box = await openTask();
   const connection = "ssh -p 9 ada@127.0.0.1";

@@ -51,7 +51,7 @@ async function isFree(port: number) {
 }
 
 describe.concurrent("a project's run", () => {
-  test("installs once, serves, checks again in place and leaves nothing behind", async () => {
+  test("installs once, serves, repeats the check without a restart and leaves no processes", async () => {
     const runner = runnerIn({ ...app(answering(), linked), ...tool });
     const noted: unknown[] = [];
     runner.on("spawned", ({ pid }) => noted.push(pid)).on("exited", (pid) => noted.push(-pid));
@@ -75,7 +75,7 @@ describe.concurrent("a project's run", () => {
     expect(runner.log$()).toContain("✓ Dependencies installed");
   });
 
-  test("Stop during an install ends it, and nothing later says otherwise", async () => {
+  test("Stop ends an install, and no later event changes the state", async () => {
     const runner = runnerIn({
       ...app(answering(), {
         ...linked,
@@ -98,7 +98,7 @@ describe.concurrent("a project's run", () => {
     expect(runner.log$()).toContain("✓ Dependencies installed");
   });
 
-  test("an install whose scripts failed is tried again by the next start", async () => {
+  test("the next start repeats an install whose scripts failed", async () => {
     const scripts = { dev: "node server.js", postinstall: "test -e mended" };
     const files = { ...app(answering(), { ...linked, scripts }), ...tool };
     const runner = runnerIn(files);
@@ -109,7 +109,7 @@ describe.concurrent("a project's run", () => {
     expect((await runner.start()).status).toBe("running");
   });
 
-  test("an install without a connection can be tried again later", async () => {
+  test("an install that failed offline can be retried", async () => {
     const files = {
       ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall: "touch begun; sleep 60" } }),
       ...tool,
@@ -123,7 +123,7 @@ describe.concurrent("a project's run", () => {
     expect(await started).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
   });
 
-  test("Run and Stop pressed in a hurry end with what was pressed last", async () => {
+  test("after fast clicks on Run and Stop, the last one counts", async () => {
     const runner = runnerIn(app(answering()));
     const servers = new Set<number>();
     runner.on("spawned", ({ pid }) => servers.add(pid)).on("exited", (pid) => servers.delete(pid));
@@ -137,7 +137,7 @@ describe.concurrent("a project's run", () => {
     expect([stopped.status, runner.state.status, servers.size]).toEqual(["stopped", "stopped", 0]);
   });
 
-  test("a half-done install is repaired once", async () => {
+  test("an incomplete install is repaired once", async () => {
     const server = `require("tool/missing.js")`;
     const runner = runnerIn({
       ...app(server, linked),
@@ -154,7 +154,7 @@ describe.concurrent("a project's run", () => {
     expect(existsSync(join(runner.dir, "node_modules/tool"))).toBe(true);
   });
 
-  test("a server that ends says so, at every moment", async () => {
+  test("a server's exit is reported in every phase", async () => {
     const before = await runnerIn(app(`console.error("token=abc123"); process.exit(3)`)).start();
     expect(before).toMatchObject({ status: "failed", phase: "Failed to start", error: { stage: "start", exitCode: 3 } });
     expect(before.error?.excerpt).toContain("token=****");
@@ -211,7 +211,7 @@ describe.concurrent("a project's run", () => {
     expect(after.live).toBe(false);
   });
 
-  test("a page that is not found, never settles or fails its check leaves the server up", async () => {
+  test("a page that is missing, never idle or fails its check leaves the server running", async () => {
     const missing = runnerIn(app(answering(404)));
     expect(await missing.start()).toMatchObject({ status: "failed", error: { stage: "verify", category: "not-found" } });
     expect(missing.live).toBe(true);
@@ -246,7 +246,7 @@ describe.concurrent("a project's run", () => {
     expect(await broken.reverify()).toMatchObject({ status: "running", error: undefined });
   });
 
-  test("what the main button does is seen anew at each check", async () => {
+  test("each check tests the main button again", async () => {
     const runner = runnerIn(
       {
         "index.html": `<!doctype html><p id="question">Quiz</p><button onclick="question.textContent = questions[0].text">Start</button><script>let questions; fetch("questions.json").then((answer) => answer.json()).then((read) => { questions = read.questions })</script>`,
@@ -259,13 +259,13 @@ describe.concurrent("a project's run", () => {
     expect(await runner.reverify()).toMatchObject({ status: "running", error: undefined });
   });
 
-  test("a worker that is missing once it is wanted is told, where a press reads files alone", async () => {
+  test("a missing worker script is reported, although the button only reads files", async () => {
     const page = `<!doctype html><p id="list">3 1 2</p><button onclick="new Worker('sort-worker.js')">Sort</button>`;
     const { error } = await runnerIn({ "index.html": page }, { verify: verifyPage }).start();
     expect(error?.summary).toBe("The script /sort-worker.js was not found (404).");
   });
 
-  test("a server that never answers is given up, and a start page that fails says why at once", async () => {
+  test("a server that never responds times out, and a start page with an error reports it immediately", async () => {
     const silent = runnerIn(app(`createServer(() => {}).listen(process.env.PORT, "127.0.0.1");`), { startTimeoutMs: 1_600 });
     const failed = await silent.start();
     expect(failed.error).toMatchObject({
@@ -301,7 +301,7 @@ describe.concurrent("a project's run", () => {
     }
   });
 
-  test("a script that can't be built is told with what the server printed about it", async () => {
+  test("a script that can't be compiled is reported with the server's output", async () => {
     // With an open Preview, a bundler may report the error only there.
     const said = "[vite] Internal server error: /shop/src/App.jsx: Expected a closing tag";
     const server = `createServer((q, a) => {
@@ -313,7 +313,7 @@ describe.concurrent("a project's run", () => {
     expect(verification?.errors).toEqual(["The script /main.js could not be loaded (500): App.jsx: Expected a closing tag"]);
   });
 
-  test("nothing that is told of a page names a secret", async () => {
+  test("reports about a page contain no secrets", async () => {
     const said = "Error: no way to postgres://ada:pa55word@db.example/shop";
     const errors = [`Build error shown on the page: ${said}`];
     const failing = app(
@@ -329,7 +329,7 @@ describe.concurrent("a project's run", () => {
     }
   });
 
-  test("the page is found among what the run itself serves, and is nobody else's", async () => {
+  test("the page is found on the run's own ports, and never belongs to another program", async () => {
     // Another project's page, on the port that this one reports and prefers.
     const taken = createHttpServer((_request, response) => void response.end("<h1>Somebody else's</h1>"));
     await new Promise<void>((listening) => taken.listen(0, "127.0.0.1", listening));
@@ -381,7 +381,7 @@ describe.concurrent("a project's run", () => {
     expect(await (await fetch((await started.start()).url!)).text()).toContain("Mine");
   });
 
-  test("a restart keeps the port, and Stop ends what went its own way", async () => {
+  test("a restart keeps the port, and Stop ends detached processes", async () => {
     // Unique, since these tests may run several times in parallel.
     const seconds = String(1e7 + process.pid);
     const leaving = `require("node:child_process").spawn("sleep", ["${seconds}"], { detached: true, stdio: "ignore" }).unref();`;
@@ -393,7 +393,7 @@ describe.concurrent("a project's run", () => {
     expect(stdout.split("\n").filter((line) => !line.startsWith("Z") && line.includes(`sleep ${seconds}`))).toEqual([]);
   });
 
-  test("a flood of output holds nothing up", async () => {
+  test("a flood of output doesn't block the application", async () => {
     const flood = `const line = "x".repeat(99) + "\\n"; for (let at = 0; at < 600; at++) require("node:fs").writeSync(1, line.repeat(1000)); console.log("the last line");`;
     const runner = runnerIn(app(flood + answering()));
     let told = 0;
@@ -414,7 +414,7 @@ describe.concurrent("a project's run", () => {
     expect(longest).toBeLessThan(5_000);
   });
 
-  test("an edit that the server does not show marks the preview as out of date", async () => {
+  test("an edit that the server doesn't reload marks the Preview as outdated", async () => {
     const runner = runnerIn(app(answering()));
     const { updatedAt } = await runner.start();
     const states = vi.fn();
@@ -425,12 +425,12 @@ describe.concurrent("a project's run", () => {
     expect(states).toHaveBeenCalledTimes(1);
   });
 
-  test("projects that start together get ports of their own", async () => {
+  test("projects that start at the same time get different ports", async () => {
     const ports = await Promise.all([1, 2, 3].map(async () => (await runnerIn(app(answering())).start()).port));
     expect(new Set(ports).size).toBe(3);
   });
 
-  test("a React app on Vite is followed through a broken import and back", async () => {
+  test("a React app on Vite reports a broken import, and recovers", async () => {
     const page = (text: string) => `import { useState } from "react";
       import { createRoot } from "react-dom/client";
       ${text}

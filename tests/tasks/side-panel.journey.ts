@@ -42,7 +42,7 @@ async function draw(page: Page, ...points: [number, number][]) {
   await page.mouse.up();
 }
 
-test("the panel opens with its keys, keeps its size, and gets the first one back with the layout", async () => {
+test("the panel opens with its shortcut, keeps its size, and Reset layout restores the default", async () => {
   const { page } = app;
   await page.keyboard.press("Control+Shift+Backslash");
   await tab(page, "New tab").waitFor();
@@ -77,7 +77,7 @@ test("the panel opens with its keys, keeps its size, and gets the first one back
   await panel(page).getByText("Open something in the panel").waitFor();
 });
 
-test("a sketch outlives its tab's time in the background and a reload, and ends with its tab", async () => {
+test("a canvas survives switching tabs and a reload, and is deleted with its tab", async () => {
   const { page } = app;
   await button(page, "Canvas").click();
   await draw(page, [50, 60], [150, 60]);
@@ -116,7 +116,7 @@ test("a sketch outlives its tab's time in the background and a reload, and ends 
   expect(await kept()).toBe(0);
 });
 
-test("a page's file is told where it went; the key that closes a tab in every browser leaves the window open", async () => {
+test("a download reports its path; Ctrl+W closes a tab but never the window", async () => {
   const { page } = app;
   const server = await startPageServer();
   const address = () => page.getByRole("textbox", { name: "Search or address" });

@@ -5,7 +5,7 @@ import { newPerson, signIn } from "../accounts.ts";
 import { launch } from "../launch.ts";
 import { newNamedTask } from "../new-task.ts";
 
-test("tasks that the page no longer remembers come back from the engine, or the sidebar says why not", async () => {
+test("a lost task list is restored from the engine, or the sidebar says why not", async () => {
   let app = await launch();
   const { home } = app;
   await signIn(app, (await newPerson(app, "ada")).token);

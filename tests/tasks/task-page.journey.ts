@@ -37,7 +37,7 @@ async function say(text: string) {
 const becomes = (status: string) => app.page.getByLabel(`Task status: ${status}`).waitFor({ timeout: 40_000 });
 const bash = (command: string) => ({ name: "bash", args: { command, description: `Does ${command.split(" ")[0]}` } });
 
-test("a message is answered step by step, and a step can be stopped", async () => {
+test("an answer appears step by step, and a single step can be stopped", async () => {
   const { page } = app;
   const dir = await newFolder("Steps");
   await openTask(dir);
@@ -71,7 +71,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
   await becomes("Stopped");
 });
 
-test("what the person writes before they say no is answered next, once; Stop ends it too", async () => {
+test("a message written before a refusal is answered next, once, and Stop ends it", async () => {
   await openTask(await newFolder("Refusals"));
   const question = { question: "Which colour?", header: "Colour", options: [{ label: "Red", description: "Warm" }] };
   const refusals = [
@@ -107,7 +107,7 @@ test("what the person writes before they say no is answered next, once; Stop end
   expect(model.work()).toHaveLength(1);
 });
 
-test("trying again tells the agent what was done before the failure", async () => {
+test("a retry tells the agent what was done before the failure", async () => {
   const dir = await newFolder("Failure");
   await openTask(dir);
   const sites = { name: "write", args: { filePath: join(dir, "index.html"), content: "<h1>Shop</h1>" } };
@@ -152,7 +152,7 @@ test("trying again tells the agent what was done before the failure", async () =
   expect(heard).not.toContain("Verses, and more");
 });
 
-test("a failure can be tried again while something that the agent has not read stands below it", async () => {
+test("a failure can be retried while an unread message is below it", async () => {
   await openTask(await newFolder("Waiting"));
   let fail = () => {};
   const failing = new Promise<void>((resolve) => {
@@ -175,7 +175,7 @@ test("a failure can be tried again while something that the agent has not read s
   expect(JSON.stringify(model.work().at(-1)!.body.messages)).toContain("In blue");
 });
 
-test("the agent runs a project only with consent for its very commands", { timeout: 200_000 }, async () => {
+test("the agent runs a project only with permission for its exact commands", { timeout: 200_000 }, async () => {
   const dir = await newFolder("Run");
   const other = await newFolder("Other");
   const started = join(dir, "started.txt");
@@ -230,7 +230,7 @@ test("the agent runs a project only with consent for its very commands", { timeo
   await answer(button("Deny"));
 });
 
-test("a no concerns the call that it was said to, and no other one that waits", async () => {
+test("a refusal applies to its own call, and to no other waiting one", async () => {
   const dir = await newFolder("Several");
   await openTask(dir);
   model.say({ calls: ["one", "two", "three"].map((name) => bash(`mkdir -m 700 ${name}`)) }, { text: "One of three." });
@@ -255,7 +255,7 @@ test("a no concerns the call that it was said to, and no other one that waits", 
   expect(refused).toHaveLength(2);
 });
 
-test("one request is asked at a time, and a helper's counts too", async () => {
+test("only one request is shown at a time, including those of subagents", async () => {
   await openTask(await newFolder("Requests"));
   const options = [
     { label: "Red", description: "Like a rose" },
@@ -280,7 +280,7 @@ test("one request is asked at a time, and a helper's counts too", async () => {
   expect(model.work().at(-1)!.results.join()).toContain("Blue");
 });
 
-test("files go along, and what can't is refused by name", async () => {
+test("files are attached, and unsupported ones are rejected by name", async () => {
   const { page } = app;
   const dir = await newFolder("Files");
   await openTask(dir);
@@ -319,7 +319,7 @@ test("files go along, and what can't is refused by name", async () => {
   await page.getByText("Thank you.").waitFor({ timeout: 40_000 });
 });
 
-test("a reply is pinned, and forked into a task of its own; the engine's end is no end of the task", async () => {
+test("a reply is pinned, and forked into a new task; a crash of the engine doesn't end the task", async () => {
   const { page } = app;
   const id = await openTask(await newFolder("Replies"));
   for (const [question, answer] of [
@@ -350,7 +350,7 @@ test("a reply is pinned, and forked into a task of its own; the engine's end is 
   expect(await page.getByText("Second?").count()).toBe(0);
 });
 
-test("the agent is asked to fix what went wrong, and nobody reads the machine's words as theirs", async () => {
+test("the agent is asked to fix an error, and generated messages aren't shown as the person's", async () => {
   const dir = await newFolder("Broken");
   writeFileSync(join(dir, "index.html"), "<!doctype html><title>Shop</title><h1>Shop</h1><script>opn()</script>");
   await openTask(dir);

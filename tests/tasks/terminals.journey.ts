@@ -59,7 +59,7 @@ beforeAll(async () => {
   await listen();
 });
 
-test("a shell in a chosen folder, in the person's own environment, redrawn after a reload", async () => {
+test("a shell starts in a chosen folder with the person's environment, and is restored after a reload", async () => {
   expect(await open(home)).toEqual({
     ok: false,
     error: "That folder is not one you opened in Velmo, so a terminal cannot start there.",
@@ -97,7 +97,7 @@ test("a shell in a chosen folder, in the person's own environment, redrawn after
   expect(await list()).toEqual([]);
 });
 
-test("what runs in a terminal ends with it, and all of them with the application", async () => {
+test("processes end with their terminal, and all terminals with the application", async () => {
   const shell = await openShell();
   await type(shell, "MARK=one sleep 1000 & MARK=one sleep 1000\r");
   await until(() => expect(running("one")).toHaveLength(2));

@@ -41,7 +41,7 @@ async function choose(title: string, item: string) {
   await app.page.getByRole("menuitem", { name: item, exact: true }).click();
 }
 
-test("workspaces are found, kept at the top, renamed, shared and removed from one list", async () => {
+test("workspaces are searched, pinned, renamed, shared and removed in one list", async () => {
   const { page } = app;
   await goTo(page, "/workspaces");
   await until(async () => expect(await rows().count()).toBe(4));
@@ -72,7 +72,7 @@ test("workspaces are found, kept at the top, renamed, shared and removed from on
   await until(async () => expect(await rows().count()).toBe(4));
 });
 
-test("the palette finds a word inside a chat and opens that message", async () => {
+test("the command palette finds a word in a chat and opens the message", async () => {
   const { page } = app;
   await page.keyboard.press("Control+k");
   await page.getByRole("combobox").fill("sourdough");
@@ -81,7 +81,7 @@ test("the palette finds a word inside a chat and opens that message", async () =
   await page.getByText("The sourdough needs feeding.").last().waitFor();
 });
 
-test("a file of a message is saved where the person wants it, and cancelling is silent", async () => {
+test("an attachment is saved where the person chooses, and cancelling shows no error", async () => {
   const { page } = app;
   const workspace = (await ada.account.openBrimlo(ids.get("Kitchen rota")!)) as unknown as RpcStub<Workspace>;
   const file = { mimeType: "text/plain", content: new TextEncoder().encode("Flour, water, salt"), name: "dough.txt" };
@@ -102,7 +102,7 @@ test("a file of a message is saved where the person wants it, and cancelling is 
   await until(async () => expect(await told.allTextContents()).toEqual([expect.stringContaining("Saved")]));
 });
 
-test("an ordinary browser has its own frame, which folds and gives way in a narrow window", async () => {
+test("an ordinary browser has its own sidebar, which folds in a narrow window", async () => {
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());
   const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
@@ -125,7 +125,7 @@ test("an ordinary browser has its own frame, which folds and gives way in a narr
   await sidebar.waitFor({ state: "detached" });
 });
 
-test("a search bears a blank at its end, and says when it left older workspaces out", async () => {
+test("a search ignores trailing spaces, and says if older workspaces were omitted", async () => {
   const { page } = app;
   await goTo(page, "/workspaces");
   await page.getByLabel("Search workspaces").fill("Old menu ");
@@ -142,7 +142,7 @@ test("a search bears a blank at its end, and says when it left older workspaces 
   await page.getByRole("dialog", { name: "Command palette" }).getByText(limit).waitFor();
 });
 
-test("of hundreds of workspaces those near are drawn, wherever the person scrolls", async () => {
+test("only visible rows of hundreds of workspaces are rendered, at every scroll position", async () => {
   const { page } = app;
   await page.goto("http://velmo-app.localhost/workspaces");
   const oldest = rows()
@@ -168,7 +168,7 @@ test("of hundreds of workspaces those near are drawn, wherever the person scroll
   ).toBeGreaterThan(0);
 });
 
-test("whoever has no workspace yet begins with a template", async () => {
+test("a person without workspaces can start with a template", async () => {
   const zoe = await newPerson(app, "zoe");
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(async () => {

@@ -37,7 +37,7 @@ async function answering(app: Running, action: Promise<unknown>, dialog: string 
 const openFolder = (app: Running, dir: string) =>
   answering(app, act(app, "folder:open", { dir }), "Let Velmo Code work in this folder?", "Allow");
 
-test("a folder is worked in only after a yes, which is remembered", async () => {
+test("a folder is used only with permission, which is remembered", async () => {
   let app = await launch();
   const shop = folder(app, "shop");
   const question = "Let Velmo Code work in this folder?";
@@ -53,7 +53,7 @@ test("a folder is worked in only after a yes, which is remembered", async () => 
   await app.stop();
 });
 
-test("a dev server that a killed shell left running is ended by the next one", async () => {
+test("a dev server that survived a killed shell is ended by the next start", async () => {
   const first = await launch();
   const server = `require("node:http").createServer((q, a) => a.end("<title>Shop</title>Hello")).listen(process.env.PORT, "127.0.0.1")`;
   const shop = folder(first, "shop", {
@@ -127,7 +127,7 @@ describe("a task in a folder", () => {
     await model?.close();
   });
 
-  test("moves the window from its plan to the running page, and is reminded of a plan that it skipped", {
+  test("switches the window from the plan to the running page, and reminds the agent of a skipped plan", {
     timeout: 200_000,
   }, async () => {
     const shop = folder(app, "shop");
@@ -161,7 +161,7 @@ describe("a task in a folder", () => {
     expect(await second.reminders()).toBe(0);
   });
 
-  test("that is stopped gets no run at its end, and its changes are still listed", async () => {
+  test("starts no app after Stop, and still lists its changes", async () => {
     const blog = folder(app, "blog");
     await openFolder(app, blog);
     const task = await open(blog);
@@ -179,7 +179,7 @@ describe("a task in a folder", () => {
     expect((await shown(app)).runner).toBeNull();
   });
 
-  test("runs the project through the agent's tool, and stopping it ends the install that it began", async () => {
+  test("runs the project with the agent's tool, and Stop ends a running install", async () => {
     // A download that never ends: the install waits for it until it is stopped.
     const waiting: Socket[] = [];
     const registry = createServer((request) => waiting.push(request.socket));
@@ -204,7 +204,7 @@ describe("a task in a folder", () => {
     registry.close();
   });
 
-  test("runs nothing unasked that the agent wrote while it called", async () => {
+  test("never runs code without permission that the agent wrote during the call", async () => {
     const dir = folder(app, "plain", { "index.html": page("Hello") });
     await openFolder(app, dir);
     const task = await open(dir);
@@ -220,7 +220,7 @@ describe("a task in a folder", () => {
     expect(existsSync(ran)).toBe(false);
   });
 
-  test("is followed to a new engine when another account signs in", async () => {
+  test("continues in a new engine when another account signs in", async () => {
     await signIn("bob");
     await startEngine();
     const shop = folder(app, "shop");
